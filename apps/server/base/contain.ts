@@ -1,0 +1,47 @@
+// Keeping paths inside a folder.
+import { readlink, realpath } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
+import { ApiError, errorCode } from "./errors.ts";
+
+/** As many links in a row as operating systems follow. */
+const MAX_LINKS = 40;
+
+/**
+ * The segments joined onto the root's real path. Links are followed for the check only, also on the way
+ * to something that does not exist yet: creating it must not lead outside either.
+ */
+export async function resolveWithinRoot(root: string, ...segments: string[]): Promise<string> {
+  const realRoot = await realpath(root);
+  const candidate = resolve(realRoot, ...segments);
+  if (!liesWithin(realRoot, await realTarget(candidate, MAX_LINKS))) throw escapes();
+  return candidate;
+}
+
+export function assertAbsolute(path: string): void {
+  if (!isAbsolute(path)) throw new ApiError(400, "invalid_path", "Path must be absolute");
+}
+
+/** Whether an absolute, normalised path is the root or lies below it; it looks at the texts only. */
+export function liesWithin(root: string, path: string): boolean {
+  return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
+}
+
+/** Where a path leads, whether or not something is there. */
+async function realTarget(path: string, linksLeft: number): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (errorCode(error) === "ELOOP" || linksLeft === 0) throw escapes();
+  }
+  const parent = dirname(path);
+  if (parent === path) return path;
+  const realParent = await realTarget(parent, linksLeft);
+  const link = await readlink(path).catch(() => undefined);
+  // A link to nothing: a file written through it appears at its target.
+  if (link !== undefined) return realTarget(resolve(realParent, link), linksLeft - 1);
+  return join(realParent, basename(path));
+}
+
+function escapes(): ApiError {
+  return new ApiError(400, "path_escape", "Path escapes workspace root");
+}

@@ -1,0 +1,60 @@
+// Waiting with a limit, and until the caller gives up.
+
+/** The longest time a timer takes; a larger one would fire at once. */
+export const MAX_TIMER_MS = 2 ** 31 - 1;
+
+/** A signal that fires after `ms`, or with the caller's own signal. For requests that take a signal. */
+export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSignal {
+  const limit = AbortSignal.timeout(Math.min(Math.max(0, Math.ceil(ms)), MAX_TIMER_MS));
+  return signal ? AbortSignal.any([signal, limit]) : limit;
+}
+
+/**
+ * The result of `work`, or the failure of `onTimeout` after `ms`, or the signal's reason. The work gets a
+ * signal that fires in the last two cases; what it still yields then is dropped.
+ */
+export async function withDeadline<T>(
+  ms: number,
+  work: (signal: AbortSignal) => Promise<T>,
+  options: { signal?: AbortSignal | null; onTimeout?: () => Error } = {},
+): Promise<T> {
+  const outer = options.signal;
+  outer?.throwIfAborted();
+  const inner = new AbortController();
+  let giveUp = (_reason: unknown) => {};
+  const ended = new Promise<never>((_resolve, reject) => {
+    giveUp = (reason) => {
+      reject(reason);
+      inner.abort(reason);
+    };
+  });
+  const timer = setTimeout(
+    () => giveUp(options.onTimeout?.() ?? new DOMException(`Timed out after ${ms} ms`, "TimeoutError")),
+    Math.min(ms, MAX_TIMER_MS),
+  );
+  const onAbort = () => giveUp(outer?.reason);
+  outer?.addEventListener("abort", onAbort, { once: true });
+  const running = work(inner.signal);
+  running.catch(() => {});
+  try {
+    return await Promise.race([running, ended]);
+  } finally {
+    clearTimeout(timer);
+    outer?.removeEventListener("abort", onAbort);
+  }
+}
+
+/** Waits without keeping the process alive; ends early, without failing, when the signal fires. */
+export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal?.aborted) return resolve();
+    const done = () => {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", done);
+      resolve();
+    };
+    const timer = setTimeout(done, Math.min(ms, MAX_TIMER_MS));
+    timer.unref();
+    signal?.addEventListener("abort", done, { once: true });
+  });
+}

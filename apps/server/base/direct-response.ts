@@ -1,0 +1,46 @@
+// A response whose body the listener writes as it is, without making a web stream of it first.
+import { Readable } from "node:stream";
+import { LazyBody } from "./lazy-body.ts";
+
+export type DirectPayload = string | Uint8Array | Readable;
+
+/** To everyone but the listener an ordinary response. */
+export class DirectResponse extends LazyBody<Response> implements Response {
+  readonly status: number;
+  readonly statusText = "";
+  readonly headers: Headers;
+  readonly type = "default";
+  readonly url = "";
+  readonly redirected = false;
+  readonly #payload: DirectPayload;
+  #genuine: Response | undefined;
+
+  constructor(payload: DirectPayload, init: Pick<ResponseInit, "status" | "headers"> = {}) {
+    super();
+    this.#payload = payload;
+    this.status = init.status ?? 200;
+    this.headers = new Headers(init.headers);
+  }
+
+  get ok(): boolean {
+    return this.status >= 200 && this.status < 300;
+  }
+
+  /** The body as it was given, or nothing once somebody has asked for it in another form. */
+  get payload(): DirectPayload | undefined {
+    return this.#genuine ? undefined : this.#payload;
+  }
+
+  clone(): Response {
+    return this.genuine().clone();
+  }
+
+  protected genuine(): Response {
+    const payload = this.#payload;
+    this.#genuine ??= new Response(payload instanceof Readable ? Readable.toWeb(payload) : payload, {
+      status: this.status,
+      headers: this.headers,
+    });
+    return this.#genuine;
+  }
+}

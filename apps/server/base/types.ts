@@ -1,0 +1,123 @@
+// Records that every room of the server shares.
+
+export type ApprovalMode = "manual" | "auto";
+export type TokenSource = "cli" | "env" | "file" | "generated";
+
+/**
+ * The resolved configuration of one running server. The record is shared and changed in place
+ * (bound port, launched engine), and its identity keys all state that belongs to one server.
+ */
+export interface ServerConfig {
+  host: string;
+  port: number;
+  token: string;
+  hostToken: string;
+  configPath?: string;
+  opencodeBaseUrl?: string;
+  opencodeDirectory?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
+  approval: { mode: ApprovalMode; timeoutMs: number };
+  corsOrigins: string[];
+  /** The first one is the active workspace. */
+  workspaces: WorkspaceInfo[];
+  authorizedRoots: string[];
+  readOnly: boolean;
+  startedAt: number;
+  tokenSource: TokenSource;
+  hostTokenSource: TokenSource;
+  /** Only "json" selects JSON output; a command-line value is kept as typed. */
+  logFormat: string;
+  logRequests: boolean;
+  // Set by the in-process start only.
+  localManagedMcpVaultKey?: () => Promise<Uint8Array>;
+  builtinMcp?: Record<string, unknown>;
+  resumeInterruptedTasks?: boolean;
+}
+
+export interface WorkspaceInfo {
+  id: string;
+  name: string;
+  path: string;
+  preset: string;
+  workspaceType: "local" | "remote";
+  remoteType?: "opencode" | "tidewell";
+  baseUrl?: string;
+  directory?: string;
+  displayName?: string;
+  tidewellHostUrl?: string;
+  tidewellToken?: string;
+  tidewellWorkspaceId?: string;
+  tidewellWorkspaceName?: string;
+  sandboxBackend?: string;
+  sandboxRunId?: string;
+  sandboxContainerName?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
+}
+
+export type TokenScope = "owner" | "collaborator" | "viewer";
+
+/** The authenticated caller; it identifies without holding the credential. */
+export interface Actor {
+  type: "remote" | "host";
+  clientId?: string;
+  tokenHash?: string;
+  scope?: TokenScope;
+}
+
+export interface ApprovalRequest {
+  workspaceId: string;
+  action: string;
+  /** One line in the present tense, for the person who decides. */
+  summary: string;
+  paths: string[];
+  actor: Actor;
+}
+
+export interface ApprovalResult {
+  id: string;
+  allowed: boolean;
+  reason?: string;
+}
+
+export interface PendingApproval extends ApprovalRequest {
+  id: string;
+  createdAt: number;
+}
+
+/** How handlers ask the host to allow a client's write. */
+export interface Approvals {
+  requestApproval(request: ApprovalRequest): Promise<ApprovalResult>;
+  pending(): PendingApproval[];
+  respond(id: string, reply: "allow" | "deny"): ApprovalResult | undefined;
+}
+
+export type ReloadReason = "config" | "plugins" | "skills" | "mcp" | "agents" | "commands";
+
+export interface ReloadTrigger {
+  type: "config" | "plugin" | "skill" | "mcp" | "agent" | "command";
+  name: string;
+  action: "added" | "removed" | "updated";
+  path?: string;
+}
+
+export interface ReloadEvent {
+  /** Rises with every event of the server, so that a client knows which ones it has seen. */
+  seq: number;
+  timestamp: number;
+  reason: ReloadReason;
+  trigger: ReloadTrigger;
+}
+
+/** What changed in a workspace since the server started, for clients that show it. */
+export interface ReloadEvents {
+  recordDebounced(workspaceId: string, reason: ReloadReason, trigger: ReloadTrigger): void;
+  list(workspaceId: string): ReloadEvent[];
+}
+
+/** A logger for components that only report trouble. */
+export interface WarnErrorLogger {
+  warn(message: string, attributes?: Record<string, unknown>): void;
+  error(message: string, attributes?: Record<string, unknown>): void;
+}

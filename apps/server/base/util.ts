@@ -1,0 +1,70 @@
+// Small functions that several rooms need.
+import { createHash, randomUUID, timingSafeEqual } from "node:crypto";
+import { access, mkdir, readFile } from "node:fs/promises";
+import { errorCode } from "./errors.ts";
+
+export type JsonRecord = Record<string, unknown>;
+
+export function isRecord(value: unknown): value is JsonRecord {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function ensurePlainObject(value: unknown): JsonRecord {
+  return isRecord(value) ? value : {};
+}
+
+/** SHA-256 in lower-case hex: stored in place of tokens, so it must never change. */
+export function hashToken(text: string): string {
+  return createHash("sha256").update(text).digest("hex");
+}
+
+export function shortId(): string {
+  return randomUUID();
+}
+
+/** Compares secrets without telling by its duration how much of them agreed. */
+export function equalSecrets(given: string, expected: string): boolean {
+  const digest = (text: string) => createHash("sha256").update(text).digest();
+  return timingSafeEqual(digest(given), digest(expected));
+}
+
+export function parseList(text: string | undefined | null): string[] {
+  if (!text) return [];
+  return text
+    .split(",")
+    .map((piece) => piece.trim())
+    .filter((piece) => piece !== "");
+}
+
+/** The trimmed text, or nothing when it is no text or blank. */
+export function nonBlank(value: unknown): string | undefined {
+  if (typeof value !== "string") return undefined;
+  return value.trim() || undefined;
+}
+
+export async function ensureDir(path: string): Promise<void> {
+  await mkdir(path, { recursive: true });
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** The parsed file, or nothing when there is none. A file that does not parse fails and is named. */
+export async function readJsonFile(path: string): Promise<unknown> {
+  let text: string;
+  try {
+    text = await readFile(path, "utf8");
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+  try {
+    return JSON.parse(text.replace(/^\uFEFF/, ""));
+  } catch (cause) {
+    throw new Error(`${path} is not valid JSON`, { cause });
+  }
+}

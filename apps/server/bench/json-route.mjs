@@ -1,0 +1,109 @@
+// How many small JSON answers per second the server's listener gives, beside a bare node:http server.
+// By hand: node apps/server/bench/json-route.mjs [seconds per run]
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { connect } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "esbuild";
+
+const SECONDS = Number(process.argv[2] ?? 3);
+const CONNECTIONS = 32;
+const ROUNDS = 3;
+
+const SERVERS = {
+  "node:http": `
+    import { createServer } from "node:http";
+    const server = createServer((_request, response) => {
+      const body = JSON.stringify({ ok: true, uptimeMs: Math.round(performance.now()) });
+      response.writeHead(200, { "Content-Type": "application/json", "Content-Length": body.length }).end(body);
+    });
+    server.listen(0, "127.0.0.1", () => process.send(server.address().port));`,
+  listener: `
+    import { jsonResponse } from "../base/http.ts";
+    import { serve } from "../core/listener.ts";
+    const answer = (request) =>
+      jsonResponse({ ok: request.headers.has("authorization"), uptimeMs: Math.round(performance.now()) });
+    const { port } = await serve({ hostname: "127.0.0.1", port: 0, fetch: answer, idleTimeout: 120 });
+    process.send(port);`,
+};
+
+const REQUEST = [
+  "GET /health HTTP/1.1",
+  "Host: 127.0.0.1",
+  "Authorization: Bearer benchmark",
+  "Accept: application/json",
+  "User-Agent: benchmark",
+  "\r\n",
+].join("\r\n");
+
+const folder = await mkdtemp(join(tmpdir(), "json-route-"));
+try {
+  const best = {};
+  for (const name of Object.keys(SERVERS)) await bundle(name);
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const name of Object.keys(SERVERS)) best[name] = Math.max(best[name] ?? 0, await measure(name));
+  }
+  for (const [name, rate] of Object.entries(best))
+    console.log(`${name.padEnd(10)} ${Math.round(rate)} requests/s`);
+  console.log(`ratio      ${(best.listener / best["node:http"]).toFixed(2)}`);
+} finally {
+  await rm(folder, { recursive: true });
+}
+
+function programPath(name) {
+  return join(folder, `${name.replace(":", "-")}.mjs`);
+}
+
+async function bundle(name) {
+  await build({
+    stdin: { contents: SERVERS[name], resolveDir: import.meta.dirname, loader: "ts" },
+    outfile: programPath(name),
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    target: "node20",
+  });
+}
+
+async function measure(name) {
+  const server = fork(programPath(name));
+  try {
+    const [port] = await once(server, "message");
+    return await requestRate(port);
+  } finally {
+    server.kill();
+    await once(server, "exit");
+  }
+}
+
+/** Each connection sends its next request when it has the whole answer; the first second warms up. */
+async function requestRate(port) {
+  let answers = 0;
+  const sockets = Array.from({ length: CONNECTIONS }, () => {
+    const socket = connect({ port, host: "127.0.0.1", noDelay: true }, () => socket.write(REQUEST));
+    let received = "";
+    socket.setEncoding("latin1").on("data", (text) => {
+      received += text;
+      if (!isWhole(received)) return;
+      received = "";
+      answers++;
+      socket.write(REQUEST);
+    });
+    return socket;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  const [before, start] = [answers, performance.now()];
+  await new Promise((resolve) => setTimeout(resolve, SECONDS * 1000));
+  const rate = (answers - before) / ((performance.now() - start) / 1000);
+  for (const socket of sockets) socket.destroy();
+  return rate;
+}
+
+function isWhole(answer) {
+  const bodyStart = answer.indexOf("\r\n\r\n") + 4;
+  if (bodyStart < 4) return false;
+  const length = /\r\ncontent-length: (\d+)/i.exec(answer);
+  return length ? answer.length >= bodyStart + Number(length[1]) : answer.endsWith("\r\n0\r\n\r\n");
+}

@@ -1,0 +1,103 @@
+// The command line of the server program.
+import type { ApprovalMode } from "../base/types.ts";
+import { parseList } from "../base/util.ts";
+
+/** What was asked for; the in-process start hands in the same record. */
+export interface CliArgs {
+  help?: boolean;
+  version?: boolean;
+  verbose?: boolean;
+  logFormat?: string;
+  logRequests?: boolean;
+  configPath?: string;
+  host?: string;
+  port?: number;
+  token?: string;
+  hostToken?: string;
+  approvalMode?: ApprovalMode;
+  approvalTimeoutMs?: number;
+  opencodeBaseUrl?: string;
+  opencodeDirectory?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
+  workspaces: string[];
+  corsOrigins?: string[];
+  readOnly?: boolean;
+}
+
+const SWITCHES = new Map<string, Partial<CliArgs>>([
+  ["--help", { help: true }],
+  ["-h", { help: true }],
+  ["--version", { version: true }],
+  ["--verbose", { verbose: true }],
+  ["--log-requests", { logRequests: true }],
+  ["--no-log-requests", { logRequests: false }],
+  ["--read-only", { readOnly: true }],
+]);
+
+/** Each takes the next argument, whatever it is; there is none after the last one. */
+const OPTIONS = new Map<string, (value: string | undefined, args: CliArgs) => Partial<CliArgs>>([
+  ["--log-format", (logFormat) => ({ logFormat })],
+  ["--config", (configPath) => ({ configPath })],
+  ["--host", (host) => ({ host })],
+  ["--port", (value, { port }) => ({ port: toNumber(value) ?? port })],
+  ["--token", (token) => ({ token })],
+  ["--host-token", (hostToken) => ({ hostToken })],
+  ["--approval", (value, { approvalMode }) => ({ approvalMode: toApprovalMode(value) ?? approvalMode })],
+  ["--approval-timeout", (value, args) => ({ approvalTimeoutMs: toNumber(value) ?? args.approvalTimeoutMs })],
+  ["--opencode-base-url", (opencodeBaseUrl) => ({ opencodeBaseUrl })],
+  ["--opencode-directory", (opencodeDirectory) => ({ opencodeDirectory })],
+  ["--opencode-username", (opencodeUsername) => ({ opencodeUsername })],
+  ["--opencode-password", (opencodePassword) => ({ opencodePassword })],
+  ["--workspace", (path, { workspaces }) => ({ workspaces: path ? [...workspaces, path] : workspaces })],
+  ["--cors", (origins) => ({ corsOrigins: parseList(origins) })],
+]);
+
+const HELP = `tidewell-server
+
+Options:
+  --config <path>          Path to server.json
+  --host <host>            Hostname (default 127.0.0.1)
+  --port <port>            Port (default 8787)
+  --token <token>          Client bearer token
+  --host-token <token>     Host approval token
+  --approval <mode>        manual | auto
+  --approval-timeout <ms>  Approval timeout
+  --opencode-base-url <url> OpenCode base URL to share
+  --opencode-directory <path> OpenCode workspace directory to share
+  --opencode-username <user> Velmora server username
+  --opencode-password <pass> Velmora server password
+  --workspace <path>       Workspace root (repeatable)
+  --cors <origins>          Comma-separated origins or *
+  --read-only              Disable writes
+  --log-format <format>     Log output format: pretty | json
+  --log-requests           Log incoming requests (default: true)
+  --no-log-requests        Disable request logging
+  --verbose                Print resolved config
+  --version                Show version
+`;
+
+/** Never fails: what it does not know or cannot read, it passes over. */
+export function parseCliArgs(argv: readonly string[]): CliArgs {
+  const args: CliArgs = { workspaces: [] };
+  for (let index = 0; index < argv.length; index++) {
+    const argument = argv[index] ?? "";
+    const option = OPTIONS.get(argument);
+    Object.assign(args, option ? option(argv[++index], args) : SWITCHES.get(argument));
+  }
+  return args;
+}
+
+export function printHelp(): void {
+  process.stdout.write(HELP);
+}
+
+/** An empty text is 0: a port that the system picks. */
+function toNumber(value: string | undefined): number | undefined {
+  const number = value === undefined ? Number.NaN : Number(value);
+  return Number.isNaN(number) ? undefined : number;
+}
+
+function toApprovalMode(value: string | undefined): ApprovalMode | undefined {
+  return value === "manual" || value === "auto" ? value : undefined;
+}

@@ -1,0 +1,131 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { parseCliArgs } from "./cli.ts";
+import { resolveServerConfig } from "./config.ts";
+
+let folder: string;
+let configPath: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "tidewell-config-"));
+  configPath = join(folder, "server.json");
+  vi.stubEnv("TIDEWELL_SERVER_CONFIG", configPath);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const resolveWith = (...argv: string[]) => resolveServerConfig(parseCliArgs(argv));
+const save = (content: unknown) => writeFileSync(configPath, JSON.stringify(content));
+const setEnv = (values: Record<string, string>) => {
+  for (const [name, value] of Object.entries(values)) vi.stubEnv(name, value);
+};
+
+describe("sources", () => {
+  it("give the defaults when none says anything", async () => {
+    const config = await resolveWith();
+    expect(config).toMatchObject({
+      host: "127.0.0.1",
+      port: 8787,
+      configPath,
+      approval: { mode: "manual", timeoutMs: 30_000 },
+      corsOrigins: ["*"],
+      workspaces: [],
+      authorizedRoots: [],
+      readOnly: false,
+      tokenSource: "generated",
+      hostTokenSource: "generated",
+      logFormat: "pretty",
+      logRequests: true,
+    });
+    expect(config.token).not.toBe(config.hostToken);
+  });
+
+  it("are asked in the order command line, environment, file", async () => {
+    save({
+      host: "file",
+      port: 1,
+      token: "file",
+      hostToken: "file",
+      approval: { mode: "auto", timeoutMs: 1 },
+    });
+    setEnv({ TIDEWELL_HOST: "env", TIDEWELL_PORT: "2", TIDEWELL_TOKEN: "env" });
+    expect(await resolveWith("--token", "cli", "--port", "3")).toMatchObject({
+      host: "env",
+      port: 3,
+      token: "cli",
+      tokenSource: "cli",
+      hostToken: "file",
+      hostTokenSource: "file",
+      approval: { mode: "auto", timeoutMs: 1 },
+    });
+  });
+
+  it("are passed over where an address or a token is empty", async () => {
+    save({ host: "file", token: "file", hostToken: "" });
+    setEnv({ TIDEWELL_HOST: "", TIDEWELL_TOKEN: " ", TIDEWELL_HOST_TOKEN: "" });
+    const config = await resolveWith("--token", "", "--host", "");
+    expect(config).toMatchObject({ host: "file", token: "file", tokenSource: "file" });
+    expect(config).toMatchObject({ hostTokenSource: "generated", hostToken: expect.stringMatching(/./) });
+  });
+
+  it.each([
+    [{ TIDEWELL_PORT: "abc" }, { port: 8787 }],
+    [{ TIDEWELL_READONLY: "on" }, { readOnly: false }],
+    [{ TIDEWELL_READONLY: "YES" }, { readOnly: true }],
+    [{ TIDEWELL_LOG_REQUESTS: "on" }, { logRequests: true }],
+    [{ TIDEWELL_LOG_FORMAT: " Text " }, { logFormat: "pretty" }],
+    [{ TIDEWELL_LOG_FORMAT: "xml" }, { logFormat: "json" }],
+    [{ TIDEWELL_APPROVAL_MODE: "AUTO" }, { approval: { mode: "manual", timeoutMs: 30_000 } }],
+    [{}, { port: 9, readOnly: true, logRequests: false, approval: { mode: "auto", timeoutMs: 30_000 } }],
+  ])("with the environment %j over the file give %j", async (env, expected) => {
+    save({ port: 9, readOnly: true, logFormat: "json", logRequests: false, approval: { mode: "auto" } });
+    setEnv(env);
+    expect(await resolveWith()).toMatchObject(expected);
+  });
+
+  it("fail the start, naming the file, when it is broken", async () => {
+    for (const content of ["{", "[]", '"text"', '{"workspaces": ["/a"]}']) {
+      writeFileSync(configPath, content);
+      await expect(resolveWith()).rejects.toThrow(configPath);
+    }
+  });
+});
+
+describe("workspaces", () => {
+  it("come from one source and lie relative to the file", async () => {
+    save({ workspaces: [{ path: "/file" }] });
+    setEnv({ TIDEWELL_WORKSPACES: "env, /abs" });
+    const fromEnv = await resolveWith();
+    expect(fromEnv.workspaces.map(({ path }) => path)).toEqual([join(folder, "env"), "/abs"]);
+    const fromCli = await resolveWith("--workspace", "cli");
+    expect(fromCli.workspaces.map(({ path }) => path)).toEqual([join(folder, "cli")]);
+    expect(fromCli.authorizedRoots).toEqual([join(folder, "cli")]);
+  });
+
+  it("share the server's engine, and its directory when there is one workspace", async () => {
+    const engine = ["--opencode-base-url", "http://engine", "--opencode-directory", "/x"];
+    const [single] = (await resolveWith("--workspace", "/a", ...engine)).workspaces;
+    expect(single).toMatchObject({ baseUrl: "http://engine", directory: "/x" });
+    save({ workspaces: [{ path: "/a", baseUrl: "http://own" }, { path: "/b" }] });
+    const { workspaces } = await resolveWith(...engine);
+    expect(workspaces.map(({ baseUrl }) => baseUrl)).toEqual(["http://own", "http://engine"]);
+    expect(workspaces.every(({ directory }) => directory === undefined)).toBe(true);
+  });
+
+  it("on another host are not given the credentials of the server's engine", async () => {
+    save({ workspaces: [{ workspaceType: "remote", baseUrl: "http://other" }, { path: "/a" }] });
+    const { workspaces } = await resolveWith("--opencode-password", "secret");
+    expect(workspaces.map(({ opencodePassword }) => opencodePassword)).toEqual([undefined, "secret"]);
+  });
+
+  it("without a path, like blank roots, authorise nothing", async () => {
+    const remote = { workspaceType: "remote", baseUrl: "http://other" };
+    save({ workspaces: [remote, { path: "/a" }] });
+    expect((await resolveWith()).authorizedRoots).toEqual(["/a"]);
+    save({ workspaces: [remote], authorizedRoots: ["", " ", "roots"] });
+    expect((await resolveWith()).authorizedRoots).toEqual([join(folder, "roots")]);
+  });
+});

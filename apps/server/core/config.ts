@@ -1,0 +1,207 @@
+// The configuration of one server: command line over environment over server.json over defaults.
+import { dirname, resolve } from "node:path";
+import { tidewellServerConfigPath } from "@tidewell/paths";
+import { parseFlag } from "../base/env.ts";
+import type { ServerConfig, TokenSource, WorkspaceInfo } from "../base/types.ts";
+import { isRecord, type JsonRecord, nonBlank, parseList, readJsonFile, shortId } from "../base/util.ts";
+import {
+  buildWorkspaceInfos,
+  type WorkspaceEntry,
+  workspaceEntryFromJson,
+} from "../base/workspace-records.ts";
+import type { CliArgs } from "./cli.ts";
+
+const DEFAULT_HOST = "127.0.0.1";
+const DEFAULT_PORT = 8787;
+const DEFAULT_APPROVAL_TIMEOUT_MS = 30_000;
+
+type EngineSettings = Pick<
+  ServerConfig,
+  "opencodeBaseUrl" | "opencodeDirectory" | "opencodeUsername" | "opencodePassword"
+>;
+
+export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
+  const { env } = process;
+  // Absolute, since programs with other working directories are told of files beside it.
+  const configPath = resolve(cli.configPath || tidewellServerConfigPath());
+  const configDir = dirname(configPath);
+  const file = await readConfigFile(configPath);
+  const engine = engineSettings(cli, file);
+  const entries = withEngineSettings(workspaceEntries(cli, file, configPath), engine);
+  const workspaces = buildWorkspaceInfos(entries, configDir);
+  const token = resolveToken(cli.token, env.TIDEWELL_TOKEN, file.token);
+  const hostToken = resolveToken(cli.hostToken, env.TIDEWELL_HOST_TOKEN, file.hostToken);
+
+  return {
+    host: firstFilled(cli.host, env.TIDEWELL_HOST, file.host) ?? DEFAULT_HOST,
+    port: resolveNumber(cli.port, env.TIDEWELL_PORT, file.port, DEFAULT_PORT),
+    token: token.value,
+    hostToken: hostToken.value,
+    configPath,
+    ...engine,
+    approval: resolveApproval(cli, file),
+    corsOrigins: resolveCorsOrigins(cli, file),
+    workspaces,
+    authorizedRoots: resolveAuthorizedRoots(file, configDir, workspaces),
+    readOnly: resolveReadOnly(cli, file),
+    startedAt: Date.now(),
+    tokenSource: token.source,
+    hostTokenSource: hostToken.source,
+    logFormat:
+      cli.logFormat ??
+      normalizeLogFormat(env.TIDEWELL_LOG_FORMAT) ??
+      normalizeLogFormat(file.logFormat) ??
+      "pretty",
+    logRequests:
+      cli.logRequests ?? parseFlag(env.TIDEWELL_LOG_REQUESTS) ?? flagFromJson(file.logRequests) ?? true,
+  };
+}
+
+async function readConfigFile(path: string): Promise<JsonRecord> {
+  const content = await readJsonFile(path);
+  if (content === undefined) return {};
+  if (!isRecord(content)) throw new Error(`${path} must hold a JSON object`);
+  return content;
+}
+
+/** The first source that names workspaces replaces the others. */
+function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): WorkspaceEntry[] {
+  if (cli.workspaces.length > 0) return cli.workspaces.map((path) => ({ path }));
+  const fromEnv = parseList(process.env.TIDEWELL_WORKSPACES);
+  if (fromEnv.length > 0) return fromEnv.map((path) => ({ path }));
+  if (!Array.isArray(file.workspaces)) return [];
+  return file.workspaces.map((value, index) => {
+    const entry = workspaceEntryFromJson(value);
+    // Passing it over would delete it with the next rewrite of the file.
+    if (!entry) throw new Error(`${configPath}: workspaces[${index}] must be an object`);
+    return entry;
+  });
+}
+
+function engineSettings(cli: CliArgs, file: JsonRecord): EngineSettings {
+  const { env } = process;
+  // An empty environment variable counts here: it switches off what the file says.
+  const setting = (option: string | undefined, variable: string | undefined, stored: unknown) =>
+    (option ?? variable ?? text(stored)) || undefined;
+  return {
+    opencodeBaseUrl: setting(cli.opencodeBaseUrl, env.TIDEWELL_OPENCODE_BASE_URL, file.opencodeBaseUrl),
+    opencodeDirectory: setting(
+      cli.opencodeDirectory,
+      env.TIDEWELL_OPENCODE_DIRECTORY,
+      file.opencodeDirectory,
+    ),
+    opencodeUsername: setting(cli.opencodeUsername, env.TIDEWELL_OPENCODE_USERNAME, file.opencodeUsername),
+    opencodePassword: setting(cli.opencodePassword, env.TIDEWELL_OPENCODE_PASSWORD, file.opencodePassword),
+  };
+}
+
+/** Gives workspaces the server's engine where they name none of their own. */
+function withEngineSettings(entries: WorkspaceEntry[], engine: EngineSettings): WorkspaceEntry[] {
+  return entries.map((entry) => {
+    const completed: WorkspaceEntry = {
+      ...entry,
+      baseUrl: entry.baseUrl || engine.opencodeBaseUrl,
+      directory: entry.directory || (entries.length === 1 ? engine.opencodeDirectory : undefined),
+    };
+    // The server's engine credentials are not for another host.
+    const elsewhere = entry.workspaceType === "remote" && (entry.baseUrl || entry.tidewellHostUrl);
+    if (!elsewhere) {
+      completed.opencodeUsername = entry.opencodeUsername || engine.opencodeUsername;
+      completed.opencodePassword = entry.opencodePassword || engine.opencodePassword;
+    }
+    return completed;
+  });
+}
+
+/** An empty token would let everybody in or lock everybody out; it counts as none. */
+function resolveToken(
+  cli: string | undefined,
+  env: string | undefined,
+  file: unknown,
+): { value: string; source: TokenSource } {
+  const given: [TokenSource, unknown][] = [
+    ["cli", cli],
+    ["env", env],
+    ["file", file],
+  ];
+  for (const [source, candidate] of given) {
+    const value = firstFilled(candidate);
+    if (value) return { value, source };
+  }
+  return { value: shortId(), source: "generated" };
+}
+
+function resolveApproval(cli: CliArgs, file: JsonRecord): ServerConfig["approval"] {
+  const { env } = process;
+  const stored = isRecord(file.approval) ? file.approval : {};
+  const mode = cli.approvalMode ?? env.TIDEWELL_APPROVAL_MODE ?? stored.mode;
+  return {
+    mode: mode === "auto" ? "auto" : "manual",
+    timeoutMs: resolveNumber(
+      cli.approvalTimeoutMs,
+      env.TIDEWELL_APPROVAL_TIMEOUT_MS,
+      stored.timeoutMs,
+      DEFAULT_APPROVAL_TIMEOUT_MS,
+    ),
+  };
+}
+
+function resolveCorsOrigins(cli: CliArgs, file: JsonRecord): string[] {
+  if (cli.corsOrigins) return cli.corsOrigins;
+  const fromEnv = process.env.TIDEWELL_CORS_ORIGINS;
+  if (fromEnv) return parseList(fromEnv);
+  if (typeof file.corsOrigins === "string") return parseList(file.corsOrigins);
+  return Array.isArray(file.corsOrigins) ? file.corsOrigins.filter(isText) : ["*"];
+}
+
+/** A blank root would stand for the folder of the file, or for the working directory. */
+function resolveAuthorizedRoots(file: JsonRecord, configDir: string, workspaces: WorkspaceInfo[]): string[] {
+  const stored = Array.isArray(file.authorizedRoots) ? file.authorizedRoots : [];
+  const roots = stored
+    .filter(isText)
+    .filter((root) => root.trim() !== "")
+    .map((root) => resolve(configDir, root));
+  return roots.length > 0 ? roots : workspaces.map(({ path }) => path).filter((path) => path !== "");
+}
+
+function resolveReadOnly(cli: CliArgs, file: JsonRecord): boolean {
+  if (cli.readOnly !== undefined) return cli.readOnly;
+  const fromEnv = process.env.TIDEWELL_READONLY;
+  if (fromEnv) return ["true", "1", "yes"].includes(fromEnv.toLowerCase());
+  return flagFromJson(file.readOnly) ?? false;
+}
+
+/** A value that is no number gives the default; the next source is not asked. */
+function resolveNumber(
+  cli: number | undefined,
+  env: string | undefined,
+  file: unknown,
+  fallback: number,
+): number {
+  const chosen = cli ?? (env || (nonBlank(file) ?? file));
+  const value = typeof chosen === "string" ? Number(chosen) : chosen;
+  return typeof value === "number" && Number.isFinite(value) ? value : fallback;
+}
+
+function normalizeLogFormat(value: unknown): string | undefined {
+  const format = nonBlank(value)?.toLowerCase();
+  if (format === "json") return "json";
+  return format === "pretty" || format === "text" || format === "human" ? "pretty" : undefined;
+}
+
+function flagFromJson(value: unknown): boolean | undefined {
+  return typeof value === "boolean" ? value : parseFlag(text(value));
+}
+
+/** The first text that is not blank, as it was given. */
+function firstFilled(...values: unknown[]): string | undefined {
+  return values.filter(isText).find((value) => value.trim() !== "");
+}
+
+function text(value: unknown): string | undefined {
+  return isText(value) ? value : undefined;
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string";
+}

@@ -1,0 +1,134 @@
+// The one handler behind the listener: every request gets exactly one answer here.
+import { ApiError, formatError } from "../base/errors.ts";
+import { decodePathSegment, jsonResponse } from "../base/http.ts";
+import type { Actor, Approvals, ReloadEvents, ServerConfig } from "../base/types.ts";
+import type { ServerLogger } from "../log/logger.ts";
+import { isExpectedRequestCancellation } from "../net/telemetry.ts";
+import { requireClient, requireHost, requireHostToken } from "./auth.ts";
+import {
+  isBelow,
+  type MountPath,
+  parseWorkspaceMount,
+  parseWorkspaceOpencodeMount,
+  parseWorkspaceOpencodeV2Mount,
+} from "./mount-paths.ts";
+import { printUnhandled, RequestScope } from "./request-scope.ts";
+import { matchRoute, type Route, type RouteMatch } from "./route-table.ts";
+import { serveStaticUi } from "./static-ui.ts";
+import type { TokenService } from "./tokens.ts";
+import type { UiControlMailbox } from "./ui-control.ts";
+
+/** The roads to the engine. They authenticate, answer their own failures and finish their answers. */
+export interface EngineMounts {
+  workspace(scope: RequestScope, mount: MountPath): Promise<Response>;
+  workspaceV2(scope: RequestScope, mount: MountPath): Promise<Response>;
+  /** "/opencode/…" for the first configured workspace. */
+  unscoped(scope: RequestScope): Promise<Response>;
+}
+
+export interface DispatcherOptions {
+  config: ServerConfig;
+  logger: ServerLogger;
+  routes: readonly Route[];
+  tokens: TokenService;
+  approvals: Approvals;
+  uiControl: UiControlMailbox;
+  reloadEvents: ReloadEvents;
+  engineMounts: EngineMounts;
+}
+
+export type Dispatcher = (request: Request) => Promise<Response>;
+
+export function createDispatcher(options: DispatcherOptions): Dispatcher {
+  return async (request) => {
+    const scope = new RequestScope(request, options.config, options.logger);
+    if (request.method === "OPTIONS") return scope.finalize(new Response(null, { status: 204 }));
+    try {
+      return await dispatch(scope, options);
+    } catch (failure) {
+      const expected = failure instanceof ApiError || isExpectedRequestCancellation(failure, request.signal);
+      if (!expected) printUnhandled(failure);
+      return scope.finalize(scope.failureResponse(failure, scope.url.pathname));
+    }
+  };
+}
+
+async function dispatch(scope: RequestScope, options: DispatcherOptions): Promise<Response> {
+  const { engineMounts, routes } = options;
+  const { url } = scope;
+
+  const v1 = parseWorkspaceOpencodeMount(url.pathname);
+  if (v1) return engineMounts.workspace(scope, v1);
+  const v2 = parseWorkspaceOpencodeV2Mount(url.pathname);
+  if (v2) return engineMounts.workspaceV2(scope, v2);
+
+  const mount = parseWorkspaceMount(url.pathname);
+  if (mount) {
+    if (isBelow(mount.restPath, "/opencode")) return engineMounts.workspace(scope, mount);
+    if (mount.restPath.startsWith("/workspace/")) {
+      if (!namesSameWorkspace(mount)) return notFound(scope);
+      url.pathname = mount.restPath;
+    }
+  }
+  if (isBelow(url.pathname, "/opencode")) return engineMounts.unscoped(scope);
+
+  const match = matchRoute(routes, scope.request.method, url.pathname);
+  if (match) return answerRoute(scope, match, options);
+  const page = await serveStaticUi(scope.request, scope.config);
+  return page ? scope.finalize(page.response, { private: page.private }) : notFound(scope);
+}
+
+/** "/w/<id>/workspace/<id>/…" reaches the workspace of the mount only. */
+function namesSameWorkspace(mount: MountPath): boolean {
+  const nested = decodePathSegment(mount.restPath.slice("/workspace/".length).split("/")[0] ?? "");
+  return nested === "" || nested === mount.workspaceId;
+}
+
+async function answerRoute(
+  scope: RequestScope,
+  route: RouteMatch,
+  options: DispatcherOptions,
+): Promise<Response> {
+  const { request, url, config } = scope;
+  const { approvals, uiControl, reloadEvents, tokens } = options;
+  scope.authMode = route.auth;
+  const actor = await authenticate(scope, route, tokens);
+  const { params } = route;
+  return scope.finalize(
+    await route.handler({
+      request,
+      url,
+      params,
+      config,
+      approvals,
+      uiControl,
+      reloadEvents,
+      tokens,
+      ...(actor && { actor }),
+    }),
+  );
+}
+
+async function authenticate(
+  scope: RequestScope,
+  route: Route,
+  tokens: TokenService,
+): Promise<Actor | undefined> {
+  const { request, config } = scope;
+  switch (route.auth) {
+    case "none":
+      return undefined;
+    case "host-token":
+      return requireHostToken(request, config);
+    case "host":
+      return requireHost(request, config, tokens);
+    case "client":
+    case "policy":
+      return requireClient(request, config, tokens);
+  }
+}
+
+function notFound(scope: RequestScope): Response {
+  scope.errorMessage = "not_found";
+  return scope.finalize(jsonResponse(formatError(new ApiError(404, "not_found", "Not found")), 404));
+}

@@ -1,0 +1,40 @@
+// Paths that carry a workspace in front: the engine mounts, and "/w/<id>" as a client's base URL.
+import { decodePathSegment } from "../base/http.ts";
+
+export interface MountPath {
+  workspaceId: string;
+  /** From the slash behind the id on, as received. */
+  restPath: string;
+}
+
+export function parseWorkspaceOpencodeMount(path: string): MountPath | undefined {
+  return parseEngineMount(path, "/opencode");
+}
+
+export function parseWorkspaceOpencodeV2Mount(path: string): MountPath | undefined {
+  return parseEngineMount(path, "/opencode2");
+}
+
+export function parseWorkspaceMount(path: string): MountPath | undefined {
+  return splitMount(path, "/w/", "/");
+}
+
+/** `path` is `root` itself or lies below it. */
+export function isBelow(path: string, root: string): boolean {
+  return path.startsWith(root) && (path.length === root.length || path[root.length] === "/");
+}
+
+function parseEngineMount(path: string, engineRoot: string): MountPath | undefined {
+  if (!path.startsWith("/workspace/") || !path.includes(engineRoot)) return undefined;
+  const mount = splitMount(path, "/workspace/");
+  return mount && isBelow(mount.restPath, engineRoot) ? mount : undefined;
+}
+
+function splitMount(path: string, prefix: string, bareRest?: string): MountPath | undefined {
+  if (!path.startsWith(prefix)) return undefined;
+  const slash = path.indexOf("/", prefix.length);
+  if (slash < 0 && bareRest === undefined) return undefined;
+  const id = slash < 0 ? path.slice(prefix.length) : path.slice(prefix.length, slash);
+  if (id.trim() === "") return undefined;
+  return { workspaceId: decodePathSegment(id), restPath: slash < 0 ? (bareRest ?? "/") : path.slice(slash) };
+}

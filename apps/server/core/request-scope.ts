@@ -1,0 +1,91 @@
+// What belongs to one request while it is answered: its log line, its finishing step, its failures.
+import { ApiError, errorMessage, formatError } from "../base/errors.ts";
+import { jsonResponse } from "../base/http.ts";
+import { isRecord } from "../base/util.ts";
+import { logRequest, type ServerLogger } from "../log/logger.ts";
+import { captureServerException, isExpectedRequestCancellation } from "../net/telemetry.ts";
+import type { ServerConfig } from "../base/types.ts";
+import { withCors } from "./cors.ts";
+
+export class RequestScope {
+  readonly request: Request;
+  /** Its path may be rewritten by the "/w/" mount rule. */
+  readonly url: URL;
+  readonly config: ServerConfig;
+  readonly startedAt = Date.now();
+  /** The access level, for the log. */
+  authMode = "none";
+  proxyService?: string;
+  proxyBaseUrl?: string;
+  errorMessage?: string;
+  readonly #logger: ServerLogger;
+  #errorCode?: string;
+  #errorPath?: string;
+  #errorCause?: string;
+
+  constructor(request: Request, config: ServerConfig, logger: ServerLogger) {
+    this.request = request;
+    this.url = new URL(request.url);
+    this.config = config;
+    this.#logger = logger;
+  }
+
+  recordApiError(error: ApiError): void {
+    this.errorMessage = error.message;
+    this.#errorCode = error.code;
+    if (!isRecord(error.details)) return;
+    if (typeof error.details.path === "string") this.#errorPath = error.details.path;
+    if (typeof error.details.cause === "string") this.#errorCause = error.details.cause;
+  }
+
+  /** The last step of every answer: CORS headers and the log line. */
+  finalize(response: Response, options: { private?: boolean } = {}): Response {
+    const answer = options.private ? response : withCors(response, this.request, this.config);
+    if (this.config.logRequests) this.#log(answer);
+    return answer;
+  }
+
+  /** As `finalize`, but a read whose client has gone ends as cancelled instead. */
+  finalizeProxyResponse(response: Response): Response {
+    if (this.request.method === "GET" || this.request.method === "HEAD") this.request.signal.throwIfAborted();
+    return this.finalize(response);
+  }
+
+  /** The answer to whatever handling threw; `route` names the road for crash reports. */
+  failureResponse(failure: unknown, route: string): Response {
+    const error = this.#apiError(failure, route);
+    this.recordApiError(error);
+    return jsonResponse(formatError(error), error.status);
+  }
+
+  #apiError(failure: unknown, route: string): ApiError {
+    if (failure instanceof ApiError) return failure;
+    const { method, signal } = this.request;
+    if (isExpectedRequestCancellation(failure, signal)) {
+      return new ApiError(499, "request_aborted", "Request was canceled");
+    }
+    captureServerException(failure, { method, route, requestSignal: signal });
+    return new ApiError(500, "internal_error", "Unexpected server error");
+  }
+
+  #log(response: Response): void {
+    logRequest({
+      logger: this.#logger,
+      request: this.request,
+      response,
+      durationMs: Date.now() - this.startedAt,
+      authMode: this.authMode,
+      proxyService: this.proxyService,
+      proxyBaseUrl: this.proxyBaseUrl,
+      error: this.errorMessage,
+      errorCode: this.#errorCode,
+      errorPath: this.#errorPath,
+      errorCause: this.#errorCause,
+    });
+  }
+}
+
+/** For an unexpected failure on the route road: the person at the terminal sees it, the client does not. */
+export function printUnhandled(failure: unknown): void {
+  console.error("[tidewell-server] Unhandled error:", failure instanceof Error ? failure : errorMessage(failure));
+}

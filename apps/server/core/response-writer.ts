@@ -1,0 +1,103 @@
+// Writes a response object to one connection, at the pace of the client.
+import type { ServerResponse } from "node:http";
+import { finished, Readable } from "node:stream";
+import { DirectResponse } from "../base/direct-response.ts";
+import { errorCode } from "../base/errors.ts";
+
+/** Completes when the response has been ended or given up. */
+export async function writeWebResponse(response: Response, outgoing: ServerResponse): Promise<void> {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (!isWritable(outgoing)) return dropBody(payload ?? response.body);
+  const headers = headerLines(response.headers);
+  if (typeof payload === "string" || payload instanceof Uint8Array) {
+    if (!response.headers.has("content-length")) {
+      headers.push("content-length", String(Buffer.byteLength(payload)));
+    }
+    outgoing.writeHead(response.status, headers).end(payload);
+    return;
+  }
+  const body = payload ?? response.body;
+  outgoing.writeHead(response.status, headers);
+  if (!body) {
+    outgoing.end();
+    return;
+  }
+  // The status line goes out with the first chunk, but never waits for a quiet stream.
+  const headersDue = setImmediate(() => outgoing.flushHeaders());
+  try {
+    await (body instanceof Readable ? writeNodeStream(body, outgoing) : writeWebStream(body, outgoing));
+  } catch (failure) {
+    // A client that was promised more bytes would take the next answer for them.
+    if (response.headers.has("content-length")) outgoing.destroy();
+    throw failure;
+  } finally {
+    clearImmediate(headersDue);
+    if (isWritable(outgoing)) outgoing.end();
+  }
+}
+
+export function isWritable(outgoing: ServerResponse): boolean {
+  return !outgoing.destroyed && !outgoing.closed && !outgoing.writableEnded;
+}
+
+export function isWriteAfterEnd(failure: unknown): boolean {
+  return errorCode(failure) === "ERR_STREAM_WRITE_AFTER_END";
+}
+
+/** Names and values in turn: a name that repeats (Set-Cookie) keeps a line for each value. */
+function headerLines(headers: Headers): string[] {
+  const lines: string[] = [];
+  headers.forEach((value, name) => {
+    lines.push(name, value);
+  });
+  return lines;
+}
+
+async function writeWebStream(body: ReadableStream<Uint8Array>, outgoing: ServerResponse): Promise<void> {
+  const reader = body.getReader();
+  const cancel = () => void reader.cancel("Response client disconnected").catch(() => {});
+  outgoing.once("close", cancel);
+  let complete = false;
+  try {
+    while (!complete && isWritable(outgoing)) {
+      const { done, value } = await reader.read();
+      complete = done;
+      if (value && isWritable(outgoing) && !outgoing.write(value)) await drained(outgoing);
+    }
+  } finally {
+    outgoing.off("close", cancel);
+    if (!complete) cancel();
+    reader.releaseLock();
+  }
+}
+
+function drained(outgoing: ServerResponse): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const settle = (failure?: Error) => {
+      outgoing.off("drain", settle).off("close", settle).off("error", settle);
+      if (failure && !isWriteAfterEnd(failure)) reject(failure);
+      else resolve();
+    };
+    outgoing.on("drain", settle).on("close", settle).on("error", settle);
+  });
+}
+
+function writeNodeStream(body: Readable, outgoing: ServerResponse): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const onClose = () => body.destroy();
+    outgoing.once("close", onClose);
+    finished(body, { writable: false }, (failure) => {
+      const clientLeft = !isWritable(outgoing);
+      outgoing.off("close", onClose);
+      if (failure && !clientLeft) reject(failure);
+      else resolve();
+    });
+    body.pipe(outgoing, { end: false });
+  });
+}
+
+/** The client is gone already: whoever feeds the body must not wait for a reader. */
+function dropBody(body: string | Uint8Array | Readable | ReadableStream | null): void {
+  if (body instanceof Readable) body.on("error", () => {}).destroy();
+  else if (body instanceof ReadableStream) body.cancel("Response client disconnected").catch(() => {});
+}

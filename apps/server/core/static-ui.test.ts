@@ -1,0 +1,150 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { networkInterfaces, tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { ServerConfig } from "../base/types.ts";
+import { serveStaticUi } from "./static-ui.ts";
+
+const ICON = Buffer.from([0x89, 0x50, 0xff, 0x00]);
+const IMMUTABLE = "public, max-age=31536000, immutable";
+let root = "";
+
+beforeAll(() => {
+  root = mkdtempSync(join(tmpdir(), "web-root-"));
+  mkdirSync(join(root, "assets"));
+  writeFileSync(join(root, "index.html"), "<html><HEAD><title>App</title></HEAD><body></body></html>");
+  writeFileSync(join(root, "overlay.html"), "<head></head>overlay");
+  writeFileSync(join(root, "assets/app.123.js"), "run()");
+  writeFileSync(join(root, "data.json"), "{}");
+  writeFileSync(join(root, "icon.png"), ICON);
+});
+afterAll(() => rmSync(root, { recursive: true }));
+beforeEach(() => {
+  vi.stubEnv("TIDEWELL_WEB_ROOT", root);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+interface Visit {
+  method?: string;
+  host?: string;
+  config?: Partial<ServerConfig>;
+}
+
+async function visit(path: string, { method = "GET", host = "127.0.0.1:8787", config }: Visit = {}) {
+  const settings: ServerConfig = {
+    host: "127.0.0.1",
+    port: 8787,
+    token: " client-token ",
+    hostToken: "host-token",
+    approval: { mode: "auto", timeoutMs: 1000 },
+    corsOrigins: ["*"],
+    workspaces: [],
+    authorizedRoots: [],
+    readOnly: false,
+    startedAt: 0,
+    tokenSource: "generated",
+    hostTokenSource: "generated",
+    logFormat: "pretty",
+    logRequests: false,
+    ...config,
+  };
+  const request = new Request(`http://127.0.0.1:8787${path}`, { method, headers: { host } });
+  const answer = await serveStaticUi(request, settings);
+  if (!answer) return undefined;
+  const { status, headers } = answer.response;
+  const body = Buffer.from(await answer.response.arrayBuffer());
+  return {
+    status,
+    type: headers.get("content-type"),
+    cache: headers.get("cache-control"),
+    text: body.toString(),
+    body,
+    private: answer.private,
+  };
+}
+
+test("files come with the type of their extension and the cache policy of their path", async () => {
+  expect(await visit("/assets/app.123.js")).toMatchObject({
+    status: 200,
+    type: "text/javascript; charset=utf-8",
+    cache: IMMUTABLE,
+    text: "run()",
+    private: false,
+  });
+  expect(await visit("/data.json")).toMatchObject({
+    type: "application/json; charset=utf-8",
+    cache: "no-cache",
+  });
+  expect((await visit("/icon.png"))?.body).toEqual(ICON);
+  expect(await visit("/overlay.html")).toMatchObject({ text: "<head></head>overlay", private: false });
+  const head = await visit("/assets/app.123.js", { method: "HEAD" });
+  expect(head).toMatchObject({ status: 200, cache: IMMUTABLE, text: "" });
+});
+
+test("routes of the app get the index page with the token before the end of its head", async () => {
+  const page = await visit("/settings/general");
+  expect(page).toMatchObject({
+    status: 200,
+    type: "text/html; charset=utf-8",
+    cache: "no-cache",
+    private: true,
+  });
+  expect(page?.text).toBe(
+    '<html><HEAD><title>App</title><script>window.__TIDEWELL_BOOTSTRAP__ = {"token":"client-token"}</script></HEAD><body></body></html>',
+  );
+  const odd = await visit("/", { config: { token: "</script>&\u2028$&" } });
+  expect(odd?.text).toContain('{"token":"\\u003c/script\\u003e\\u0026\\u2028$\\u0026"}');
+});
+
+test("the token is left out when there is none or the operator says so", async () => {
+  expect(await visit("/", { config: { token: " " } })).toMatchObject({ status: 200, private: false });
+  vi.stubEnv("TIDEWELL_WEB_BOOTSTRAP_TOKEN", " FALSE ");
+  expect((await visit("/"))?.text).not.toContain("__TIDEWELL_BOOTSTRAP__");
+});
+
+const ownAddress = Object.values(networkInterfaces())
+  .flatMap((entries) => entries ?? [])
+  .find((entry) => !entry.internal && entry.family === "IPv4")?.address;
+
+test.each<[string, string, boolean]>([
+  ["localhost:8787", "127.0.0.1", true],
+  ["127.8.9.1", "127.0.0.1", true],
+  ["[::1]:8787", "127.0.0.1", true],
+  ["tidewell.lan:8787", "Tidewell.LAN", true],
+  ["rebound.example:8787", "127.0.0.1", false],
+  ["rebound.example:8787", "0.0.0.0", false],
+  ["127.0.0.1.rebound.example", "::", false],
+  ["localhost@rebound.example", "127.0.0.1", false],
+  ["203.0.113.9", "0.0.0.0", false],
+  // A computer without a network has only its loopback addresses.
+  [ownAddress ?? "127.0.0.1", "0.0.0.0", true],
+  [ownAddress ?? "203.0.113.9", "127.0.0.1", false],
+])("a page asked for as %s from a server on %s: token %s", async (host, configured, expected) => {
+  const page = await visit("/", { host, config: { host: configured } });
+  expect(page?.private).toBe(expected);
+  expect(page?.text.includes("client-token")).toBe(expected);
+});
+
+test("paths that are malformed or leave the web root are refused", async () => {
+  expect(await visit("/..%2f..%2fetc%2fpasswd")).toMatchObject({
+    status: 400,
+    type: "application/json",
+    text: '{"code":"path_escape","message":"Path escapes workspace root"}',
+  });
+  expect(await visit("/%zz")).toMatchObject({
+    status: 400,
+    text: '{"code":"invalid_path","message":"Invalid URL path"}',
+  });
+});
+
+test("what is not for the app is declined", async () => {
+  expect(await visit("/assets/gone.js")).toBeUndefined();
+  expect(await visit("/w/some/page")).toBeUndefined();
+  expect(await visit("/", { method: "POST" })).toBeUndefined();
+  vi.stubEnv("TIDEWELL_WEB_ROOT", join(root, "missing"));
+  expect(await visit("/")).toBeUndefined();
+  vi.stubEnv("TIDEWELL_WEB_ROOT", " ");
+  expect(await visit("/")).toBeUndefined();
+});

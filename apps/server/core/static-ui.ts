@@ -1,0 +1,115 @@
+// Serves a web app from a folder, so that a browser pointed at the server gets the app and can use the API.
+import { readFile, stat } from "node:fs/promises";
+import { extname } from "node:path";
+import { resolveWithinRoot } from "../base/contain.ts";
+import { DirectResponse } from "../base/direct-response.ts";
+import { envText } from "../base/env.ts";
+import { ApiError, errorCode, formatError } from "../base/errors.ts";
+import { decodePathSegment, jsonResponse } from "../base/http.ts";
+import type { ServerConfig } from "../base/types.ts";
+import { maySeeBootstrapToken } from "./bootstrap-host.ts";
+
+export interface StaticAnswer {
+  response: Response;
+  /** It carries the client token: no other page may read it, so it gets no CORS headers. */
+  private: boolean;
+}
+
+const INDEX_PAGE = "index.html";
+const ASSETS = "/assets/";
+const CACHE_ASSET = "public, max-age=31536000, immutable";
+const CACHE_OTHER = "no-cache";
+
+const CONTENT_TYPES = new Map([
+  [".html", "text/html; charset=utf-8"],
+  [".js", "text/javascript; charset=utf-8"],
+  [".mjs", "text/javascript; charset=utf-8"],
+  [".css", "text/css; charset=utf-8"],
+  [".json", "application/json; charset=utf-8"],
+  [".map", "application/json; charset=utf-8"],
+  [".svg", "image/svg+xml; charset=utf-8"],
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".jpeg", "image/jpeg"],
+  [".webp", "image/webp"],
+  [".ico", "image/x-icon"],
+  [".woff", "font/woff"],
+  [".woff2", "font/woff2"],
+  [".ttf", "font/ttf"],
+]);
+
+/** An answer, or nothing when the request is not for the web app. */
+export async function serveStaticUi(
+  request: Request,
+  config: ServerConfig,
+): Promise<StaticAnswer | undefined> {
+  const root = envText("TIDEWELL_WEB_ROOT");
+  if (!root || !["GET", "HEAD"].includes(request.method)) return undefined;
+  const path = new URL(request.url).pathname;
+  if (path.startsWith("/w/")) return undefined;
+  try {
+    const file = decodePathSegment(path).replace(/^\/+/, "") || INDEX_PAGE;
+    const answer = await serveFile(root, file, request, config);
+    if (answer || path.startsWith(ASSETS)) return answer;
+    // The app has routes of its own, such as "/settings/general".
+    return await serveFile(root, INDEX_PAGE, request, config);
+  } catch (error) {
+    if (!(error instanceof ApiError)) throw error;
+    return { response: jsonResponse(formatError(error), error.status), private: false };
+  }
+}
+
+async function serveFile(
+  root: string,
+  file: string,
+  request: Request,
+  config: ServerConfig,
+): Promise<StaticAnswer | undefined> {
+  const path = await findFile(root, file);
+  if (!path) return undefined;
+  const isAsset = new URL(request.url).pathname.startsWith(ASSETS);
+  const headers = {
+    "Content-Type": CONTENT_TYPES.get(extname(path).toLowerCase()) ?? "application/octet-stream",
+    "Cache-Control": isAsset ? CACHE_ASSET : CACHE_OTHER,
+  };
+  if (request.method === "HEAD") return { response: new Response(null, { headers }), private: false };
+  const content = await readFile(path);
+  const token = file === INDEX_PAGE ? bootstrapToken(request, config) : undefined;
+  if (!token) return { response: new DirectResponse(content, { headers }), private: false };
+  const page = injectScript(content.toString("utf8"), bootstrapScript(token));
+  return { response: new DirectResponse(page, { headers }), private: true };
+}
+
+async function findFile(root: string, file: string): Promise<string | undefined> {
+  let path: string;
+  try {
+    path = await resolveWithinRoot(root, file);
+  } catch (error) {
+    // No web root, no web app.
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+  const found = await stat(path).catch(() => undefined);
+  return found?.isFile() ? path : undefined;
+}
+
+function bootstrapToken(request: Request, config: ServerConfig): string | undefined {
+  const setting = envText("TIDEWELL_WEB_BOOTSTRAP_TOKEN")?.toLowerCase();
+  if (setting === "0" || setting === "false") return undefined;
+  if (!maySeeBootstrapToken(request.headers.get("host"), config.host)) return undefined;
+  return config.token.trim() || undefined;
+}
+
+/** JSON in which nothing can end the script element or the line. */
+function bootstrapScript(token: string): string {
+  const json = JSON.stringify({ token }).replace(
+    /[<>&\u2028\u2029]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+  return `<script>window.__TIDEWELL_BOOTSTRAP__ = ${json}</script>`;
+}
+
+function injectScript(page: string, script: string): string {
+  const headEnd = Math.max(0, page.search(/<\/head>/i));
+  return page.slice(0, headEnd) + script + page.slice(headEnd);
+}

@@ -1,0 +1,141 @@
+// The scoped client tokens that the host issues. Only their digests are kept, in `tokens.json`.
+import { dirname, join, resolve } from "node:path";
+import { tidewellConfigDir } from "@tidewell/paths";
+import { jsonFileText, writeFileAtomic } from "../base/files.ts";
+import { KeyedChain } from "../base/keyed-chain.ts";
+import type { ServerConfig, TokenScope } from "../base/types.ts";
+import { equalSecrets, hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../base/util.ts";
+
+export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
+
+export interface TokenListing {
+  id: string;
+  scope: TokenScope;
+  createdAt: number;
+  label?: string;
+}
+
+interface TokenRecord extends TokenListing {
+  hash: string;
+}
+
+export interface IssuedToken extends TokenListing {
+  /** The only place where the token's text ever appears. */
+  token: string;
+}
+
+export function isTokenScope(value: unknown): value is TokenScope {
+  return TOKEN_SCOPES.some((scope) => scope === value);
+}
+
+export class TokenService {
+  readonly path: string;
+  readonly #config: ServerConfig;
+  readonly #writes = new KeyedChain();
+  readonly #byHash = new Map<string, TokenRecord>();
+  #tokens: TokenRecord[] = [];
+  #loading?: Promise<void>;
+  /** Why the file's records are unknown; such a file is never overwritten. */
+  #damage?: Error;
+
+  constructor(config: ServerConfig) {
+    this.#config = config;
+    this.path = resolveTokenStorePath(config);
+  }
+
+  /** One read of the file serves everybody who waits for it. */
+  ensureLoaded(): Promise<void> {
+    this.#loading ??= this.#load();
+    return this.#loading;
+  }
+
+  async list(): Promise<TokenListing[]> {
+    await this.ensureLoaded();
+    return this.#tokens.map(({ hash: _hash, ...listing }) => listing);
+  }
+
+  async create(scope: TokenScope, options: { label?: string } = {}): Promise<IssuedToken> {
+    await this.ensureLoaded();
+    const token = `twk_${shortId().replaceAll("-", "")}`;
+    const label = nonBlank(options.label);
+    const listing: TokenListing = { id: shortId(), scope, createdAt: Date.now(), ...(label && { label }) };
+    const { id, createdAt } = listing;
+    const record: TokenRecord = { id, hash: hashToken(token), scope, createdAt, ...(label && { label }) };
+    this.#tokens.unshift(record);
+    this.#byHash.set(record.hash, record);
+    try {
+      await this.#save();
+    } catch (error) {
+      // Nobody will ever hold this token's text.
+      this.#forget(record);
+      throw error;
+    }
+    return { id, token, scope, createdAt, ...(label && { label }) };
+  }
+
+  async revoke(id: string): Promise<boolean> {
+    await this.ensureLoaded();
+    const record = this.#tokens.find((token) => token.id === id);
+    if (!record) return false;
+    this.#forget(record);
+    await this.#save();
+    return true;
+  }
+
+  async scopeForToken(text: string): Promise<TokenScope | undefined> {
+    const token = text.trim();
+    if (token === "") return undefined;
+    if (this.#config.token !== "" && equalSecrets(token, this.#config.token)) return "collaborator";
+    await this.ensureLoaded();
+    return this.#byHash.get(hashToken(token))?.scope;
+  }
+
+  #forget(record: TokenRecord): void {
+    this.#tokens = this.#tokens.filter((token) => token !== record);
+    this.#byHash.delete(record.hash);
+  }
+
+  async #load(): Promise<void> {
+    try {
+      this.#tokens = parseTokenRecords(await readJsonFile(this.path));
+    } catch (error) {
+      this.#damage = new Error(`${this.path} cannot be read and is left as it is`, { cause: error });
+    }
+    for (const record of this.#tokens) this.#byHash.set(record.hash, record);
+  }
+
+  #save(): Promise<void> {
+    return this.#writes.run(this.path, async () => {
+      if (this.#damage) throw this.#damage;
+      const content = { schemaVersion: 1, updatedAt: Date.now(), tokens: this.#tokens };
+      await writeFileAtomic(this.path, jsonFileText(content));
+    });
+  }
+}
+
+function resolveTokenStorePath(config: ServerConfig): string {
+  const override = nonBlank(process.env.TIDEWELL_TOKEN_STORE);
+  if (override) return resolve(override);
+  const configPath = nonBlank(config.configPath);
+  return join(configPath ? dirname(configPath) : tidewellConfigDir(), "tokens.json");
+}
+
+/** Every sound record of the file; the others are passed over. */
+function parseTokenRecords(stored: unknown): TokenRecord[] {
+  if (!isRecord(stored) || !Array.isArray(stored.tokens)) return [];
+  return stored.tokens.flatMap((entry: unknown) => {
+    if (!isRecord(entry) || !isTokenScope(entry.scope)) return [];
+    const { id, hash, scope, createdAt, label } = entry;
+    if (typeof id !== "string" || !id || typeof hash !== "string" || !hash) return [];
+    return [
+      {
+        id,
+        hash,
+        scope,
+        createdAt: typeof createdAt === "number" ? createdAt : Date.now(),
+        ...(typeof label === "string" && label && { label }),
+      },
+    ];
+  });
+}
+

@@ -1,0 +1,145 @@
+// What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
+import { isRecord } from "../base/util.ts";
+import { matchesWildcard } from "../base/wildcard.ts";
+import type { Transport } from "../net/transports.ts";
+
+export type PermissionAction = "allow" | "ask" | "deny";
+
+export interface PermissionRule {
+  permission: string;
+  pattern: string;
+  action: PermissionAction;
+}
+
+export interface EngineAgent {
+  name: string;
+  mode: "primary" | "subagent" | "all" | null;
+  hidden: boolean;
+  prompt?: string;
+  /** In the engine's order; the last one that matches decides. */
+  permission: PermissionRule[];
+}
+
+export interface EngineMcpEntry {
+  name: string;
+  config: { type?: string; url?: string; enabled?: boolean; hasHeaders: boolean; oauth?: false | "configured" };
+}
+
+export interface EffectiveEngineSnapshot {
+  defaultAgent: string | null;
+  pluginSpecs: string[];
+  agents: EngineAgent[];
+  mcps: EngineMcpEntry[];
+}
+
+/** Holds a configuration and every agent's prompt many times over. */
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+
+/** A fetch that follows no redirect and buffers no more than the cap. */
+export function createAgentDiagnosticsEngineFetch(fetch: Transport, maxBytes = MAX_ANSWER_BYTES): Transport {
+  return async (input, init) => {
+    const response = await fetch(input, { ...init, redirect: "manual" });
+    if (response.status >= 300 && response.status < 400) {
+      await response.body?.cancel();
+      throw new Error("agent_diagnostics_engine_redirect_rejected");
+    }
+    const { status, statusText, headers } = response;
+    const body = await readUpTo(response, maxBytes);
+    return new Response(body.length === 0 ? null : body, { status, statusText, headers });
+  };
+}
+
+async function readUpTo(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
+  const tooLarge = () => new Error("agent_diagnostics_engine_response_too_large");
+  if (Number(response.headers.get("content-length")) > maxBytes) {
+    await response.body?.cancel();
+    throw tooLarge();
+  }
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  // Leaving the loop early cancels the rest of the body.
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > maxBytes) throw tooLarge();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+/** Nothing when the engine's answers cannot be read as what they should be. */
+export function validateEffectiveEngineSnapshot(payload: {
+  config: unknown;
+  agents: unknown;
+}): EffectiveEngineSnapshot | null {
+  const { config, agents } = payload;
+  if (!isRecord(config) || !Array.isArray(agents)) return null;
+  return {
+    defaultAgent: typeof config.default_agent === "string" ? config.default_agent : null,
+    pluginSpecs: Array.isArray(config.plugin) ? config.plugin.flatMap(pluginSpec) : [],
+    agents: agents.flatMap(readAgent),
+    mcps: isRecord(config.mcp) ? Object.entries(config.mcp).flatMap(readMcpEntry) : [],
+  };
+}
+
+/** Whether the rules leave a tool visible. Rules for particular resources have no say in that. */
+export function effectiveToolDecision(
+  rules: readonly PermissionRule[],
+  toolId: string,
+): PermissionAction | undefined {
+  return rules.findLast(({ pattern, permission }) => {
+    return pattern === "*" && typeof permission === "string" && matchesWildcard(toolId, permission);
+  })?.action;
+}
+
+/** A plugin stands alone or with its options behind it. */
+function pluginSpec(entry: unknown): string[] {
+  const spec: unknown = Array.isArray(entry) ? entry[0] : entry;
+  return typeof spec === "string" ? [spec] : [];
+}
+
+function readAgent(entry: unknown): EngineAgent[] {
+  if (!isRecord(entry) || typeof entry.name !== "string") return [];
+  const { name, mode, hidden, prompt, permission } = entry;
+  return [
+    {
+      name,
+      mode: mode === "primary" || mode === "subagent" || mode === "all" ? mode : null,
+      hidden: hidden === true,
+      ...(typeof prompt === "string" && { prompt }),
+      permission: Array.isArray(permission) ? permission.flatMap(readRule) : [],
+    },
+  ];
+}
+
+function readRule(entry: unknown): PermissionRule[] {
+  if (!isRecord(entry)) return [];
+  const { permission, pattern, action } = entry;
+  if (typeof permission !== "string" || typeof pattern !== "string" || !isPermissionAction(action)) return [];
+  return [{ permission, pattern, action }];
+}
+
+export function isPermissionAction(value: unknown): value is PermissionAction {
+  return value === "allow" || value === "ask" || value === "deny";
+}
+
+function readMcpEntry([name, config]: [string, unknown]): EngineMcpEntry[] {
+  if (!isRecord(config)) return [];
+  const { type, url, enabled, headers, oauth } = config;
+  return [
+    {
+      name,
+      config: {
+        ...(typeof type === "string" && { type }),
+        ...(typeof url === "string" && { url }),
+        ...(typeof enabled === "boolean" && { enabled }),
+        hasHeaders: isRecord(headers) && Object.keys(headers).length > 0,
+        ...oauthShape(oauth),
+      },
+    },
+  ];
+}
+
+function oauthShape(oauth: unknown): { oauth?: false | "configured" } {
+  if (oauth === false) return { oauth: false };
+  return isRecord(oauth) ? { oauth: "configured" } : {};
+}

@@ -1,0 +1,73 @@
+// The whole server, with its engine, inside another program's process.
+import { loopbackServerUrl } from "./base/http-url.ts";
+import type { ServerConfig } from "./base/types.ts";
+import type { CliArgs } from "./core/cli.ts";
+import { resolveServerConfig } from "./core/config.ts";
+import type { ManagedEngineExecution } from "./engine/launcher.ts";
+import type { EnginePoolSnapshot } from "./engine/pool/types.ts";
+import { createServerLogger } from "./log/logger.ts";
+import { ServerRun } from "./server-run.ts";
+
+/** The settings of the command line, and what only a program can give. */
+export interface EmbeddedServerOptions extends CliArgs {
+  /** Launch and own the engine, unless one is configured. */
+  manageOpencode?: boolean;
+  opencodeBin?: string;
+  opencodeCwd?: string;
+  /** The program's own MCP servers, by name. */
+  builtinMcp?: Record<string, unknown>;
+  /** Gives the 32 bytes that seal stored MCP sign-ins. */
+  localManagedMcpVaultKey?: () => Promise<Uint8Array>;
+  /** Go on with conversations that a crash or restart interrupted. */
+  resumeInterruptedTasks?: boolean;
+}
+
+export interface EmbeddedServerHandle {
+  port: number;
+  url: string;
+  config: ServerConfig;
+  /** How the first engine was started; null when somebody else runs it. */
+  managedOpencodeExecution: ManagedEngineExecution | null;
+  /** The engine that serves now. */
+  managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
+  managedOpencodePool(): EnginePoolSnapshot | null;
+  stop(): Promise<void>;
+}
+
+/** Resolves when the server answers and its engine serves; a failed start leaves nothing behind. */
+export async function startEmbeddedServer(options: EmbeddedServerOptions): Promise<EmbeddedServerHandle> {
+  const config = await resolveServerConfig(options);
+  const manageEngine = options.manageOpencode === true;
+  config.localManagedMcpVaultKey = options.localManagedMcpVaultKey;
+  config.builtinMcp = options.builtinMcp;
+  config.resumeInterruptedTasks =
+    options.resumeInterruptedTasks === true && manageEngine && !config.opencodeBaseUrl;
+  const run = new ServerRun(config, {
+    logger: createServerLogger(config),
+    manageEngine,
+    opencodeBin: options.opencodeBin,
+    opencodeCwd: options.opencodeCwd,
+    incompleteCleanupMessage: "Embedded TideWell server startup failed and cleanup was incomplete",
+  });
+  await run.start();
+
+  const engine = run.engine;
+  const first = engine?.handle;
+  const current = () => engine?.pool?.primaryProcess() ?? first;
+  return {
+    port: config.port,
+    url: loopbackServerUrl(config.host, config.port),
+    config,
+    managedOpencodeExecution: first?.execution ?? null,
+    managedOpencode: first
+      ? {
+          get pid() {
+            return current()?.pid ?? null;
+          },
+          isAlive: () => current()?.isAlive() ?? false,
+        }
+      : null,
+    managedOpencodePool: () => engine?.pool?.snapshot() ?? null,
+    stop: () => run.stop(),
+  };
+}

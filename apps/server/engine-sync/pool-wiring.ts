@@ -1,0 +1,88 @@
+// Builds the engine pool of a server that has launched its own engine, and ties the two together.
+import { realpath } from "node:fs/promises";
+import { writeTidewellRuntimeConfigFile } from "../agent/runtime-config-file.ts";
+import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "../base/engine-directory.ts";
+import type { ServerConfig } from "../base/types.ts";
+import type { EngineSpawnTemplate } from "../engine/launcher.ts";
+import { EnginePool } from "../engine/pool/engine-pool.ts";
+import { setEnginePoolForConfig } from "../engine/pool/for-config.ts";
+import type { AdoptedEngine, EnginePoolHooks } from "../engine/pool/types.ts";
+import { createServerLogger } from "../log/logger.ts";
+import { setEngineUseListener } from "../proxy/engine-use.ts";
+import {
+  engineHasActiveSessions,
+  primaryManagedEngineConnection,
+  touchEngineWorkspaceInstance,
+} from "./activity.ts";
+import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp-refresh-queue.ts";
+import {
+  activeEngineMcpServerState,
+  clearTrustedOpencodeProcess,
+  registerTrustedOpencodeProcess,
+} from "./mcp-state.ts";
+import { reloadOpencodeEngineInPlace } from "./reload.ts";
+import { startThreadApprovalReplayer } from "./thread-approvals.ts";
+
+export interface EnginePoolInput extends AdoptedEngine {
+  config: ServerConfig;
+  /** What every later engine is started with. */
+  template: EngineSpawnTemplate;
+  /** Gives a new engine the credentials that the server manages; it serves only once it has them. */
+  prepareStandby?: EnginePoolHooks["prepareStandby"];
+}
+
+/** The caller disposes of the pool, and with it of everything started here. */
+export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
+  const { config, template, prepareStandby, ...engine } = input;
+  const logger = createServerLogger(config);
+  const stopped = new AbortController();
+  const pool = new EnginePool({
+    config,
+    template,
+    hooks: {
+      writeRuntimeConfigFile: writeTidewellRuntimeConfigFile,
+      engineBusy: engineHasActiveSessions,
+      reloadInPlace: (owner, workspace, options) =>
+        reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
+      async postRefreshSync(owner, workspace) {
+        // A change of engines that ends during the server's stop has nobody left to serve.
+        const state = activeEngineMcpServerState(owner);
+        if (!state || stopped.signal.aborted) return;
+        await postEngineRefreshSync(owner, workspace, state);
+        await syncAllWorkspacesRuntimeMcpToEngine(owner, state);
+      },
+      ...(prepareStandby && { prepareStandby }),
+      registerTrusted: registerTrustedOpencodeProcess,
+      clearTrusted: clearTrustedOpencodeProcess,
+      onDisposed: () => stopped.abort(),
+      logger,
+    },
+  });
+  pool.adoptPrimary(engine);
+  setEnginePoolForConfig(config, pool);
+  setEngineUseListener(config, touchEngineWorkspaceInstance);
+
+  const replayer = startThreadApprovalReplayer({
+    config,
+    primary: () => primaryManagedEngineConnection(config) ?? null,
+    workspaceIdForDirectory: (directory) => workspaceIdForDirectory(config, directory),
+    logger,
+  });
+  stopped.signal.addEventListener("abort", () => replayer.stop(), { once: true });
+  return pool;
+}
+
+/** The engine names folders by their real paths, workspaces may name them by links. */
+async function workspaceIdForDirectory(config: ServerConfig, reported: string): Promise<string | null> {
+  const wanted = await canonicalPath(normalizeOpencodeDirectory(reported));
+  for (const workspace of [...config.workspaces]) {
+    const directory = resolveOpencodeDirectory(workspace);
+    if (!directory) continue;
+    if (directory === wanted || (await canonicalPath(directory)) === wanted) return workspace.id;
+  }
+  return null;
+}
+
+function canonicalPath(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
+}

@@ -1,0 +1,142 @@
+// Starts one engine process, with credentials of its own, and hands it over when it is ready.
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { findFreePort } from "./free-port.ts";
+import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
+import { engineReady, ManagedOpencodeExitError, ManagedOpencodeTimeoutError } from "./startup.ts";
+
+export const WARM_START_TIMEOUT_MS = 30_000;
+/** The first start after an installation: the system still scans the program, the engine loads packages. */
+export const COLD_START_TIMEOUT_MS = 120_000;
+
+/** What every spawn of a server's engine has in common. */
+export interface EngineSpawnTemplate {
+  /** The engine executable; without it "opencode" on the search path. */
+  bin?: string;
+  cwd: string;
+  /** The generated engine configuration, handed over as `OPENCODE_CONFIG`. */
+  runtimeConfigPath: string;
+  env: Record<string, string>;
+  /** Ports that a further engine must not take. */
+  reservedPorts: () => number[];
+  spawnTimeoutMs?: number;
+}
+
+export interface ManagedEngineStartOptions {
+  bin?: string;
+  cwd?: string;
+  /** Laid over the environment of the server. */
+  env?: Record<string, string>;
+  hostname?: string;
+  /** Without it a free port is taken, and another one should somebody be faster. */
+  port?: number;
+  excludedPorts?: number[];
+  /** Limit of the start; without it a silent engine gets a second, longer chance. */
+  timeoutMs?: number;
+  /** Ends the start; an engine that was started by then is closed. */
+  signal?: AbortSignal;
+}
+
+export interface ManagedEngineHandle extends ManagedProcessClose {
+  /** As the engine announced it. */
+  url: string;
+  username: string;
+  password: string;
+  pid: number | null;
+  execution: ManagedEngineExecution;
+}
+
+/** How the engine was started, fit to be shown. */
+export interface ManagedEngineExecution {
+  command: string;
+  args: string[];
+  cwd?: string;
+  /** Only what the server added to its own environment. */
+  env: { name: string; value: string; redacted: boolean }[];
+}
+
+export async function createManagedOpencodeServer(
+  options: ManagedEngineStartOptions = {},
+): Promise<ManagedEngineHandle> {
+  const host = options.hostname ?? "127.0.0.1";
+  const port = options.port ?? (await findFreePort(host, options.excludedPorts));
+  try {
+    return await startManagedOpencodeServer(options, host, port);
+  } catch (error) {
+    if (options.port === undefined && isRetryableAddressInUseExit(error)) {
+      const otherPort = await findFreePort(host, [...(options.excludedPorts ?? []), port]);
+      return await startManagedOpencodeServer(options, host, otherPort);
+    }
+    if (options.timeoutMs === undefined && isRetryableStartupTimeout(error)) {
+      return await startManagedOpencodeServer({ ...options, timeoutMs: COLD_START_TIMEOUT_MS }, host, port);
+    }
+    throw error;
+  }
+}
+
+function isRetryableAddressInUseExit(error: unknown): boolean {
+  return error instanceof ManagedOpencodeExitError && error.exitCode === 1 && error.addressInUse;
+}
+
+function isRetryableStartupTimeout(error: unknown): boolean {
+  return error instanceof ManagedOpencodeTimeoutError && error.silent;
+}
+
+async function startManagedOpencodeServer(
+  options: ManagedEngineStartOptions,
+  host: string,
+  port: number,
+): Promise<ManagedEngineHandle> {
+  const username = randomSecret();
+  const password = randomSecret();
+  const command = options.bin?.trim() || "opencode";
+  const args = ["serve", "--hostname", host, "--port", String(port), "--cors", "*"];
+  const added = {
+    // The audit of the engine's first package installation can hold its start for minutes.
+    npm_config_audit: "false",
+    ...options.env,
+    OPENCODE_SERVER_USERNAME: username,
+    OPENCODE_SERVER_PASSWORD: password,
+  };
+  const child = spawn(command, args, {
+    cwd: options.cwd,
+    env: withoutServerSecrets({ ...process.env, ...added }),
+    stdio: ["ignore", "pipe", "pipe"],
+    windowsHide: true,
+  });
+  const { isAlive, close } = createManagedProcessClose(child);
+  try {
+    const url = await engineReady(child, options.timeoutMs ?? WARM_START_TIMEOUT_MS, options.signal);
+    const execution = { command, args, cwd: options.cwd, env: describeEnvironment(added) };
+    return { url, username, password, pid: child.pid ?? null, execution, isAlive, close };
+  } catch (error) {
+    if (child.pid !== undefined) await close();
+    throw error;
+  }
+}
+
+function randomSecret(): string {
+  return `${randomUUID()}${randomUUID()}`.replaceAll("-", "");
+}
+
+/**
+ * Never given to the engine, whoever set them: the key of the stored sign-ins, and the host's token, with
+ * which the agent could approve its own requests.
+ */
+const SERVER_SECRETS = new Set(["TIDEWELL_ENCRYPTION_KEY", "TIDEWELL_HOST_TOKEN"]);
+
+function withoutServerSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  // Names have no letter case on Windows, but the copy of an environment has.
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !SERVER_SECRETS.has(name.toUpperCase())));
+}
+
+const SECRET_ENV_PATTERN = /TOKEN|PASSWORD|USERNAME|AUTH|SECRET|KEY|CREDENTIAL/i;
+
+function describeEnvironment(added: NodeJS.ProcessEnv): ManagedEngineExecution["env"] {
+  return Object.entries(withoutServerSecrets(added))
+    .map(([name, value = ""]) => {
+      const redacted = SECRET_ENV_PATTERN.test(name);
+      return { name, value: redacted ? "<redacted>" : value, redacted };
+    })
+    .sort((a, b) => a.name.localeCompare(b.name));
+}

@@ -1,0 +1,124 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type FakeEngine, settle, startPool, until } from "./pool.fixture.ts";
+
+const POLL_MS = 5000;
+const GRACE_MS = 900_000;
+
+let fixture: Awaited<ReturnType<typeof startPool>>;
+let old: FakeEngine;
+
+/** Session "run" is busy on the engine that drains. */
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+  fixture = await startPool();
+  old = fixture.engineAt(0);
+  old.setBusy("/a", "run");
+  await fixture.reload("/a", { manual: true });
+  await until(() => old.calls.includes("GET /global/event"));
+  await settle();
+});
+afterEach(async () => {
+  await fixture.stop();
+  vi.useRealTimers();
+});
+
+const pass = async (ms: number) => {
+  await vi.advanceTimersByTimeAsync(ms);
+  await settle();
+};
+const causes = () =>
+  fixture.logs
+    .filter(({ message }) => message === "Drained engine closed.")
+    .map(({ attributes }) => attributes?.["engine.drain.cause"]);
+const aborts = () => old.calls.filter((call) => call.endsWith("/abort"));
+
+it("closes the engine when its last session has ended", async () => {
+  const [primary = ""] = fixture.pool.connections().map(({ generationId }) => generationId);
+  expect(fixture.pool.eventForwardMode(primary)).toBe("filter");
+  old.setBusy("/a");
+  await pass(POLL_MS);
+  await until(() => !old.alive);
+  await settle();
+  expect(causes()).toEqual(["idle"]);
+  expect(aborts()).toEqual([]);
+  expect(fixture.pool.eventForwardMode(primary)).toBe("forward");
+  expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.generationId).toBe(primary);
+});
+
+it("counts a process that has died as idle", async () => {
+  old.alive = false;
+  await pass(POLL_MS);
+  await until(() => causes().length > 0);
+  expect([causes(), aborts()]).toEqual([["idle"], []]);
+});
+
+it("goes on as long as the engine tells something about the session, and no longer", async () => {
+  await pass(GRACE_MS - POLL_MS);
+  old.emit({ directory: "/a", payload: { type: "message.part", properties: { sessionID: "run" } } });
+  await settle();
+  await pass(GRACE_MS - POLL_MS);
+  old.emit({ payload: { properties: { sessionID: "another" } } });
+  await settle();
+  expect([old.alive, aborts()]).toEqual([true, []]);
+  expect(fixture.pool.snapshot().generations[0]?.drainRemainingMs).toBe(POLL_MS);
+
+  await pass(POLL_MS);
+  await until(() => aborts().length > 0);
+  expect(aborts()).toEqual(["POST /session/run/abort"]);
+  await settle();
+  expect(old.alive).toBe(true);
+  // What comes now must not reach the engine that is about to close.
+  expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.role).toBe("primary");
+  await pass(5000);
+  await until(() => !old.alive);
+  await settle();
+  expect(causes()).toEqual(["forced"]);
+});
+
+it("does not take the sleep of the whole machine for silence", async () => {
+  vi.setSystemTime(Date.now() + GRACE_MS * 4);
+  await pass(POLL_MS * 2);
+  expect([old.alive, aborts()]).toEqual([true, []]);
+});
+
+it.each([
+  ["a list", []],
+  ["an unknown status", { run: { type: "sleeping" } }],
+  ["no statuses", "idle"],
+])("keeps what it knows while the engine answers %s", async (_name, answer) => {
+  old.statuses.set("/b", answer);
+  old.setBusy("/a");
+  await pass(POLL_MS);
+  expect(old.alive).toBe(true);
+  expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.role).toBe("draining");
+  old.setBusy("/b");
+  await pass(POLL_MS * 2);
+  await until(() => !old.alive);
+  expect(aborts()).toEqual([]);
+});
+
+it("does not close an engine on a prompt that is still on its way to it", async () => {
+  await pass(POLL_MS - 100);
+  fixture.pool.routeRequest("POST", "/session/run/prompt_async");
+  old.setBusy("/a");
+  await pass(100);
+  expect(old.alive).toBe(true);
+  old.setBusy("/a", "run");
+  await pass(POLL_MS);
+  expect(old.alive).toBe(true);
+});
+
+it("closes the draining engine with the others at the end, and reports what would not exit", async () => {
+  const closed: FakeEngine[] = [];
+  for (const engine of fixture.engines) {
+    const close = engine.close;
+    engine.close = () => {
+      closed.push(engine);
+      return close();
+    };
+  }
+  old.stubborn = true;
+  await expect(fixture.pool.disposeAll()).rejects.toThrow("did not exit after SIGKILL");
+  expect(closed).toEqual([old, fixture.engineAt(1)]);
+  expect(fixture.pool.snapshot().generations).toEqual([]);
+});

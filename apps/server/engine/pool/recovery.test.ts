@@ -1,0 +1,141 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type FakeEngine, settle, startPool, until } from "./pool.fixture.ts";
+import type { EnginePoolHooks } from "./types.ts";
+
+const INTERVAL_MS = 30_000;
+const FAILED = "Managed engine recovery failed; retry scheduled.";
+
+let fixture: Awaited<ReturnType<typeof startPool>>;
+const start = async (hooks: Partial<EnginePoolHooks> = {}) => {
+  fixture = await startPool({ hooks });
+  return fixture;
+};
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+});
+afterEach(async () => {
+  await fixture.stop();
+  vi.useRealTimers();
+});
+
+const serves = (engine: FakeEngine | undefined) => fixture.pool.primaryUrl() === engine?.url;
+
+it("replaces a dead engine after three failures in a row, once, and not again within the interval", async () => {
+  const delivered = vi.fn(async () => {});
+  const { pool, config, engines, engineAt, failRequests, workspace } = await start({
+    prepareStandby: delivered,
+  });
+  const fail = (error: unknown = { code: "ECONNREFUSED" }) =>
+    pool.reportRequestFailure(pool.primaryUrl() ?? "", error, workspace("/a"));
+  engineAt(0).alive = false;
+  fail();
+  fail();
+  pool.reportRequestSuccess(`${pool.primaryUrl()}/session`);
+  fail();
+  fail();
+  fail({ code: "UND_ERR_HEADERS_TIMEOUT" });
+  pool.reportRequestFailure("http://127.0.0.1:1", { code: "ECONNREFUSED" }, workspace("/a"));
+  await settle();
+  expect(engines).toHaveLength(1);
+  fail();
+  failRequests();
+  await until(() => serves(engines[1]));
+  expect(config.opencodeBaseUrl).toBe(engineAt(1).url);
+  await until(() => delivered.mock.calls.length === 1);
+
+  engineAt(1).alive = false;
+  failRequests();
+  await vi.advanceTimersByTimeAsync(INTERVAL_MS - 1);
+  await settle();
+  expect(engines).toHaveLength(2);
+  await vi.advanceTimersByTimeAsync(1);
+  fail();
+  await until(() => serves(engines[2]));
+});
+
+it("leaves an engine alone that answers when it is asked for its health", async () => {
+  const { engineAt, failRequests, engines } = await start();
+  failRequests();
+  await until(() => engineAt(0).calls.includes("GET /global/health"));
+  await settle();
+  expect([engineAt(0).alive, engines.length]).toEqual([true, 1]);
+  // That was no replacement, so the next one need not wait.
+  engineAt(0).healthy = false;
+  failRequests();
+  await until(() => serves(engines[1]));
+  expect(engineAt(0).alive).toBe(false);
+});
+
+it("lets go of the sessions of an engine that has died", async () => {
+  const { pool, engines, engineAt, failRequests } = await start();
+  const [{ generationId = "" } = {}] = pool.connections();
+  pool.observePendingRequests(generationId, [{ id: "per", sessionID: "one" }]);
+  engineAt(0).alive = false;
+  failRequests();
+  await until(() => serves(engines[1]));
+  const [{ generationId: next = "" } = {}] = pool.connections();
+  expect(pool.eventForwardMode(next)).toBe("forward");
+  expect(pool.shouldForwardEvent(next, { properties: { sessionID: "one", requestID: "per" } })).toBe(true);
+});
+
+it("tries again after the interval when the replacement fails", async () => {
+  let attempts = 0;
+  const { pool, engines, engineAt, newEngine, failRequests, logs } = await start({
+    spawn: async () => {
+      attempts += 1;
+      if (attempts === 1) throw new Error("no such file");
+      return newEngine();
+    },
+  });
+  engineAt(0).alive = false;
+  failRequests();
+  await until(() => logs.some(({ message }) => message === FAILED));
+  expect(pool.primaryUrl()).toBeNull();
+  await vi.advanceTimersByTimeAsync(INTERVAL_MS - 1);
+  expect(attempts).toBe(1);
+  await vi.advanceTimersByTimeAsync(1);
+  await until(() => serves(engines[1]));
+});
+
+it("starts nothing beside an engine that would not exit, until it has", async () => {
+  const { engines, engineAt, failRequests, logs } = await start();
+  Object.assign(engineAt(0), { healthy: false, stubborn: true });
+  failRequests();
+  await until(() => logs.some(({ message }) => message === FAILED));
+  expect([engines.length, serves(engineAt(0))]).toEqual([1, true]);
+  // Its close still answers the first failure, but the process is gone.
+  engineAt(0).alive = false;
+  await vi.advanceTimersByTimeAsync(INTERVAL_MS);
+  await until(() => serves(engines[1]));
+});
+
+it("leaves a draining engine to its work", async () => {
+  const { pool, engineAt, reload, failRequests, engines } = await start();
+  engineAt(0).setBusy("/a", "run");
+  await reload("/a", { manual: true });
+  engineAt(1).alive = false;
+  failRequests();
+  await until(() => serves(engines[2]));
+  expect(pool.routeRequest("POST", "/session/run/message")?.target.baseUrl).toBe(engineAt(0).url);
+});
+
+it("has nothing left to do when a rollover has already replaced the dead engine", async () => {
+  let release = () => {};
+  const prepared = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const prepareStandby = vi.fn(() => prepared);
+  const { engineAt, reload, failRequests, engines, logs } = await start({ prepareStandby });
+  const rollover = reload("/a", { forceStandby: true });
+  await until(() => prepareStandby.mock.calls.length === 1);
+  engineAt(0).alive = false;
+  failRequests();
+  await settle();
+  expect(engines).toHaveLength(2);
+  release();
+  await rollover;
+  await until(() => logs.some(({ message }) => message === "Drained engine closed."));
+  await settle();
+  expect([serves(engines[1]), engines.length]).toEqual([true, 2]);
+});

@@ -1,0 +1,4 @@
+// For programs that run the server in their own process.
+export { type EmbeddedServerHandle, type EmbeddedServerOptions, startEmbeddedServer } from "./embedded.ts";
+export { resolveServerConfig } from "./core/config.ts";
+export { type ServerHandle, startServer } from "./start-server.ts";

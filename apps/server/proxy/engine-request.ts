@@ -1,0 +1,160 @@
+// One request to an engine. The answer passes through without web streams and without copies: this is the road
+// of everything that a client reads.
+import { Readable } from "node:stream";
+import type { Dispatcher } from "undici";
+import { DirectResponse } from "../base/direct-response.ts";
+import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
+import { loopbackDispatcher } from "../net/transports.ts";
+import { decodedBody, isDecodable } from "./decode-body.ts";
+import type { EngineHeaders } from "./headers.ts";
+
+export interface EngineRequest {
+  url: string;
+  method: string;
+  headers: EngineHeaders;
+  body?: Uint8Array | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+type AnswerHeaders = Record<string, string | string[] | undefined>;
+
+const NO_BODY_STATUSES = new Set([204, 205, 304]);
+const BODY_BUFFER_BYTES = 128 * 1024;
+/** True of the connection to the engine only, or of the body before it was decoded. */
+const DROPPED_HEADERS = new Set<string>([...HOP_BY_HOP_HEADERS, "content-encoding", "content-length"]);
+
+/**
+ * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and
+ * with the signal's reason. The signal then still ends the body. There is no time limit.
+ */
+export function requestEngine(request: EngineRequest): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    const { url, method, headers, body = null, signal } = request;
+    if (signal?.aborted) return reject(signal.reason);
+    const { origin, pathname, search } = new URL(url);
+    // Compression would cost more than a loopback connection saves.
+    const sent = { ...headers, "accept-encoding": "identity" };
+    const exchange = new Exchange(method, signal, resolve, reject);
+    loopbackDispatcher.dispatch({ origin, path: pathname + search, method, headers: sent, body }, exchange);
+  });
+}
+
+/** Ends the answer of an engine that nobody will read. */
+export function discardBody(response: Response): void {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (payload instanceof Readable) payload.destroy();
+  else if (payload === undefined) response.body?.cancel().catch(() => {});
+}
+
+/** The body for a reader inside the server. */
+export async function readText(response: Response): Promise<string> {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
+}
+
+class Exchange implements Dispatcher.DispatchHandler {
+  readonly #method: string;
+  readonly #signal: AbortSignal | undefined;
+  readonly #resolve: (response: Response) => void;
+  readonly #reject: (error: unknown) => void;
+  #controller?: Dispatcher.DispatchController;
+  /** What arrives before it is clear whether the body needs a stream. */
+  readonly #early: Buffer[] = [];
+  #body?: Readable;
+  #over = false;
+  #failure?: Error;
+
+  constructor(
+    method: string,
+    signal: AbortSignal | undefined,
+    resolve: (response: Response) => void,
+    reject: (error: unknown) => void,
+  ) {
+    this.#method = method;
+    this.#signal = signal;
+    this.#resolve = resolve;
+    this.#reject = reject;
+    signal?.addEventListener("abort", this.#onAbort);
+  }
+
+  onRequestStart(controller: Dispatcher.DispatchController): void {
+    this.#controller = controller;
+    if (this.#failure) controller.abort(this.#failure);
+  }
+
+  onResponseStart(_controller: unknown, status: number, headers: AnswerHeaders): void {
+    // An interim answer; the real one follows.
+    if (status < 200) return;
+    const init = { status, headers: answerHeaders(headers) };
+    if (this.#method === "HEAD" || NO_BODY_STATUSES.has(status)) {
+      this.#resolve(new Response(null, init));
+      return;
+    }
+    // By then all that came in one piece with the headers has been taken in: as a rule a small answer whole.
+    queueMicrotask(() => {
+      if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(headers["content-encoding"]), init));
+    });
+  }
+
+  onResponseData(controller: Dispatcher.DispatchController, chunk: Buffer): void {
+    if (!this.#body) this.#early.push(chunk);
+    else if (!this.#body.push(chunk)) controller.pause();
+  }
+
+  onResponseEnd(): void {
+    this.#finish();
+    this.#body?.push(null);
+  }
+
+  onResponseError(_controller: unknown, error: Error): void {
+    this.#fail(error);
+  }
+
+  #payload(encoding: unknown): Buffer | Readable {
+    if (this.#over && !isDecodable(encoding)) {
+      const [only] = this.#early;
+      return only && this.#early.length === 1 ? only : Buffer.concat(this.#early);
+    }
+    const body = new Readable({
+      highWaterMark: BODY_BUFFER_BYTES,
+      read: () => this.#controller?.resume(),
+      destroy: (error, done) => {
+        if (!this.#over) this.#fail(error ?? new Error("The answer is not wanted any more"));
+        done(error);
+      },
+    });
+    // Nobody may be reading when the engine breaks off; whoever reads later is told all the same.
+    body.on("error", () => {});
+    for (const chunk of this.#early) body.push(chunk);
+    if (this.#over) body.push(null);
+    this.#body = body;
+    return isDecodable(encoding) ? decodedBody(body, encoding) : body;
+  }
+
+  #finish(): void {
+    this.#over = true;
+    this.#signal?.removeEventListener("abort", this.#onAbort);
+  }
+
+  #fail(error: Error): void {
+    if (this.#over) return;
+    this.#finish();
+    this.#failure = error;
+    this.#reject(error);
+    this.#body?.destroy(error);
+    this.#controller?.abort(error);
+  }
+
+  readonly #onAbort = () => this.#fail(this.#signal?.reason);
+}
+
+function answerHeaders(received: AnswerHeaders): [string, string][] {
+  const headers: [string, string][] = [];
+  for (const name in received) {
+    const value = received[name];
+    if (value === undefined || DROPPED_HEADERS.has(name)) continue;
+    if (typeof value === "string") headers.push([name, value]);
+    else for (const item of value) headers.push([name, item]);
+  }
+  return headers;
+}

@@ -1,0 +1,229 @@
+import { once } from "node:events";
+import { connect } from "node:net";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
+
+let engine: FakeEngine;
+let server: ProxyServer;
+
+beforeEach(async () => {
+  engine = await FakeEngine.start();
+  server = await startProxyServer(engine);
+});
+
+afterEach(() => server.stop());
+
+test("the engine gets its own credentials and the workspace's folder, whatever the client says", async () => {
+  const query = "directory=/etc&roots=true&directory=%2fa%2f%2e%2e";
+  const response = await server.request(`/workspace/a/opencode/config?${query}`, {
+    headers: {
+      "x-opencode-directory": "/etc",
+      "x-tidewell-client-id": "me",
+      "x-tidewell-host-token": "secret",
+      origin: "http://page.example",
+      "x-own": "kept",
+    },
+  });
+  expect(await response.json()).toEqual({ engine: "first", path: "/config" });
+
+  const [seen] = engine.requests;
+  const directory = join(server.folder, "a");
+  expect(seen?.query.getAll("directory")).toEqual([directory]);
+  expect(seen?.query.get("roots")).toBe("true");
+  expect(seen?.headers).toMatchObject({
+    "x-opencode-directory": directory,
+    "x-own": "kept",
+    "accept-encoding": "identity",
+    authorization: `Basic ${Buffer.from("engine:first").toString("base64")}`,
+  });
+  for (const name of ["x-tidewell-client-id", "x-tidewell-host-token", "origin"]) {
+    expect(seen?.headers).not.toHaveProperty(name);
+  }
+});
+
+test("headers of the client's connection stay there, those that it names itself included", async () => {
+  const { port } = new URL(server.url);
+  const socket = connect(Number(port), "127.0.0.1");
+  socket.write(
+    [
+      "POST /workspace/a/opencode/session HTTP/1.1",
+      "Host: x",
+      "Authorization: Bearer client",
+      "Connection: close, X-Hop",
+      "X-Hop: 1",
+      "Keep-Alive: timeout=1",
+      "TE: trailers",
+      "Transfer-Encoding: chunked",
+      "",
+      "2\r\n{}\r\n0\r\n\r\n",
+    ].join("\r\n"),
+  );
+  await once(socket, "data");
+  socket.destroy();
+  const [seen] = engine.requests;
+  expect(seen).toMatchObject({ body: "{}", headers: { "content-length": "2" } });
+  for (const name of ["x-hop", "te", "transfer-encoding", "keep-alive"]) {
+    expect(seen?.headers).not.toHaveProperty(name);
+  }
+});
+
+test("a folder whose name is not ASCII is encoded in the header only", async () => {
+  const [workspace] = server.config.workspaces;
+  if (workspace) workspace.directory = "/büro";
+  await server.request("/w/a/opencode/config");
+  expect(engine.requests[0]?.headers["x-opencode-directory"]).toBe("%2Fb%C3%BCro");
+  expect(engine.requests[0]?.query.get("directory")).toBe("/büro");
+});
+
+test("without a workspace, or for one without a folder, the caller's folder is dropped all the same", async () => {
+  server.config.workspaces.push({
+    id: "far",
+    name: "far",
+    path: server.folder,
+    preset: "remote",
+    workspaceType: "remote",
+    baseUrl: engine.url,
+  });
+  const init = { headers: { "x-opencode-directory": "/etc" } };
+  await server.request("/workspace/far/opencode/config?directory=/etc&x=1", init);
+  expect(engine.requests[0]?.query.toString()).toBe("x=1");
+  expect(engine.requests[0]?.headers).not.toHaveProperty("x-opencode-directory");
+
+  server.config.workspaces = [];
+  expect((await server.request("/opencode/config?directory=/etc", init)).status).toBe(400);
+  expect(engine.requests).toHaveLength(1);
+});
+
+test("engine answers pass unchanged, paging headers included, without what was true of the transport", async () => {
+  engine.on.set("/session", (_request, response) => {
+    response.writeHead(401, {
+      "content-type": "application/json",
+      "content-encoding": "gzip",
+      "x-next-cursor": "c2",
+      link: '</next>; rel="next"',
+      "set-cookie": ["a=1", "b=2"],
+      "keep-alive": "timeout=1",
+    });
+    response.end(gzipSync('{"message":"no"}'));
+  });
+  const response = await server.request("/opencode/session?cursor=c%2B1");
+  expect(response.status).toBe(401);
+  expect(await response.json()).toEqual({ message: "no" });
+  expect(response.headers.get("content-encoding")).toBeNull();
+  expect(response.headers.get("x-next-cursor")).toBe("c2");
+  expect(response.headers.get("link")).toBe('</next>; rel="next"');
+  expect(response.headers.getSetCookie()).toEqual(["a=1", "b=2"]);
+  expect(response.headers.get("keep-alive")).not.toContain("timeout=1,");
+  expect(engine.requests[0]?.query.get("cursor")).toBe("c+1");
+});
+
+test("answers without a body", async () => {
+  engine.on.set("/session/s/prompt_async", (_request, response) => response.writeHead(204).end());
+  const accepted = await server.request("/workspace/a/opencode/session/s/prompt_async", { method: "POST" });
+  expect([accepted.status, await accepted.text()]).toEqual([204, ""]);
+  const head = await server.request("/workspace/a/opencode/config", { method: "HEAD" });
+  expect([head.status, await head.text()]).toEqual([200, ""]);
+});
+
+test("a request body reaches the engine byte for byte", async () => {
+  const body = '{ "directory": "/etc",  "text": "ä" }';
+  await server.request("/workspace/a/opencode/session", { method: "POST", body });
+  expect(engine.requests[0]?.body).toBe(body);
+});
+
+test("a large answer waits for a slow reader and arrives whole", async () => {
+  const chunk = Buffer.alloc(1024 * 1024, "x");
+  let written = 0;
+  engine.on.set("/big", async (_request, response) => {
+    response.writeHead(200);
+    for (; written < 40; written += 1) if (!response.write(chunk)) await once(response, "drain");
+    response.end();
+  });
+  const response = await server.request("/workspace/a/opencode/big");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(written).toBeLessThan(39);
+  expect((await response.arrayBuffer()).byteLength).toBe(40 * chunk.length);
+});
+
+test("what is refused never reaches the engine", async () => {
+  const viewer = (await server.tokens.create("viewer")).token;
+  const outside = join(server.folder, "..");
+  server.config.workspaces.push({
+    id: "out",
+    name: "out",
+    path: outside,
+    preset: "",
+    workspaceType: "local",
+  });
+  const post = { method: "POST", body: "{}" };
+  const cases: [string, RequestInit & { token?: string }, number, string][] = [
+    ["/workspace/a/opencode/config", { token: "wrong" }, 401, "unauthorized"],
+    ["/opencode/config", { token: "host-token" }, 401, "unauthorized"],
+    ["/w/a/opencode/permission/p/reply", { ...post, token: viewer }, 403, "forbidden"],
+    ["/opencode/session", { method: "POST", body: "{" }, 400, "invalid_request"],
+    ["/workspace/none/opencode/config", {}, 404, "workspace_not_found"],
+    ["/workspace/out/opencode/config", {}, 403, "workspace_unauthorized"],
+  ];
+  for (const [path, init, status, code] of cases) {
+    const response = await server.request(path, init);
+    expect([path, response.status]).toEqual([path, status]);
+    expect(await response.json()).toMatchObject({ code });
+  }
+  server.config.readOnly = true;
+  expect((await server.request("/opencode/session", post)).status).toBe(403);
+  expect(engine.requests).toEqual([]);
+  server.config.readOnly = false;
+
+  expect((await server.request("/opencode/permission", { token: viewer })).status).toBe(200);
+  expect((await server.request("/opencode/permission/p/reply", post)).status).toBe(200);
+  expect((await server.request("/workspace/rem_a/opencode/config")).status).toBe(200);
+});
+
+test("an engine that cannot be reached is told apart from one that is not configured", async () => {
+  await engine.close();
+  const gone = await server.request("/workspace/a/opencode/config");
+  expect(gone.status).toBe(502);
+  expect(await gone.json()).toMatchObject({
+    code: "opencode_unreachable",
+    details: { path: "/opencode/config", cause: expect.stringContaining("ECONNREFUSED") },
+  });
+  delete server.config.opencodeBaseUrl;
+  const none = await server.request("/workspace/a/opencode/config");
+  expect(none.status).toBe(400);
+  expect(await none.json()).toMatchObject({ code: "opencode_unconfigured" });
+});
+
+test("an engine that hangs up without an answer is unreachable too", async () => {
+  engine.on.set("/config", (_request, response) => response.destroy());
+  expect((await server.request("/workspace/a/opencode/config")).status).toBe(502);
+});
+
+test("a read ends at the engine when its client leaves; a write goes on", async () => {
+  const closed: string[] = [];
+  const finished: string[] = [];
+  for (const path of ["/slow", "/event"]) {
+    engine.on.set(path, ({ method }, response) => {
+      response.on("close", () => (response.writableFinished ? finished : closed).push(`${method} ${path}`));
+      if (method === "POST") setTimeout(() => sendJson(response, true), 100);
+      else if (path === "/event") response.writeHead(200).flushHeaders();
+    });
+  }
+  for (const [method, path] of [
+    ["GET", "/slow"],
+    ["GET", "/event"],
+    ["POST", "/slow"],
+  ]) {
+    const client = new AbortController();
+    const request = server.request(`/workspace/a/opencode${path}`, { method, signal: client.signal });
+    const seen = engine.requests.length;
+    await Promise.race([until(() => engine.requests.length > seen), request]);
+    if (path === "/event") await request;
+    client.abort();
+    await request.catch(() => {});
+  }
+  await until(() => closed.length + finished.length === 3);
+  expect(closed).toEqual(["GET /slow", "GET /event"]);
+  expect(finished).toEqual(["POST /slow"]);
+});

@@ -1,0 +1,119 @@
+// The engine mounts of the first generation: who may pass, to which workspace, and what a failure looks like.
+import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { nonBlank } from "../base/util.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
+import { requireClient } from "../core/auth.ts";
+import type { RequestScope } from "../core/request-scope.ts";
+import type { TokenService } from "../core/tokens.ts";
+import { proxyOpencodeRequest } from "./forward.ts";
+import { assertOpencodeProxyAllowed, validateEngineRequestBody } from "./gate.ts";
+import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
+
+/** What a mount needs besides the path, whatever the engine's generation. */
+export interface EngineMountContext {
+  config: ServerConfig;
+  scope: RequestScope;
+  tokens: TokenService;
+  /** The organisation's say; throws its refusal. */
+  assertPolicy?: (request: Request, proxyPath: string) => Promise<void>;
+  taskRecovery?: TaskRecoveryRoad;
+}
+
+export interface WorkspaceMountContext extends EngineMountContext {
+  workspaceId: string;
+  /** From "/opencode" on, as received. */
+  proxyPath: string;
+}
+
+/** Sees every request to an engine, and may hold a write back until earlier ones are through. */
+export interface TaskRecoveryRoad {
+  /** Whether it has sent the request itself. */
+  owns(request: Request): boolean;
+  forward(
+    workspace: WorkspaceInfo,
+    engine: "v1" | "v2",
+    path: string,
+    request: Request,
+    send: () => Promise<Response>,
+  ): Promise<Response>;
+}
+
+/** "/workspace/<id>/opencode/…" and "/w/<id>/opencode/…". */
+export function proxyWorkspaceOpencodeMount(context: WorkspaceMountContext): Promise<Response> {
+  const { config, scope, workspaceId, proxyPath, taskRecovery } = context;
+  return answerMount(scope, "/workspace/:id/opencode/*", async () => {
+    await admitEngineRequest(context, proxyPath);
+    const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
+    noteProxied(scope, workspace);
+    const { request } = scope;
+    const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
+    return proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
+  });
+}
+
+/** "/opencode/…": the first workspace as it is configured, or the engine alone when there is none. */
+export function proxyUnscopedOpencodeMount(context: EngineMountContext): Promise<Response> {
+  const { config, scope } = context;
+  return answerMount(scope, "/opencode/*", async () => {
+    const { request, url } = scope;
+    const [workspace] = config.workspaces;
+    scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
+    await admitEngineRequest(context, url.pathname);
+    noteProxied(scope, workspace);
+    if (!workspace) return proxyOpencodeRequest({ config, request, url });
+    return proxyToWorkspace(context, workspace, url.pathname);
+  });
+}
+
+/** Authentication, scope, body and policy, in this order: nothing reaches an engine before. */
+export async function admitEngineRequest(context: EngineMountContext, proxyPath: string) {
+  const { config, scope, tokens, assertPolicy } = context;
+  const { request } = scope;
+  scope.authMode = "client";
+  const actor = await requireClient(request, config, tokens);
+  assertOpencodeProxyAllowed(actor, request.method);
+  await validateEngineRequestBody(request);
+  await assertPolicy?.(request, proxyPath);
+  return actor;
+}
+
+/** Finishes the answer, or the answer that a failure gets. */
+export async function answerMount(
+  scope: RequestScope,
+  route: string,
+  handle: () => Promise<Response>,
+): Promise<Response> {
+  try {
+    return scope.finalizeProxyResponse(await handle());
+  } catch (failure) {
+    return scope.finalize(scope.failureResponse(failure, route));
+  }
+}
+
+function proxyToWorkspace(
+  context: EngineMountContext,
+  workspace: WorkspaceInfo,
+  proxyPath: string,
+  recoverySignal?: AbortSignal,
+): Promise<Response> {
+  const { config, taskRecovery } = context;
+  const { request, url } = context.scope;
+  const signal = request.method === "GET" ? request.signal : undefined;
+  const proof = assertWorkspaceOwnsProxiedSessionRead(
+    config,
+    workspace,
+    request.method,
+    proxyPath,
+    false,
+    signal,
+  );
+  const send = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
+  return sendWithOwnershipProof(proof, () =>
+    taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, send) : send(),
+  );
+}
+
+function noteProxied(scope: RequestScope, workspace: WorkspaceInfo | undefined): void {
+  scope.proxyService = "opencode";
+  scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
+}

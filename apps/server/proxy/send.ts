@@ -1,0 +1,35 @@
+// Sends a request to an engine and lets the pool know how it went: that is how a dead engine is noticed.
+import { ApiError, errorMessage } from "../base/errors.ts";
+import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { isEngineConnectionFailure } from "../engine/pool/connection-failure.ts";
+import { enginePoolForConfig } from "../engine/pool/for-config.ts";
+import { isExpectedRequestCancellation } from "../net/telemetry.ts";
+import { type EngineRequest, requestEngine } from "./engine-request.ts";
+
+export interface EngineAddressee {
+  config: ServerConfig;
+  workspace: WorkspaceInfo | undefined;
+  baseUrl: string;
+  /** As the client named it. */
+  proxyPath: string;
+}
+
+export async function sendToEngine(to: EngineAddressee, request: EngineRequest): Promise<Response> {
+  let response: Response;
+  try {
+    response = await requestEngine(request);
+  } catch (error) {
+    if (request.method === "GET" && isExpectedRequestCancellation(error, request.signal)) throw error;
+    if (to.workspace) enginePoolForConfig(to.config)?.reportRequestFailure(to.baseUrl, error, to.workspace);
+    throw isEngineConnectionFailure(error) ? opencodeUnreachableError(error, to.proxyPath) : error;
+  }
+  enginePoolForConfig(to.config)?.reportRequestSuccess(to.baseUrl);
+  return response;
+}
+
+export function opencodeUnreachableError(error: unknown, path: string): ApiError {
+  return new ApiError(502, "opencode_unreachable", "OpenCode engine is unavailable", {
+    path,
+    cause: errorMessage(error),
+  });
+}

@@ -1,0 +1,67 @@
+// The server's own requests to the second-generation engine, and how its answers name a session's folder.
+import { deadlineSignal } from "../base/deadline.ts";
+import type { Actor } from "../base/types.ts";
+import { isRecord } from "../base/util.ts";
+import type { EngineV2Connection } from "../engine-v2/controller.ts";
+import { requestEngine } from "./engine-request.ts";
+import { headersForEngineConnection } from "./headers.ts";
+
+/** For whom an answer is meant. */
+export interface EngineV2Viewer {
+  connection: EngineV2Connection;
+  /** The workspace's folder. */
+  directory: string;
+  actor: Actor;
+  signal: AbortSignal | undefined;
+}
+
+/** Scopes a request to one folder. */
+const LOCATION_PARAMETER = "location[directory]";
+
+export interface EngineV2Call {
+  method?: string;
+  /** Sent as JSON. */
+  body?: unknown;
+  /** The folder that the request is about; without it, none. */
+  directory?: string;
+  timeoutMs: number;
+  signal?: AbortSignal | undefined;
+}
+
+/** Any status is an answer. */
+export function callEngineV2(
+  connection: EngineV2Connection,
+  path: string,
+  { method = "GET", body, directory, timeoutMs, signal }: EngineV2Call,
+): Promise<Response> {
+  const url = new URL(path, connection.url);
+  if (directory !== undefined) scopeToLocation(url, directory);
+  return requestEngine({
+    url: url.href,
+    method,
+    headers: headersForEngineConnection({ "content-type": "application/json" }, connection),
+    body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
+    signal: deadlineSignal(timeoutMs, signal),
+  });
+}
+
+/** In place of every location that the URL names. */
+export function scopeToLocation(url: URL, directory: string): void {
+  for (const name of [...url.searchParams.keys()]) {
+    if (name === "location" || name.startsWith("location[")) url.searchParams.delete(name);
+  }
+  url.searchParams.set(LOCATION_PARAMETER, directory);
+}
+
+/** The content of an answer, with or without its envelope. */
+export function answerData(answer: unknown): unknown {
+  return isRecord(answer) && Object.hasOwn(answer, "data") ? answer.data : answer;
+}
+
+/** Of a session, an event or whatever else has a location; a session may be wrapped once more. */
+export function locationDirectory(item: unknown): string | undefined {
+  const record = isRecord(item) && isRecord(item.info) ? item.info : item;
+  if (!isRecord(record) || !isRecord(record.location)) return undefined;
+  const { directory } = record.location;
+  return typeof directory === "string" ? directory : undefined;
+}

@@ -1,0 +1,79 @@
+// Clients list, write and delete a workspace's slash commands.
+import { dirname } from "node:path";
+import { jsonResponse, readJsonBody } from "../base/http.ts";
+import { ensurePlainObject } from "../base/util.ts";
+import { requireHost } from "../core/auth.ts";
+import { addRoute, type Route } from "../core/route-table.ts";
+import { commandFilePath, deleteCommand, listCommands, upsertCommand } from "../workspaces/commands.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { sanitizeCommandName } from "../workspaces/validators.ts";
+import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+
+export function registerCommandRoutes(routes: Route[]): void {
+  addRoute(routes, "GET", "/workspace/:id/commands", "client", async (context) => {
+    const { config, params, request, tokens, url } = context;
+    const scope = url.searchParams.get("scope") === "global" ? "global" : "workspace";
+    // The user's own commands are no client's business.
+    if (scope === "global") await requireHost(request, config, tokens);
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    return jsonResponse({ items: await listCommands(workspace.path, scope, { repair: !config.readOnly }) });
+  });
+
+  addRoute(routes, "POST", "/workspace/:id/commands", "client", async (context) => {
+    const workspace = await beginWrite(context);
+    const body = ensurePlainObject(await readJsonBody(context.request));
+    const name = String(body.name ?? "");
+    const paths = [commandFilePath(workspace.path, name)];
+    const action = "commands.upsert";
+    await requireApproval(context, {
+      workspaceId: workspace.id,
+      action,
+      summary: `Upsert command ${name}`,
+      paths,
+    });
+
+    const path = await upsertCommand(workspace.path, {
+      name,
+      template: String(body.template ?? ""),
+      description: optionalText(body.description),
+      agent: optionalText(body.agent),
+      model: optionalText(body.model),
+      ...(typeof body.subtask === "boolean" && { subtask: body.subtask }),
+    });
+    await recordWrite(context, workspace, {
+      action,
+      target: path,
+      summary: `Upserted command ${name}`,
+      reload: {
+        reason: "commands",
+        trigger: { type: "command", name: sanitizeCommandName(name), action: "updated", path },
+      },
+    });
+    return jsonResponse({ items: await listCommands(workspace.path, "workspace") });
+  });
+
+  addRoute(routes, "DELETE", "/workspace/:id/commands/:name", "client", async (context) => {
+    const workspace = await beginWrite(context);
+    const name = context.params.name ?? "";
+    const path = commandFilePath(workspace.path, name);
+    const action = "commands.delete";
+    const summary = `Delete command ${name}`;
+    await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [path] });
+
+    await deleteCommand(workspace.path, name);
+    await recordWrite(context, workspace, {
+      action,
+      target: dirname(path),
+      summary: `Deleted command ${name}`,
+      reload: {
+        reason: "commands",
+        trigger: { type: "command", name: sanitizeCommandName(name), action: "removed", path },
+      },
+    });
+    return jsonResponse({ ok: true });
+  });
+}
+
+function optionalText(value: unknown): string | undefined {
+  return value ? String(value) : undefined;
+}

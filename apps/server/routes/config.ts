@@ -1,0 +1,192 @@
+// A workspace's configuration: the product's own document, the engine's files, and what the server adds to them.
+import { normalizeOpencodeScope, type OpencodeConfigScope, resolveOpencodeConfigFilePath } from "@tidewell/paths";
+import { buildTidewellRuntimeConfigObject } from "../agent/runtime-config-file.ts";
+import { ApiError } from "../base/errors.ts";
+import { writeFileAtomic } from "../base/files.ts";
+import { jsonResponse, readJsonBody } from "../base/http.ts";
+import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../base/util.ts";
+import { scopeRank } from "../core/auth.ts";
+import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import {
+  readRuntimeOpencodeConfig,
+  writeGlobalRuntimeOpencodeConfig,
+  writeRuntimeOpencodeConfig,
+} from "../store/engine-config.ts";
+import { mergeRuntimeProviderUpdate } from "../store/engine-config-merge.ts";
+import { writeTidewellWorkspaceConfig } from "../store/workspace-config.ts";
+import { readLastAudit } from "../workspaces/audit.ts";
+import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspaces/engine-config-view.ts";
+import { readRawOpencodeConfig, tidewellConfigPath } from "../workspaces/files.ts";
+import {
+  readManagedRuntimeConfigDebug,
+  redactManagedRuntimeConfigContent,
+  redactManagedRuntimeValue,
+  runtimeConfigKeys,
+} from "../workspaces/redaction.ts";
+import { buildConfigTrigger } from "../workspaces/reload-events.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { readTidewellConfigForWorkspace } from "../workspaces/tidewell-document.ts";
+import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+
+export function registerConfigRoutes(routes: Route[]): void {
+  addRoute(routes, "GET", "/workspace/:id/config", "client", async (context) => {
+    const { config, params } = context;
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    const [opencode, tidewell, lastAudit] = await Promise.all([
+      readEffectiveOpencodeConfig(config, workspace),
+      readTidewellConfigForWorkspace(config, workspace),
+      readLastAudit(workspace.path, workspace.id),
+    ]);
+    const show = maySeeCredentials(context) ? (value: unknown) => value : redactManagedRuntimeValue;
+    return jsonResponse({
+      opencode: show(opencode),
+      tidewell: show(tidewell),
+      updatedAt: lastAudit?.timestamp ?? null,
+    });
+  });
+
+  addRoute(routes, "PATCH", "/workspace/:id/config", "client", patchConfig);
+
+  addRoute(routes, "GET", "/workspace/:id/runtime-config", "client", async ({ config, params }) => {
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    return jsonResponse(await inspectRuntimeConfig(config, workspace));
+  });
+
+  addRoute(routes, "GET", "/workspace/:id/opencode-config", "client", async (context) => {
+    const { config, params, url } = context;
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    const scope = normalizeOpencodeScope(url.searchParams.get("scope"));
+    const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+    const { exists, content } = await readRawOpencodeConfig(path);
+    const shown = content === null || maySeeCredentials(context) ? content : redactManagedRuntimeConfigContent(content);
+    return jsonResponse({ path, exists, content: shown });
+  });
+
+  addRoute(routes, "POST", "/workspace/:id/opencode-config", "client", writeOpencodeConfig);
+}
+
+function maySeeCredentials({ actor }: RouteContext): boolean {
+  return actor?.scope !== undefined && scopeRank(actor.scope) >= scopeRank("collaborator");
+}
+
+async function patchConfig(context: RouteContext): Promise<Response> {
+  const { config } = context;
+  const workspace = await beginWrite(context);
+  const { opencode, tidewell } = ensurePlainObject(await readJsonBody(context.request));
+  if (!opencode && !tidewell) {
+    throw new ApiError(400, "invalid_payload", "opencode or tidewell updates required");
+  }
+  const target = tidewellConfigPath(workspace.path);
+  const action = "config.patch";
+  const summary = "Patch workspace config";
+  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [target] });
+
+  const changed = Boolean(opencode) && (await patchRuntimeConfig(config, workspace, ensurePlainObject(opencode)));
+  if (tidewell) {
+    const updates = ensurePlainObject(tidewell);
+    await writeTidewellWorkspaceConfig(config, workspace.id, (current) => ({ ...current, ...updates }));
+  }
+  await recordWrite(context, workspace, {
+    action,
+    target,
+    summary: "Patched workspace config",
+    ...(changed && { reload: { reason: "config", trigger: buildConfigTrigger(target) } }),
+  });
+  return jsonResponse({ updatedAt: Date.now() });
+}
+
+/** Providers and folders are engine-wide; the rest belongs to the workspace. True when a row changed. */
+async function patchRuntimeConfig(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  { provider, permission, ...rest }: JsonRecord,
+): Promise<boolean> {
+  let changed = false;
+  if (isRecord(provider) && Object.keys(provider).length > 0) {
+    const result = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
+      ...current,
+      provider: mergeRuntimeProviderUpdate(current.provider, provider),
+    }));
+    changed ||= result.changed;
+  }
+  if (isRecord(permission) && "external_directory" in permission) {
+    const folders = ensurePlainObject(permission.external_directory);
+    const result = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
+      ...current,
+      permission: { ...current.permission, external_directory: folders },
+    }));
+    changed ||= result.changed;
+  }
+  if (Object.keys(rest).length > 0) {
+    const result = await writeRuntimeOpencodeConfig(config, workspace.id, (current) => ({ ...current, ...rest }));
+    changed ||= result.changed;
+  }
+  return changed;
+}
+
+async function inspectRuntimeConfig(config: ServerConfig, workspace: WorkspaceInfo) {
+  const projectPath = resolveOpencodeConfigFilePath("project", workspace.path);
+  const globalPath = resolveOpencodeConfigFilePath("global", workspace.path);
+  const [runtime, effectiveRuntime, managedFile, project, global] = await Promise.all([
+    readRuntimeOpencodeConfig(config, workspace.id),
+    buildTidewellRuntimeConfigObject(config),
+    readManagedRuntimeConfigDebug(config),
+    describeConfigFile(projectPath),
+    describeConfigFile(globalPath),
+  ]);
+  const shownRuntime = redactManagedRuntimeValue(runtime);
+  const shownEffective = redactManagedRuntimeValue(effectiveRuntime);
+  const { config: _projectConfig, ...userOpencode } = project;
+  return {
+    runtime: shownRuntime,
+    runtimeKeys: runtimeConfigKeys(runtime),
+    effectiveRuntime: shownEffective,
+    ...managedFile,
+    sources: {
+      projectOpencode: project,
+      globalOpencode: global,
+      runtimeDatabase: { keys: runtimeConfigKeys(runtime), config: shownRuntime },
+      injected: { keys: runtimeConfigKeys(effectiveRuntime), config: shownEffective },
+    },
+    userOpencode,
+  };
+}
+
+async function describeConfigFile(path: string) {
+  const [{ exists }, content] = await Promise.all([readRawOpencodeConfig(path), readOpencodeConfig(path)]);
+  const keys = Object.keys(content)
+    .filter((key) => key !== "$schema")
+    .sort();
+  return { path, exists, keys, config: redactManagedRuntimeValue(content) };
+}
+
+const SCOPE_ACTIONS: Record<OpencodeConfigScope, string> = {
+  global: "config.global.write",
+  project: "config.write",
+};
+
+async function writeOpencodeConfig(context: RouteContext): Promise<Response> {
+  const workspace = await beginWrite(context);
+  const body = ensurePlainObject(await readJsonBody(context.request));
+  const scope = normalizeOpencodeScope(body.scope);
+  if (typeof body.content !== "string") {
+    throw new ApiError(400, "invalid_payload", "content must be a string");
+  }
+  const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+  const action = SCOPE_ACTIONS[scope];
+  const summary = `Write ${scope} OpenCode config`;
+  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [path] });
+
+  const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
+  const changed = (await readRawOpencodeConfig(path)).content !== content;
+  if (changed) await writeFileAtomic(path, content);
+  await recordWrite(context, workspace, {
+    action,
+    target: path,
+    summary: `Updated ${scope} OpenCode config`,
+    ...(changed &&
+      scope === "project" && { reload: { reason: "config", trigger: buildConfigTrigger(path) } }),
+  });
+  return jsonResponse({ ok: true, status: 0, stdout: `Wrote ${path}`, stderr: "" });
+}

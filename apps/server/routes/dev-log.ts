@@ -1,0 +1,50 @@
+// A log sink for development hosts. It needs no login, since a client may post before it holds a token, and
+// is off unless TIDEWELL_DEV_LOG_FILE names its file.
+import { appendFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { envText } from "../base/env.ts";
+import { errorMessage } from "../base/errors.ts";
+import { jsonResponse } from "../base/http.ts";
+import { ensureDir, isRecord } from "../base/util.ts";
+import { addRoute, type Route } from "../core/route-table.ts";
+
+const DISABLED = { ok: false, reason: "dev_log_disabled" };
+
+export function registerDevLogRoutes(routes: Route[]): void {
+  addRoute(routes, "POST", "/dev/log", "none", async ({ request }) => {
+    const path = resolveDevLogPath();
+    if (!path) return jsonResponse(DISABLED, 404);
+    let body: unknown;
+    try {
+      body = await request.json();
+    } catch {
+      return jsonResponse({ ok: false, reason: "invalid_json" }, 400);
+    }
+    const entries = Array.isArray(body) ? body : [body];
+    try {
+      await appendEntries(path, entries);
+    } catch (error) {
+      return jsonResponse({ ok: false, reason: errorMessage(error) }, 500);
+    }
+    return jsonResponse({ ok: true, count: entries.length });
+  });
+
+  // 200 in both states, so that a client that looks for the sink never causes a failed request.
+  addRoute(routes, "GET", "/dev/log", "none", () => {
+    const path = resolveDevLogPath();
+    return jsonResponse(path ? { ok: true, path } : DISABLED);
+  });
+}
+
+function resolveDevLogPath(): string | undefined {
+  return envText("TIDEWELL_DEV_LOG_FILE");
+}
+
+async function appendEntries(path: string, entries: unknown[]): Promise<void> {
+  await ensureDir(dirname(path));
+  const lines = entries.map((entry) => {
+    const at = new Date().toISOString();
+    return `${JSON.stringify(isRecord(entry) ? { at, ...entry } : { at, raw: String(entry) })}\n`;
+  });
+  if (lines.length > 0) await appendFile(path, lines.join(""));
+}

@@ -1,0 +1,42 @@
+// Shows and switches the second-generation engine.
+import { ApiError } from "../base/errors.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../base/http.ts";
+import { isRecord } from "../base/util.ts";
+import { requireClientScope } from "../core/auth.ts";
+import { addRoute, type Route } from "../core/route-table.ts";
+import type { EngineV2Preview } from "../engine-v2/controller.ts";
+
+export function registerEngineV2Routes(options: { routes: Route[]; engineV2Preview: EngineV2Preview }): void {
+  const { routes, engineV2Preview } = options;
+
+  addRoute(routes, "GET", "/experimental/engine-v2-preview/status", "client", () =>
+    jsonResponse(engineV2Preview.status()),
+  );
+
+  addRoute(routes, "PUT", "/experimental/engine-v2-preview", "client", async (context) => {
+    ensureWritable(context.config);
+    requireClientScope(context, "collaborator");
+    const { enabled, chatRouting } = parseChoice(await readJsonBody(context.request));
+    if (enabled !== undefined) await engineV2Preview.setEnabled(enabled);
+    if (chatRouting !== undefined) await engineV2Preview.setChatRouting(chatRouting);
+    return jsonResponse(engineV2Preview.status());
+  });
+}
+
+function parseChoice(body: unknown): { enabled?: boolean; chatRouting?: boolean } {
+  if (!isRecord(body) || (body.enabled === undefined && body.chatRouting === undefined)) {
+    throw invalidPayload("enabled or chatRouting must be provided");
+  }
+  const { enabled, chatRouting } = body;
+  if (enabled !== undefined && typeof enabled !== "boolean") {
+    throw invalidPayload("enabled must be a boolean");
+  }
+  if (chatRouting !== undefined && typeof chatRouting !== "boolean") {
+    throw invalidPayload("chatRouting must be a boolean");
+  }
+  return { enabled, chatRouting };
+}
+
+function invalidPayload(message: string): ApiError {
+  return new ApiError(400, "invalid_payload", message);
+}

@@ -1,0 +1,129 @@
+// The host's access to the user's environment variables. Only the host token opens these routes.
+import { ApiError } from "../base/errors.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../base/http.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "../base/util.ts";
+import { addRoute, type Route } from "../core/route-table.ts";
+import {
+  type EnvRecord,
+  type EnvService,
+  EnvStoreReadError,
+  InvalidEnvKeyError,
+  isValidEnvKey,
+} from "../store/env-store.ts";
+import { parseOptionalBoolean } from "./write-pattern.ts";
+
+export interface EnvRouteOptions {
+  routes: Route[];
+  env: EnvService;
+  /** Runs before `PUT /env` answers, so that changed credentials are in use by then; its failure is ignored. */
+  onVariablesStored?: () => Promise<void>;
+}
+
+export function registerEnvRoutes({ routes, env, onVariablesStored }: EnvRouteOptions): void {
+  /** Runtimes that run with older variables than the stored ones, as the host tells us. */
+  const pendingRuntimes = new Set<string>();
+
+  addRoute(routes, "GET", "/env", "host-token", async ({ url }) => {
+    const includeValues =
+      parseOptionalBoolean(url.searchParams.get("includeValues"), "includeValues") ?? true;
+    const records = await readable(env.list());
+    return jsonResponse({ items: records.map((record) => envItem(record, includeValues)) });
+  });
+
+  addRoute(routes, "GET", "/env/keys", "host-token", async () => {
+    const records = await readable(env.list());
+    return jsonResponse({ keys: records.map(({ key }) => key) });
+  });
+
+  addRoute(routes, "GET", "/env/status", "host-token", ({ url }) => {
+    const runtimeKey = runtimeKeyOf(url.searchParams.get("runtimeKey"));
+    return jsonResponse({ runtimeKey, pendingChanges: pendingRuntimes.has(runtimeKey) });
+  });
+
+  addRoute(routes, "PUT", "/env/status", "host-token", async ({ request }) => {
+    const body = ensurePlainObject(await readJsonBody(request));
+    const runtimeKey = runtimeKeyOf(body.runtimeKey);
+    const pendingChanges = body.pendingChanges === true;
+    if (pendingChanges) pendingRuntimes.add(runtimeKey);
+    else pendingRuntimes.delete(runtimeKey);
+    return jsonResponse({ runtimeKey, pendingChanges });
+  });
+
+  addRoute(routes, "GET", "/env/:key", "host-token", async ({ params }) => {
+    const key = validKey(params.key);
+    const record = (await readable(env.list())).find((candidate) => candidate.key === key);
+    if (!record) throw notFound();
+    return jsonResponse({ item: envItem(record, true) });
+  });
+
+  addRoute(routes, "PUT", "/env", "host-token", async ({ config, request }) => {
+    ensureWritable(config);
+    const entries = readEntries(await readJsonBody(request));
+    await readable(env.upsertMany(entries));
+    try {
+      await onVariablesStored?.();
+    } catch {
+      // The variables are stored, and the engine reads them at its next start in any case.
+    }
+    return jsonResponse({ ok: true, count: entries.length });
+  });
+
+  addRoute(routes, "DELETE", "/env/:key", "host-token", async ({ config, params }) => {
+    ensureWritable(config);
+    if (!(await readable(env.delete(validKey(params.key))))) throw notFound();
+    return jsonResponse({ ok: true });
+  });
+}
+
+function envItem({ key, value, updatedAt }: EnvRecord, includeValue: boolean) {
+  return { key, updatedAt, hasValue: value !== "", ...(includeValue ? { value } : {}) };
+}
+
+function runtimeKeyOf(value: unknown): string {
+  return nonBlank(value) ?? "default";
+}
+
+function readEntries(body: unknown): { key: string; value: string }[] {
+  const given = ensurePlainObject(body);
+  const items: unknown[] = Array.isArray(given.entries) ? given.entries : [given];
+  const entries = items.map((item) => {
+    if (!isRecord(item)) throw new ApiError(400, "invalid_entry", "Each entry must be an object");
+    const { key, value } = item;
+    return {
+      key: validKey(typeof key === "string" ? key.trim() : ""),
+      value: typeof value === "string" ? value : "",
+    };
+  });
+  if (entries.length === 0) throw new ApiError(400, "no_entries", "No entries provided");
+  return entries;
+}
+
+/** The refusal does not repeat the key: people paste secrets into the wrong field. */
+function validKey(key = ""): string {
+  if (!isValidEnvKey(key)) throw invalidKey();
+  return key;
+}
+
+function invalidKey(): ApiError {
+  return new ApiError(400, "invalid_env_key", "Invalid environment variable name");
+}
+
+function notFound(): ApiError {
+  return new ApiError(404, "env_not_found", "Environment variable not found");
+}
+
+/** The store's own refusals as answers. */
+async function readable<T>(operation: Promise<T>): Promise<T> {
+  try {
+    return await operation;
+  } catch (error) {
+    if (error instanceof EnvStoreReadError) {
+      const advice =
+        "Environment variable store is invalid. Fix or remove the local env file before editing.";
+      throw new ApiError(409, error.code, advice);
+    }
+    if (!(error instanceof InvalidEnvKeyError)) throw error;
+    if (error.code === "invalid_env_key") throw invalidKey();
+    throw new ApiError(400, error.code, "Environment variable name is reserved for TideWell internals");
+  }
+}

@@ -1,0 +1,16 @@
+// Gives a workspace's shareable setup to a client.
+import { jsonResponse } from "../base/http.ts";
+import { requireClientScope } from "../core/auth.ts";
+import { addRoute, type Route } from "../core/route-table.ts";
+import { exportWorkspace, parseWorkspaceExportSensitiveMode } from "../workspaces/export.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+
+export function registerExportRoutes(routes: Route[]): void {
+  addRoute(routes, "GET", "/workspace/:id/export", "client", async (context) => {
+    const { config, params, url } = context;
+    const sensitiveMode = parseWorkspaceExportSensitiveMode(url.searchParams.get("sensitive"));
+    if (sensitiveMode === "include") requireClientScope(context, "collaborator");
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    return jsonResponse(await exportWorkspace(config, workspace, { sensitiveMode }));
+  });
+}

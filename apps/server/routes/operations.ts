@@ -1,0 +1,34 @@
+// What the host and clients do with the running engine: ask whether it is at work, and have it read its
+// configuration again.
+import { jsonResponse } from "../base/http.ts";
+import { requireClientScope } from "../core/auth.ts";
+import { addRoute, type Route } from "../core/route-table.ts";
+import { describeRuntimeActivity } from "../engine-sync/activity.ts";
+import type { EngineMcpServerState } from "../engine-sync/mcp-state.ts";
+import { reloadOpencodeEngine } from "../engine-sync/reload.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+
+export function registerOperationRoutes(options: {
+  routes: Route[];
+  engineMcpState: EngineMcpServerState;
+}): void {
+  const { routes, engineMcpState } = options;
+
+  addRoute(routes, "GET", "/runtime/activity", "host-token", async ({ config }) => {
+    const response = jsonResponse(await describeRuntimeActivity(config));
+    response.headers.set("Cache-Control", "no-store");
+    return response;
+  });
+
+  addRoute(routes, "POST", "/workspace/:id/engine/reload", "client", async (context) => {
+    const { config, params } = context;
+    requireClientScope(context, "collaborator");
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    // Also ok when a busy engine takes the change up later: the pool sees to that.
+    await reloadOpencodeEngine(config, workspace, engineMcpState, {
+      reason: "operation_route",
+      manual: true,
+    });
+    return jsonResponse({ ok: true });
+  });
+}

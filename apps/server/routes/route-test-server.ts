@@ -1,0 +1,62 @@
+// For tests: a few routes behind the real dispatcher, without listener and engine.
+import type { ServerConfig } from "../base/types.ts";
+import { createDispatcher } from "../core/dispatch.ts";
+import type { Route } from "../core/route-table.ts";
+import { TokenService } from "../core/tokens.ts";
+import { UiControlMailbox } from "../core/ui-control.ts";
+import { ApprovalService } from "../workspaces/approvals.ts";
+import { ReloadEventStore } from "../workspaces/reload-events.ts";
+
+export interface RouteAnswer {
+  status: number;
+  body: unknown;
+}
+
+export function serveRoutes(overrides: Partial<ServerConfig>, register: (routes: Route[]) => void) {
+  const config: ServerConfig = {
+    host: "127.0.0.1",
+    port: 0,
+    token: "client-token",
+    hostToken: "host-token",
+    approval: { mode: "auto", timeoutMs: 10_000 },
+    corsOrigins: [],
+    workspaces: [],
+    authorizedRoots: [],
+    readOnly: false,
+    startedAt: Date.now(),
+    tokenSource: "generated",
+    hostTokenSource: "generated",
+    logFormat: "pretty",
+    logRequests: false,
+    ...overrides,
+  };
+  const routes: Route[] = [];
+  register(routes);
+  const noEngine = () => Promise.reject(new Error("These tests have no engine"));
+  const approvals = new ApprovalService(config.approval);
+  const reloadEvents = new ReloadEventStore();
+  const dispatch = createDispatcher({
+    config,
+    logger: { log() {} },
+    routes,
+    tokens: new TokenService(config),
+    approvals,
+    uiControl: new UiControlMailbox(),
+    reloadEvents,
+    engineMounts: { workspace: noEngine, workspaceV2: noEngine, unscoped: noEngine },
+  });
+
+  async function call(
+    method: string,
+    path: string,
+    options: { body?: unknown; headers?: Record<string, string> } = {},
+  ): Promise<RouteAnswer> {
+    const { body, headers = { "X-TideWell-Host-Token": config.hostToken } } = options;
+    const init = { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) };
+    const response = await dispatch(new Request(`http://127.0.0.1${path}`, init));
+    return { status: response.status, body: await response.json() };
+  }
+  return { approvals, call, config, reloadEvents };
+}
+
+export const CLIENT = { Authorization: "Bearer client-token" };

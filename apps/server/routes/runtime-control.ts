@@ -1,0 +1,55 @@
+// Relays to the service that manages the worker this server runs on, where there is one.
+import { deadlineSignal } from "../base/deadline.ts";
+import { envText } from "../base/env.ts";
+import { ApiError } from "../base/errors.ts";
+import { jsonResponse, readJsonBody } from "../base/http.ts";
+import { addRoute, type Route, type RouteHandler } from "../core/route-table.ts";
+import { externalFetch } from "../net/transports.ts";
+
+const RELAY_LIMIT_MS = 30_000;
+
+export function registerRuntimeControlRoutes(routes: Route[]): void {
+  const versions: RouteHandler = async ({ request }) =>
+    jsonResponse(await fetchRuntimeControl("/runtime/versions", { signal: request.signal }));
+  const upgrade: RouteHandler = async ({ request }) => {
+    const body = await readJsonBody(request);
+    const { signal } = request;
+    return jsonResponse(await fetchRuntimeControl("/runtime/upgrade", { method: "POST", body, signal }), 202);
+  };
+  addRoute(routes, "GET", "/runtime/versions", "client", versions);
+  addRoute(routes, "POST", "/runtime/upgrade", "host", upgrade);
+  addRoute(routes, "GET", "/w/:id/runtime/versions", "client", versions);
+  addRoute(routes, "POST", "/w/:id/runtime/upgrade", "host", upgrade);
+}
+
+async function fetchRuntimeControl(
+  path: string,
+  init: { method?: string; body?: unknown; signal: AbortSignal },
+): Promise<unknown> {
+  const baseUrl = envText("TIDEWELL_CONTROL_BASE_URL")?.replace(/\/+$/, "");
+  const token = envText("TIDEWELL_CONTROL_TOKEN");
+  if (!baseUrl || !token) {
+    throw new ApiError(
+      501,
+      "runtime_upgrade_unavailable",
+      "Worker runtime control is not configured on this host",
+    );
+  }
+  const response = await externalFetch(`${baseUrl}${path}`, {
+    method: init.method ?? "GET",
+    headers: { "Content-Type": "application/json", Authorization: `Bearer ${token}` },
+    ...(init.body !== undefined && { body: JSON.stringify(init.body) }),
+    signal: deadlineSignal(RELAY_LIMIT_MS, init.signal),
+  });
+  const text = await response.text();
+  const answer: unknown = text === "" ? null : JSON.parse(text);
+  if (!response.ok) {
+    throw new ApiError(
+      response.status,
+      "runtime_upgrade_failed",
+      "Worker runtime control request failed",
+      answer,
+    );
+  }
+  return answer;
+}

@@ -1,0 +1,94 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApprovalMode } from "../base/types.ts";
+import { readAuditEntries } from "../workspaces/audit.ts";
+import { CLIENT, serveRoutes } from "./route-test-server.ts";
+import { registerSkillRoutes } from "./skills.ts";
+
+let root: string;
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), "skill-routes-")));
+  mkdirSync(join(root, ".git"));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true, force: true });
+});
+
+function start(mode: ApprovalMode = "auto") {
+  const workspace = {
+    id: "ws_1",
+    name: "app",
+    path: root,
+    preset: "starter",
+    workspaceType: "local" as const,
+  };
+  const approval = { mode, timeoutMs: 10_000 };
+  const server = serveRoutes(
+    { approval, workspaces: [workspace], authorizedRoots: [root] },
+    registerSkillRoutes,
+  );
+  return {
+    ...server,
+    call: (method: string, path: string, body?: unknown) =>
+      server.call(method, `/workspace/ws_1/skills${path}`, { body, headers: CLIENT }),
+  };
+}
+
+test("a client writes, reads and deletes a skill, and each write leaves its traces", async () => {
+  const { call, reloadEvents } = start();
+  const folder = join(root, ".opencode/skills/one");
+  const path = join(folder, "SKILL.md");
+  const posted = { name: "one", content: "Body", description: "about it" };
+  expect(await call("POST", "", posted)).toEqual({
+    status: 200,
+    body: { name: "one", path, description: "about it", scope: "project" },
+  });
+  const item = { name: "one", description: "about it", path, scope: "project" };
+  expect((await call("GET", "")).body).toEqual({ items: [item] });
+  expect((await call("GET", "/one")).body).toEqual({ item, content: readFileSync(path, "utf8") });
+  expect((await call("DELETE", "/one")).body).toEqual({ ok: true, name: "one", path: folder });
+  expect(await call("GET", "/one")).toMatchObject({ status: 404, body: { code: "skill_not_found" } });
+
+  expect(await readAuditEntries(root, "ws_1")).toMatchObject([
+    { action: "skills.delete", target: folder, summary: "Deleted skill one" },
+    { action: "skills.upsert", target: path, summary: "Upserted skill one" },
+  ]);
+  expect(reloadEvents.list("ws_1")).toMatchObject([
+    { reason: "skills", trigger: { type: "skill", name: "one", action: "added", path } },
+    { reason: "skills", trigger: { type: "skill", name: "one", action: "removed", path: folder } },
+  ]);
+});
+
+test("the host is asked about the folder that would really go, and can refuse", async () => {
+  const { approvals, call } = start("manual");
+  const folder = join(root, ".claude/skills/bundle/one");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "SKILL.md"), "---\ndescription: d\n---\n");
+  const answer = call("DELETE", "/one");
+  const [request] = await vi.waitUntil(() => (approvals.pending().length ? approvals.pending() : undefined));
+  expect(request).toMatchObject({ action: "skills.delete", summary: "Delete skill one", paths: [folder] });
+  approvals.respond(request?.id ?? "", "deny");
+  expect(await answer).toMatchObject({ status: 403, body: { code: "write_denied" } });
+  expect(existsSync(folder)).toBe(true);
+  expect(await call("DELETE", "/unknown")).toMatchObject({ status: 404 });
+});
+
+test("posted front matter that does not parse is an unexpected error, and nothing is written", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const content = "---\ndescription: a: b\n---\n";
+  const answer = await start().call("POST", "", { name: "one", content });
+  expect(answer).toMatchObject({ status: 500, body: { code: "internal_error" } });
+  expect(existsSync(join(root, ".opencode/skills"))).toBe(false);
+});

@@ -1,0 +1,95 @@
+// Listing, reading, writing and deleting the skills of a workspace.
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { ApiError } from "../base/errors.ts";
+import { jsonResponse, readJsonBody } from "../base/http.ts";
+import { ensurePlainObject } from "../base/util.ts";
+import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { projectSkillsDir } from "../workspaces/files.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+import {
+  deleteSkill,
+  listSkills,
+  renderSkillContentForResponse,
+  type SkillPayload,
+  skillNotFound,
+  upsertSkill,
+} from "../workspaces/skills.ts";
+import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+
+export function registerSkillRoutes(routes: Route[]): void {
+  addRoute(routes, "GET", "/workspace/:id/skills", "client", async (context) => {
+    return jsonResponse({ items: await skillsOf(context) });
+  });
+
+  addRoute(routes, "GET", "/workspace/:id/skills/:name", "client", async (context) => {
+    const items = await skillsOf(context);
+    const name = skillName(context);
+    const item = items.find((candidate) => candidate.name === name);
+    if (!item) throw skillNotFound(name);
+    const content = await readFile(item.path, "utf8");
+    return jsonResponse({ item, content: renderSkillContentForResponse(item, content) });
+  });
+
+  addRoute(routes, "POST", "/workspace/:id/skills", "client", async (context) => {
+    const workspace = await beginWrite(context);
+    const payload = readPayload(await readJsonBody(context.request));
+    const { name, description = "" } = payload;
+    await requireApproval(context, {
+      workspaceId: workspace.id,
+      action: "skills.upsert",
+      summary: `Upsert skill ${name}`,
+      paths: [join(projectSkillsDir(workspace.path), name, "SKILL.md")],
+    });
+    const { path, action } = await upsertSkill(workspace.path, payload);
+    await recordWrite(context, workspace, {
+      action: "skills.upsert",
+      target: path,
+      summary: `Upserted skill ${name}`,
+      reload: { reason: "skills", trigger: { type: "skill", name, action, path } },
+    });
+    return jsonResponse({ name, path, description, scope: "project" });
+  });
+
+  addRoute(routes, "DELETE", "/workspace/:id/skills/:name", "client", async (context) => {
+    const workspace = await beginWrite(context);
+    const name = skillName(context);
+    const { path } = await deleteSkill(workspace.path, name, {
+      authorizedRoots: context.config.authorizedRoots,
+      confirm: (target) =>
+        requireApproval(context, {
+          workspaceId: workspace.id,
+          action: "skills.delete",
+          summary: `Delete skill ${name}`,
+          paths: [target],
+        }),
+    });
+    await recordWrite(context, workspace, {
+      action: "skills.delete",
+      target: path,
+      summary: `Deleted skill ${name}`,
+      reload: { reason: "skills", trigger: { type: "skill", name, action: "removed", path } },
+    });
+    return jsonResponse({ ok: true, name, path });
+  });
+}
+
+async function skillsOf({ config, params, url }: RouteContext) {
+  const workspace = await resolveWorkspace(config, params.id ?? "");
+  return listSkills(workspace.path, url.searchParams.get("includeGlobal") === "true");
+}
+
+function skillName({ params }: RouteContext): string {
+  const name = params.name?.trim();
+  if (!name) throw new ApiError(400, "invalid_skill_name", "Skill name is required");
+  return name;
+}
+
+function readPayload(body: unknown): SkillPayload {
+  const { name, content, description } = ensurePlainObject(body);
+  return {
+    name: typeof name === "string" ? name : "",
+    content: typeof content === "string" ? content : "",
+    ...(typeof description === "string" && description && { description }),
+  };
+}

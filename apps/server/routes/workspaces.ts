@@ -1,0 +1,245 @@
+// The host adds, renames, activates and removes workspaces.
+import { basename, resolve } from "node:path";
+import { ApiError } from "../base/errors.ts";
+import { ensureWritable, jsonResponse, readJsonBody, readOptionalJsonBody } from "../base/http.ts";
+import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank, shortId } from "../base/util.ts";
+import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
+import { workspaceIdForPath, workspaceIdForRemote } from "../base/workspace-records.ts";
+import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { inheritWorkspaceOpencodeConnection, resolveWorkspaceOpencodeConnection } from "../proxy/connection.ts";
+import { seedTidewellWorkspaceConfigIfEmpty } from "../store/workspace-config.ts";
+import { type AuditEntry, recordAudit } from "../workspaces/audit.ts";
+import { defaultWorkspaceTidewellConfig, ensureWorkspaceFiles } from "../workspaces/files.ts";
+import {
+  addAuthorizedRoot,
+  dropWorkspace,
+  persistServerWorkspaceState,
+  putWorkspaceFirst,
+} from "../workspaces/registry.ts";
+import {
+  discoverTidewellWorkspace,
+  parseTidewellWorkspaceIdFromUrl,
+  stripTidewellWorkspaceMount,
+  tidewellRemoteWorkspaceId,
+  tidewellWorkspaceDisplayName,
+} from "../workspaces/remote-discovery.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { serializeWorkspace } from "../workspaces/serialize.ts";
+import { parseOptionalBoolean } from "./write-pattern.ts";
+
+export interface WorkspaceRouteOptions {
+  routes: Route[];
+  /** After every change of the list that lasts. */
+  onWorkspacesChanged: () => void;
+  /** Brings an activated workspace's MCP servers into the engine; nobody waits for it. */
+  syncWorkspaceRuntimeMcp?: (config: ServerConfig, workspace: WorkspaceInfo) => Promise<void>;
+}
+
+export function registerWorkspaceRoutes(options: WorkspaceRouteOptions): void {
+  const { routes, onWorkspacesChanged } = options;
+
+  /** The steps behind every lasting change: file, watchers, audit entry. */
+  const saveChange = async (context: RouteContext, workspace: WorkspaceInfo, entry: HostAuditEntry) => {
+    const persisted = await persistServerWorkspaceState(context.config);
+    onWorkspacesChanged();
+    await recordHostAudit(context, workspace, entry);
+    return persisted;
+  };
+
+  addRoute(routes, "POST", "/workspaces/local", "host", async (context) => {
+    const { config } = context;
+    ensureWritable(config);
+    const workspace = await prepareLocalWorkspace(config, ensurePlainObject(await readJsonBody(context.request)));
+    putWorkspaceFirst(config, workspace);
+    addAuthorizedRoot(config, workspace.path);
+    const persisted = await saveChange(context, workspace, {
+      action: "workspace.create",
+      target: workspace.path,
+      summary: `Created workspace ${workspace.name}`,
+    });
+    return jsonResponse({ ...listing(context), persisted }, 201);
+  });
+
+  addRoute(routes, "POST", "/workspaces/remote", "host", async (context) => {
+    ensureWritable(context.config);
+    const workspace = await describeRemoteWorkspace(ensurePlainObject(await readJsonBody(context.request)));
+    putWorkspaceFirst(context.config, workspace);
+    const persisted = await saveChange(context, workspace, {
+      action: "workspace.create",
+      target: auditTarget(workspace),
+      summary: `Created remote workspace ${workspace.name}`,
+    });
+    return jsonResponse({ ...listing(context), persisted }, 201);
+  });
+
+  addRoute(routes, "PATCH", "/workspaces/:id/display-name", "host", async (context) => {
+    const { config, params, request } = context;
+    ensureWritable(config);
+    const workspace = await resolveWorkspaceForRegistry(config, params.id ?? "");
+    const displayName = nonBlank(ensurePlainObject(await readJsonBody(request)).displayName);
+    for (const record of config.workspaces.filter(({ id }) => id === workspace.id)) {
+      record.displayName = displayName;
+      if (displayName) record.name = displayName;
+    }
+    const persisted = await saveChange(context, workspace, {
+      action: "workspace.rename",
+      target: auditTarget(workspace),
+      summary: `Updated workspace display name${displayName ? ` to ${displayName}` : ""}`,
+    });
+    return jsonResponse({ ...listing(context), persisted });
+  });
+
+  addRoute(routes, "POST", "/workspaces/:id/activate", "host", async (context) => {
+    const { config, params } = context;
+    const workspace = await resolveWorkspaceForRegistry(config, params.id ?? "");
+    const persist = await wantsPersistence(context);
+    if (persist) ensureWritable(config);
+    const wasActive = config.workspaces[0]?.id === workspace.id;
+    putWorkspaceFirst(config, workspace);
+    const entry = { action: "workspace.activate", target: "workspace", summary: "Switched active workspace" };
+    const persisted = persist && (await saveChange(context, workspace, entry));
+    if (!persist) await recordHostAudit(context, workspace, entry);
+    if (!wasActive && isServedByEngine(config, workspace)) {
+      options.syncWorkspaceRuntimeMcp?.(config, workspace).catch(() => {});
+    }
+    const { activeId } = listing(context);
+    return jsonResponse({ activeId, workspace: serializeWorkspace(workspace, context.actor), persisted });
+  });
+
+  addRoute(routes, "DELETE", "/workspaces/:id", "host", async (context) => {
+    const { config, params } = context;
+    ensureWritable(config);
+    // Its folder may be gone, or on a drive that is not plugged in; it is neither needed nor made again.
+    const workspace = await findForRegistry(config, params.id ?? "");
+    const deleted = dropWorkspace(config, workspace);
+    const persisted = await saveChange(context, workspace, {
+      action: "workspace.delete",
+      target: "workspace",
+      summary: "Deleted workspace from TideWell server",
+    });
+    const { activeId, workspaces } = listing(context);
+    return jsonResponse({ ok: true, deleted, persisted, activeId, items: workspaces, workspaces });
+  });
+}
+
+function listing({ config, actor }: RouteContext) {
+  const workspaces = config.workspaces.map((workspace) => serializeWorkspace(workspace, actor));
+  return { activeId: config.workspaces[0]?.id ?? null, workspaces };
+}
+
+/** A remote record is taken as it is; a local one must lie under an authorized root. */
+async function findForRegistry(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
+  const workspace = findWorkspace(config, id);
+  if (workspace.workspaceType !== "remote") return resolveWorkspaceWithoutBootstrap(config, id);
+  return { ...workspace, path: workspace.path?.trim() ?? "" };
+}
+
+async function resolveWorkspaceForRegistry(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
+  const workspace = await findForRegistry(config, id);
+  return workspace.workspaceType === "remote" ? workspace : resolveWorkspace(config, id);
+}
+
+async function prepareLocalWorkspace(config: ServerConfig, body: JsonRecord): Promise<WorkspaceInfo> {
+  const folderPath = nonBlank(body.folderPath);
+  if (!folderPath) throw new ApiError(400, "invalid_payload", "folderPath is required");
+  const path = resolve(folderPath);
+  const preset = nonBlank(body.preset) ?? "starter";
+  await ensureWorkspaceFiles(path, preset);
+  const id = workspaceIdForPath(path);
+  await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
+  const workspace: WorkspaceInfo = {
+    id,
+    name: nonBlank(body.name) ?? (basename(path) || "Workspace"),
+    path,
+    preset,
+    workspaceType: "local",
+  };
+  return { ...workspace, ...inheritWorkspaceOpencodeConnection(config) };
+}
+
+async function describeRemoteWorkspace(body: JsonRecord): Promise<WorkspaceInfo> {
+  const baseUrl = nonBlank(body.baseUrl);
+  if (!baseUrl) throw new ApiError(400, "invalid_payload", "baseUrl is required");
+  if (!/^https?:\/\//i.test(baseUrl)) {
+    throw new ApiError(400, "invalid_payload", "baseUrl must start with http:// or https://");
+  }
+  const directory = nonBlank(body.directory);
+  const displayName = nonBlank(body.displayName);
+  const common = {
+    preset: "remote",
+    workspaceType: "remote" as const,
+    path: directory ?? "",
+        directory,
+    displayName,
+    tidewellToken: nonBlank(body.tidewellToken),
+    sandboxBackend: nonBlank(body.sandboxBackend),
+    sandboxRunId: nonBlank(body.sandboxRunId),
+    sandboxContainerName: nonBlank(body.sandboxContainerName),
+  };
+  if (body.remoteType === "opencode") {
+    const id = workspaceIdForRemote(baseUrl, directory);
+    return { id, name: displayName ?? "Remote workspace", remoteType: "opencode", baseUrl, ...common };
+  }
+  const remote = await identifyTidewellWorkspace(body, baseUrl, directory);
+  return {
+    id: tidewellRemoteWorkspaceId(remote.hostUrl, remote.workspaceId),
+    name: displayName ?? remote.name ?? "Remote workspace",
+    remoteType: "tidewell",
+    baseUrl: remote.hostUrl,
+    tidewellHostUrl: remote.hostUrl,
+    tidewellWorkspaceId: remote.workspaceId,
+    tidewellWorkspaceName: remote.name,
+    ...common,
+  };
+}
+
+/** From the body, else from the URLs, else by asking the other server. */
+async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, directory?: string) {
+  const givenHostUrl = nonBlank(body.tidewellHostUrl);
+  const hostUrl = stripTidewellWorkspaceMount(givenHostUrl ?? baseUrl) ?? baseUrl;
+  const name = nonBlank(body.tidewellWorkspaceName);
+  const workspaceId =
+    nonBlank(body.tidewellWorkspaceId) ??
+    parseTidewellWorkspaceIdFromUrl(givenHostUrl) ??
+    parseTidewellWorkspaceIdFromUrl(baseUrl);
+  if (workspaceId) return { hostUrl, workspaceId, name };
+
+  const token = nonBlank(body.tidewellToken) ?? "";
+  // The host token serves this one question and is never stored.
+  const hostToken = nonBlank(body.tidewellHostToken) ?? "";
+  const found = await discoverTidewellWorkspace({ hostUrl, token, hostToken, directory });
+  const foundId = nonBlank(found?.id);
+  if (!found || !foundId) {
+    const message = directory
+      ? `TideWell server has no workspace matching ${directory}.`
+      : "TideWell server returned no workspaces.";
+    throw new ApiError(400, "tidewell_workspace_not_found", message);
+  }
+  return { hostUrl, workspaceId: foundId, name: tidewellWorkspaceDisplayName(found) };
+}
+
+async function wantsPersistence({ url, request }: RouteContext): Promise<boolean> {
+  const query = parseOptionalBoolean(url.searchParams.get("persist"), "persist");
+  return query ?? (await readOptionalJsonBody(request)).persist === true;
+}
+
+function isServedByEngine(config: ServerConfig, workspace: WorkspaceInfo): boolean {
+  if (workspace.workspaceType === "remote") return false;
+  return Boolean(resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim());
+}
+
+type HostAuditEntry = Pick<AuditEntry, "action" | "target" | "summary">;
+
+function recordHostAudit(
+  { actor = { type: "host" } }: RouteContext,
+  workspace: WorkspaceInfo,
+  entry: HostAuditEntry,
+): Promise<void> {
+  const facts = { id: shortId(), workspaceId: workspace.id, actor, timestamp: Date.now() };
+  return recordAudit(workspace.path, { ...facts, ...entry });
+}
+
+function auditTarget({ path, baseUrl }: WorkspaceInfo): string {
+  return path || baseUrl || "workspace";
+}

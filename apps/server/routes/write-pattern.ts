@@ -1,0 +1,73 @@
+// The steps that client writes share, in their order: writable server, scope, workspace, validation by the
+// route, approval, the act itself, audit entry, reload event, push into the engine, answer.
+import { ApiError } from "../base/errors.ts";
+import { parseFlag } from "../base/env.ts";
+import { ensureWritable } from "../base/http.ts";
+import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../base/types.ts";
+import { shortId } from "../base/util.ts";
+import { requireClientScope } from "../core/auth.ts";
+import type { RouteContext } from "../core/route-table.ts";
+import { recordAudit } from "../workspaces/audit.ts";
+import { emitReloadEvent } from "../workspaces/reload-events.ts";
+import { resolveWorkspace } from "../workspaces/resolve.ts";
+
+/** The workspace of `:id`, once the server and the caller's scope allow a write. */
+export async function beginWrite(context: RouteContext): Promise<WorkspaceInfo> {
+  ensureWritable(context.config);
+  requireClientScope(context, "collaborator");
+  return resolveWorkspace(context.config, context.params.id ?? "");
+}
+
+export interface ApprovalInput {
+  workspaceId: string;
+  action: string;
+  /** What would happen, in the present tense. */
+  summary: string;
+  paths: string[];
+}
+
+/** Waits for the host's decision; nothing has been changed yet. */
+export async function requireApproval(context: RouteContext, input: ApprovalInput): Promise<void> {
+  const actor = context.actor ?? { type: "remote" };
+  const { allowed, id, reason } = await context.approvals.requestApproval({ ...input, actor });
+  if (!allowed) {
+    throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });
+  }
+}
+
+export interface WriteRecord {
+  action: string;
+  target: string;
+  /** What happened, in the past tense. */
+  summary: string;
+  timestamp?: number;
+  /** Only when the engine or clients must read something again. */
+  reload?: { reason: ReloadReason; trigger: ReloadTrigger };
+}
+
+/** The traces of a write that has been carried out. */
+export async function recordWrite(
+  context: RouteContext,
+  workspace: WorkspaceInfo,
+  record: WriteRecord,
+): Promise<void> {
+  const { action, target, summary, timestamp = Date.now(), reload } = record;
+  await recordAudit(workspace.path, {
+    id: shortId(),
+    workspaceId: workspace.id,
+    actor: context.actor ?? { type: "remote" },
+    action,
+    target,
+    summary,
+    timestamp,
+  });
+  if (reload) emitReloadEvent(context.reloadEvents, workspace, reload.reason, reload.trigger);
+}
+
+/** A boolean query parameter; nothing when it is absent. */
+export function parseOptionalBoolean(value: string | null | undefined, name: string): boolean | undefined {
+  if (value === null || value === undefined) return undefined;
+  const flag = parseFlag(value);
+  if (flag === undefined) throw new ApiError(400, "invalid_query", `${name} must be a boolean`);
+  return flag;
+}

@@ -1,0 +1,79 @@
+// What a killed process leaves behind.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createRequire } from "node:module";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { build } from "esbuild";
+import { expect, test } from "vitest";
+import { listRuntimeOpencodeConfigRows, readGlobalRuntimeOpencodeConfig } from "./engine-config.ts";
+import { testHome } from "./test-support.ts";
+import { readTidewellWorkspaceConfig } from "./workspace-config.ts";
+
+/** Writes to every kind of row without end, and says which rounds are stored. */
+const WRITER = `
+  import { writeGlobalRuntimeOpencodeConfig } from "./engine-config.ts";
+  import { writeTidewellWorkspaceConfig } from "./workspace-config.ts";
+  const config = { configPath: process.argv[2] };
+  const filler = "x".repeat(20_000);
+  for (let round = Number(process.argv[3]); ; round++) {
+    await Promise.all([
+      writeGlobalRuntimeOpencodeConfig(config, (current) => ({ ...current, provider: { p: { round, filler } } })),
+      writeTidewellWorkspaceConfig(config, "ws", (current) => ({ ...current, round, filler })),
+    ]);
+    process.stdout.write(round + "\\n");
+  }`;
+
+test("kill -9 in the midst of writes leaves every store readable, with all that was confirmed", async () => {
+  const { folder, config } = testHome();
+  const program = join(folder, "writer.mjs");
+  await build({
+    stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: "ts" },
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    outfile: program,
+    // A native module stays outside the bundle, which lies where no package can be found by name.
+    plugins: [
+      { name: "native", setup: (plugin) => void plugin.onResolve({ filter: /^better-sqlite3$/ }, native) },
+    ],
+    logLevel: "error",
+  });
+
+  let confirmed = 0;
+  for (let kill = 1; kill <= 5; kill++) {
+    const next = confirmed + 1;
+    confirmed = await runUntilKilled([program, config.configPath ?? "", String(next)], next + 10 * kill);
+    expect(confirmed).toBeGreaterThanOrEqual(next + 10 * kill);
+
+    const listed = await listRuntimeOpencodeConfigRows(config);
+    expect(listed[0]?.value.provider?.p).toMatchObject({ round: expect.toSatisfy(isStored) });
+    const { provider } = await readGlobalRuntimeOpencodeConfig(config);
+    expect(provider?.p).toMatchObject({ round: expect.toSatisfy(isStored) });
+    expect(await readTidewellWorkspaceConfig(config, "ws")).toMatchObject({
+      round: expect.toSatisfy(isStored),
+    });
+  }
+
+  // The round that was cut short may have been stored without having been confirmed.
+  function isStored(round: number): boolean {
+    return round === confirmed || round === confirmed + 1;
+  }
+});
+
+function native(): { path: string; external: true } {
+  return { path: createRequire(import.meta.url).resolve("better-sqlite3"), external: true };
+}
+
+/** Kills the writer once it has confirmed `target`; gives the last round that it confirmed. */
+async function runUntilKilled(args: string[], target: number): Promise<number> {
+  const child = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });
+  const closed = once(child, "close");
+  let last = 0;
+  for await (const line of createInterface({ input: child.stdout })) {
+    last = Number(line);
+    if (last === target) child.kill("SIGKILL");
+  }
+  await closed;
+  return last;
+}

@@ -1,0 +1,152 @@
+// The engine configuration that the server manages: its normal form, and how its layers combine.
+import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
+import { isRecord, type JsonRecord } from "../base/util.ts";
+
+// A type and not an interface, so that a value passes as a plain JSON record.
+export type RuntimeOpencodeConfig = {
+  default_agent?: string;
+  managedPolicy?: DesktopConfig;
+  plugin?: string[];
+  disabled_providers?: string[];
+  mcp?: JsonRecord;
+  permission?: { external_directory: JsonRecord };
+  provider?: JsonRecord;
+};
+
+/** The account's own MCP entry: a workspace's copy never hides it. */
+const CLOUD_MCP_NAME = "tidewell-cloud";
+
+/** Keeps the known keys, in their fixed order. Fails when there is a `managedPolicy` that is not valid. */
+export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeConfig {
+  const normal: RuntimeOpencodeConfig = {};
+  if (!isRecord(value)) return normal;
+  if (typeof value.default_agent === "string" && value.default_agent !== "") {
+    normal.default_agent = value.default_agent;
+  }
+  if (value.managedPolicy !== undefined) {
+    normal.managedPolicy = desktopConfigSchema.parse(value.managedPolicy);
+  }
+  if (Array.isArray(value.plugin)) normal.plugin = texts(value.plugin);
+  if (Array.isArray(value.disabled_providers)) normal.disabled_providers = texts(value.disabled_providers);
+  if (isRecord(value.mcp)) normal.mcp = value.mcp;
+  const folders = externalDirectory(value);
+  if (folders) normal.permission = { external_directory: folders };
+  if (isRecord(value.provider)) normal.provider = value.provider;
+  return normal;
+}
+
+/** A stored text as its readers see it: an invalid policy is left out and takes nothing else with it. */
+export function parseRuntimeOpencodeConfig(text: string): RuntimeOpencodeConfig {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return {};
+  }
+  if (!isRecord(value)) return {};
+  const { managedPolicy, ...others } = value;
+  return normalizeRuntimeOpencodeConfig(
+    desktopConfigSchema.safeParse(managedPolicy).success ? value : others,
+  );
+}
+
+/** What holds for a workspace: the engine-global `base` with the workspace's `overlay` on it. */
+export function mergeRuntimeOpencodeConfigLayers(
+  base: RuntimeOpencodeConfig,
+  overlay: RuntimeOpencodeConfig,
+): RuntimeOpencodeConfig {
+  const cloudEntry = runtimeMcpMap(base)[CLOUD_MCP_NAME] ?? undefined;
+  const folders = externalDirectory(base) ?? externalDirectory(overlay);
+  return normalizeRuntimeOpencodeConfig({
+    default_agent: overlay.default_agent || base.default_agent,
+    managedPolicy: base.managedPolicy,
+    plugin: filledList(union(runtimePluginList(base), runtimePluginList(overlay))),
+    disabled_providers: filledList(
+      union(runtimeDisabledProviderList(base), runtimeDisabledProviderList(overlay)),
+    ),
+    mcp: filledMap({
+      ...runtimeMcpMap(base),
+      ...runtimeMcpMap(overlay),
+      ...(cloudEntry !== undefined && { [CLOUD_MCP_NAME]: cloudEntry }),
+    }),
+    permission: folders && {
+      external_directory: { ...runtimeExternalDirectory(base), ...runtimeExternalDirectory(overlay) },
+    },
+    provider: filledMap({ ...runtimeProviderMap(base), ...runtimeProviderMap(overlay) }),
+  });
+}
+
+/** Replaces single providers, and removes those whose patch is null. Nothing when none remains. */
+export function mergeRuntimeProviderUpdate(current: unknown, patch: JsonRecord): JsonRecord | undefined {
+  const providers = new Map(Object.entries(isRecord(current) ? current : {}));
+  for (const [id, value] of Object.entries(patch)) {
+    if (value === null) providers.delete(id);
+    else if (isRecord(value)) providers.set(id, value);
+  }
+  return filledMap(Object.fromEntries(providers));
+}
+
+/** A workspace's own engine configuration document with the managed settings added, for display. */
+export function mergeOpencodeConfigs(persisted: JsonRecord, runtime: RuntimeOpencodeConfig): JsonRecord {
+  const providers = runtimeProviderMap(runtime);
+  return {
+    ...persisted,
+    plugin: [...runtimePluginList(persisted), ...runtimePluginList(runtime)],
+    disabled_providers: union(runtimeDisabledProviderList(persisted), runtimeDisabledProviderList(runtime)),
+    mcp: { ...runtimeMcpMap(persisted), ...runtimeMcpMap(runtime) },
+    permission: {
+      ...(isRecord(persisted.permission) && persisted.permission),
+      external_directory: { ...runtimeExternalDirectory(persisted), ...runtimeExternalDirectory(runtime) },
+    },
+    ...(filledMap(providers) && {
+      provider: { ...(isRecord(persisted.provider) && persisted.provider), ...providers },
+    }),
+    ...(runtime.default_agent && { default_agent: runtime.default_agent }),
+  };
+}
+
+export function runtimePluginList(value: JsonRecord): string[] {
+  return texts(value.plugin);
+}
+
+export function runtimeDisabledProviderList(value: JsonRecord): string[] {
+  return texts(value.disabled_providers);
+}
+
+export function runtimeMcpMap(value: JsonRecord): JsonRecord {
+  return isRecord(value.mcp) ? value.mcp : {};
+}
+
+export function runtimeProviderMap(value: JsonRecord): Record<string, JsonRecord> {
+  if (!isRecord(value.provider)) return {};
+  return Object.fromEntries(
+    Object.entries(value.provider).filter((entry): entry is [string, JsonRecord] => isRecord(entry[1])),
+  );
+}
+
+export function runtimeExternalDirectory(value: JsonRecord): JsonRecord {
+  return externalDirectory(value) ?? {};
+}
+
+/** Both lists in order, each text once. */
+export function union(first: string[], second: string[]): string[] {
+  return [...new Set([...first, ...second])];
+}
+
+function externalDirectory(value: JsonRecord): JsonRecord | undefined {
+  if (!isRecord(value.permission)) return undefined;
+  const folders = value.permission.external_directory;
+  return isRecord(folders) ? folders : undefined;
+}
+
+function texts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
+}
+
+function filledList(list: string[]): string[] | undefined {
+  return list.length > 0 ? list : undefined;
+}
+
+function filledMap(map: JsonRecord): JsonRecord | undefined {
+  return Object.keys(map).length > 0 ? map : undefined;
+}

@@ -1,0 +1,125 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { EnvService, EnvStoreReadError, isReservedEnvKey, isValidEnvKey } from "./env-store.ts";
+
+let folder: string;
+let path: string;
+let env: EnvService;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "env-store-"));
+  path = join(folder, "config", "env.json");
+  env = new EnvService({ path });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const keys = async (service = env) => (await service.list()).map(({ key }) => key);
+
+function writeByHand(text: string): void {
+  mkdirSync(join(folder, "config"), { recursive: true });
+  writeFileSync(path, text);
+}
+
+test("keys are shell names outside the product's own", () => {
+  expect(["_x", "GCLOUD_PROJECT", "1BAD", "has space", "has-dash", "", "A\n"].filter(isValidEnvKey)).toEqual([
+    "_x",
+    "GCLOUD_PROJECT",
+  ]);
+  const reserved = ["TIDEWELL_TOKEN", "OPENCODE_SERVER_PASSWORD", "TIDEWELL_API_KEY", "tidewell_x"];
+  expect(reserved.filter(isReservedEnvKey)).toEqual(["TIDEWELL_TOKEN", "OPENCODE_SERVER_PASSWORD"]);
+});
+
+test("changes asked for together all arrive, sorted, in a private file that a new instance reads", async () => {
+  const names = ["Z", "b", "A_1", "A1", "AB", "a", "B", "__proto__"];
+  await Promise.all(names.map((key) => env.upsertMany([{ key, value: ` ${key} ` }])));
+  const sorted = ["__proto__", "a", "A_1", "A1", "AB", "b", "B", "Z"];
+  expect(await keys()).toEqual(sorted);
+  expect(await keys(new EnvService({ path }))).toEqual(sorted);
+  expect(Object.entries(await EnvService.readForInjection(path))).toContainEqual([
+    "__proto__",
+    " __proto__ ",
+  ]);
+  expect(readdirSync(join(folder, "config"))).toEqual(["env.json"]);
+  if (process.platform !== "win32") expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+test("one refused key refuses the whole call", async () => {
+  await env.upsertMany([{ key: "KEPT", value: "1" }]);
+  for (const [key, code] of [
+    ["1BAD", "invalid_env_key"],
+    ["TIDEWELL_TOKEN", "reserved_env_key"],
+  ] as const) {
+    const entries = [
+      { key: "KEPT", value: "2" },
+      { key, value: "x" },
+    ];
+    await expect(env.upsertMany(entries)).rejects.toMatchObject({ code });
+  }
+  expect(await env.list()).toMatchObject([{ key: "KEPT", value: "1" }]);
+});
+
+test("a removal may depend on the value that is there when its turn comes", async () => {
+  await env.upsertMany([{ key: "TOKEN", value: "old" }]);
+  const renewed = env.upsertMany([{ key: "TOKEN", value: "new" }]);
+  expect(await env.deleteIf("TOKEN", "old")).toBe(false);
+  await renewed;
+  expect(await env.deleteIf("TOKEN", "new")).toBe(true);
+  expect(await env.deleteIf("TOKEN", "new")).toBe(false);
+  await env.upsertMany([{ key: "TOKEN", value: "" }]);
+  expect([await env.delete("TOKEN"), await env.delete("TOKEN")]).toEqual([true, false]);
+});
+
+test("listeners hear of changes, and their failures harm neither the change nor each other", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const heard = vi.fn();
+  env.onChange(() => {
+    throw new Error("at once");
+  });
+  env.onChange(() => Promise.reject(new Error("later")));
+  const stop = env.onChange(heard);
+  await env.upsertMany([{ key: "A", value: "1" }]);
+  await env.delete("MISSING");
+  expect(heard).toHaveBeenCalledTimes(1);
+  stop();
+  await env.delete("A");
+  expect(heard).toHaveBeenCalledTimes(1);
+  expect(warn).toHaveBeenCalledTimes(4);
+});
+
+test("a failed write leaves the old values", async () => {
+  await env.upsertMany([{ key: "A", value: "1" }]);
+  rmSync(path);
+  mkdirSync(join(path, "in-the-way"), { recursive: true });
+  await expect(env.upsertMany([{ key: "A", value: "2" }])).rejects.toThrow();
+  expect(await env.list()).toMatchObject([{ key: "A", value: "1" }]);
+  expect(readdirSync(join(folder, "config"))).toEqual(["env.json"]);
+});
+
+test.each(["{ not json", "[]", '{"variables": {}}'])(
+  "an unusable file is kept until it is mended: %s",
+  async (text) => {
+    writeByHand(text);
+    await expect(env.list()).rejects.toThrow(EnvStoreReadError);
+    await expect(env.upsertMany([{ key: "A", value: "1" }])).rejects.toThrow(EnvStoreReadError);
+    expect(readFileSync(path, "utf8")).toBe(text);
+    expect(await EnvService.readForInjection(path)).toEqual({});
+    writeByHand('{"variables": [{"key": "B", "value": 5}, {"key": "not valid"}, null]}');
+    expect(await env.list()).toMatchObject([{ key: "B", value: "" }]);
+  },
+);
+
+test("internal keys are listed but never given to child processes", async () => {
+  writeByHand('{"variables": [{"key": "TIDEWELL_TOKEN", "value": "x"}]}');
+  await env.upsertMany([
+    { key: "TIDEWELL_API_KEY", value: "k" },
+    { key: "MINE", value: "m" },
+  ]);
+  expect(await keys()).toEqual(["MINE", "TIDEWELL_API_KEY", "TIDEWELL_TOKEN"]);
+  expect(await EnvService.readForInjection(` ${path} `)).toEqual({ MINE: "m" });
+  expect(await EnvService.readForInjection(join(folder, "missing.json"))).toEqual({});
+});

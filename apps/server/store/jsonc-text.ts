@@ -1,0 +1,161 @@
+// Reading and editing the text of JSON with comments. Edits leave every byte they do not name as it was.
+import { applyEdits, createScanner, type Edit, type Node, type ParseError, parseTree } from "jsonc-parser";
+
+export interface JsoncDocument {
+  /** The root value; nothing when the text is not valid. */
+  value?: unknown;
+  root?: Node;
+}
+
+/** Comments and trailing commas are accepted. A text that is not valid gives an empty document. */
+export function parseJsonc(text: string): JsoncDocument {
+  const errors: ParseError[] = [];
+  try {
+    // A blank in place of a byte order mark keeps all offsets.
+    const root = parseTree(text.replace(/^\uFEFF/, " "), errors, { allowTrailingComma: true });
+    return root && errors.length === 0 ? { value: nodeValue(root), root } : {};
+  } catch (error) {
+    // Brackets nested too deeply for the parser's recursion.
+    if (error instanceof RangeError) return {};
+    throw error;
+  }
+}
+
+/** Not the library's own function: there, a member named "__proto__" would become the prototype. */
+function nodeValue(node: Node): unknown {
+  if (node.type === "array") return node.children?.map(nodeValue) ?? [];
+  if (node.type !== "object") return node.value;
+  return Object.fromEntries(
+    (node.children ?? []).map((member) => {
+      const value = memberValue(member);
+      return [memberKey(member), value && nodeValue(value)];
+    }),
+  );
+}
+
+export function memberKey(member: Node): unknown {
+  return member.children?.[0]?.value;
+}
+
+export function memberValue(member: Node | undefined): Node | undefined {
+  return member?.children?.[1];
+}
+
+/** The member that counts: the last one of that name. */
+export function findMember(object: Node | undefined, key: string): Node | undefined {
+  if (object?.type !== "object") return undefined;
+  return object.children?.findLast((member) => memberKey(member) === key);
+}
+
+/**
+ * Sets the value at a path of member names, or removes the member when there is no value. Objects missing
+ * on the way are made; a value on the way that is no object fails the edit.
+ */
+export function editJsoncPath(text: string, keyPath: readonly string[], value: unknown): string {
+  let holder = parseJsonc(text).root;
+  if (!holder) throw new Error("The text is not valid JSON with comments");
+  for (const [depth, key] of keyPath.entries()) {
+    if (holder?.type !== "object") {
+      if (value === undefined) return text;
+      throw new Error(`Cannot set ${keyPath.join(".")}: the value above ${key} is not an object`);
+    }
+    const member = findMember(holder, key);
+    const rest = keyPath.slice(depth + 1);
+    if (!member) {
+      return value === undefined ? text : appendMember(text, holder, key, nested(rest, value));
+    }
+    if (rest.length === 0) {
+      if (value !== undefined) return replaceMemberValue(text, holder, member, value);
+      // Once more, for an earlier member of the same name that would count now.
+      return editJsoncPath(removeMember(text, holder, member), keyPath, undefined);
+    }
+    holder = memberValue(member);
+  }
+  throw new Error("A key path names at least one member");
+}
+
+function nested(keys: readonly string[], value: unknown): unknown {
+  return keys.reduceRight<unknown>((inner, key) => Object.fromEntries([[key, inner]]), value);
+}
+
+function replaceMemberValue(text: string, object: Node, member: Node, value: unknown): string {
+  const old = memberValue(member);
+  if (!old) throw new Error("The member has no value");
+  const content = valueText(text, value, spansLines(text, object) ? lineIndent(text, member.offset) : null);
+  return applyEdits(text, [{ offset: old.offset, length: old.length, content }]);
+}
+
+function removeMember(text: string, object: Node, member: Node): string {
+  return applyEdits(text, [
+    { offset: member.offset, length: member.length, content: "" },
+    ...separatorRemoval(text, object, member),
+  ]);
+}
+
+/** The edit that takes away the one comma which separated a member from a neighbour, if there is one. */
+export function separatorRemoval(text: string, object: Node, member: Node): Edit[] {
+  const previous = object.children?.[object.children.indexOf(member) - 1];
+  const comma = commaAfter(text, member) ?? (previous && commaAfter(text, previous));
+  return comma === undefined ? [] : [{ offset: comma, length: 1, content: "" }];
+}
+
+const COMMA_TOKEN = 5;
+
+function commaAfter(text: string, node: Node): number | undefined {
+  const scanner = createScanner(text, true);
+  scanner.setPosition(node.offset + node.length);
+  return scanner.scan() === COMMA_TOKEN ? scanner.getTokenOffset() : undefined;
+}
+
+/** The new member goes after the comments that follow the last one, so that they stay with theirs. */
+function appendMember(text: string, object: Node, key: string, value: unknown): string {
+  const last = object.children?.at(-1);
+  const brace = object.offset + object.length - 1;
+  const end = object.offset + text.slice(object.offset, brace).trimEnd().length;
+  const trailingComma = last !== undefined && commaAfter(text, last) !== undefined;
+  const edits: Edit[] = [];
+  if (last && !trailingComma) edits.push({ offset: last.offset + last.length, length: 0, content: "," });
+
+  let content: string;
+  if (last && !spansLines(text, object)) {
+    content = ` ${JSON.stringify(key)}: ${valueText(text, value, null)}`;
+  } else {
+    const outer = lineIndent(text, object.offset);
+    const indent =
+      last && startsLine(text, last.offset) ? lineIndent(text, last.offset) : outer + indentUnit(text);
+    content = `${lineEnd(text)}${indent}${JSON.stringify(key)}: ${valueText(text, value, indent)}`;
+    if (!text.slice(end, brace).includes("\n")) content += lineEnd(text) + outer;
+  }
+  if (trailingComma) content = content.replace(/\s*$/, (blanks) => `,${blanks}`);
+  edits.push({ offset: end, length: 0, content });
+  return applyEdits(text, edits);
+}
+
+/** JSON with a blank after each colon; on one line without an indentation. */
+function valueText(text: string, value: unknown, indent: string | null): string {
+  const json = JSON.stringify(value, null, indent === null ? 1 : indentUnit(text));
+  // Line breaks inside texts are escaped: the raw ones are all layout.
+  return indent === null ? json.replace(/\n */g, " ") : json.replaceAll("\n", lineEnd(text) + indent);
+}
+
+function spansLines(text: string, node: Node): boolean {
+  return text.slice(node.offset, node.offset + node.length).includes("\n");
+}
+
+function startsLine(text: string, offset: number): boolean {
+  return text.slice(text.lastIndexOf("\n", offset) + 1, offset).trim() === "";
+}
+
+function indentUnit(text: string): string {
+  return /^\t/m.test(text) ? "\t" : "  ";
+}
+
+export function lineEnd(text: string): string {
+  return text.includes("\r\n") ? "\r\n" : "\n";
+}
+
+/** The blanks that begin the line of the given place. */
+export function lineIndent(text: string, offset: number): string {
+  const line = text.slice(text.lastIndexOf("\n", offset) + 1, offset);
+  return /^[\t ]*/.exec(line)?.[0] ?? "";
+}

@@ -1,0 +1,117 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { describe, expect, test } from "vitest";
+import { isRecord, type JsonRecord } from "../base/util.ts";
+import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
+import { byHand, testHome } from "./test-support.ts";
+
+const options: WorkspaceKvStoreOptions<JsonRecord> = {
+  tableName: "notes",
+  valueColumn: "note_json",
+  extraColumns: { schemaVersion: { name: "schema_version", definition: "INTEGER NOT NULL", value: 1 } },
+  parse: (text) => {
+    try {
+      const value: unknown = JSON.parse(text);
+      return isRecord(value) ? value : {};
+    } catch {
+      return {};
+    }
+  },
+  serialize: (value) => JSON.stringify(value),
+};
+const notes = createWorkspaceKvStore(options);
+
+test("a document is stored, replaced, and read as the owner decides when malformed", async () => {
+  const { config, database } = testHome();
+  await notes.set(config, "ws", { enabled: true }, 7);
+  expect(await notes.getRow(config, "ws")).toEqual({
+    valueJson: '{"enabled":true}',
+    updatedAt: 7,
+    value: { enabled: true },
+  });
+  expect(await notes.get(config, "other")).toBeUndefined();
+
+  byHand(database, (db) => db.exec("UPDATE notes SET schema_version = 9, note_json = '{'"));
+  expect(await notes.get(config, "ws")).toEqual({});
+  expect(await notes.has(config, "ws")).toBe(true);
+
+  await notes.setSerialized(config, "ws", notes.serialize({ later: 1 }), 8);
+  expect(byHand(database, (db) => db.prepare("SELECT * FROM notes").all())).toEqual([
+    { workspace_id: "ws", note_json: '{"later":1}', schema_version: 1, updated_at: 8 },
+  ]);
+});
+
+test("reads on an empty home create nothing", async () => {
+  const { folder, config, database } = testHome();
+  expect(await notes.get(config, "ws")).toBeUndefined();
+  expect(await notes.has(config, "ws")).toBe(false);
+  expect(await notes.getExisting(config, "ws")).toBeUndefined();
+  expect(existsSync(`${folder}/state`)).toBe(false);
+  expect(runtimeDbCacheStats(database)).toEqual({ connectionEntries: 0, tableEntries: 0 });
+});
+
+test("first writers of two tables share one connection", async () => {
+  const { config, database } = testHome();
+  const others = createWorkspaceKvStore({ ...options, tableName: "others" });
+  await Promise.all([notes.set(config, "a", {}), others.set(config, "b", {})]);
+  expect(runtimeDbCacheStats(database)).toEqual({ connectionEntries: 1, tableEntries: 2 });
+});
+
+describe("getExisting", () => {
+  test("leaves the schema, the bytes and the caches as they are", async () => {
+    const { config, database } = testHome({ readOnly: true });
+    mkdirSync(dirname(database));
+    byHand(database, (db) => db.exec("CREATE TABLE unrelated (a)"));
+    const before = readFileSync(database);
+    expect(await notes.getExisting(config, "ws")).toBeUndefined();
+    expect(readFileSync(database)).toEqual(before);
+
+    byHand(database, (db) =>
+      db.exec(`CREATE TABLE Notes (workspace_id, note_json, updated_at);
+        INSERT INTO notes VALUES ('ws', '{"a":1}', 1), ('bad', '{', 1)`),
+    );
+    expect(await notes.getExisting(config, "ws")).toEqual({ a: 1 });
+    expect(await notes.getExisting(config, "bad")).toEqual({});
+    expect(await notes.getExisting(config, "none")).toBeUndefined();
+    expect(runtimeDbCacheStats(database)).toEqual({ connectionEntries: 0, tableEntries: 0 });
+  });
+
+  test("reads what was stored before a write that a crash cut short", async () => {
+    const { config, database } = testHome();
+    const { config: crashed, database: remains } = testHome();
+    await notes.set(config, "ws", { stored: true });
+    mkdirSync(dirname(remains));
+    byHand(database, (db) => {
+      // A tiny cache makes the unfinished transaction reach the file.
+      db.pragma("cache_size = 1");
+      db.exec("BEGIN; UPDATE notes SET note_json = '{}'");
+      const insert = db.prepare("INSERT INTO notes VALUES (?, ?, 1, 1)");
+      for (let row = 0; row < 50; row++) insert.run(`row-${row}`, "x".repeat(5000));
+      for (const suffix of ["", "-journal"]) copyFileSync(database + suffix, remains + suffix);
+      db.exec("ROLLBACK");
+    });
+    expect(await notes.getExisting(crashed, "ws")).toEqual({ stored: true });
+    expect(await notes.getExisting(crashed, "row-1")).toBeUndefined();
+  });
+});
+
+test("a table that could not be prepared is tried again", async () => {
+  const { config, database } = testHome();
+  mkdirSync(dirname(database));
+  byHand(database, (db) => db.exec("CREATE TABLE notes (another TEXT)"));
+  await expect(notes.get(config, "ws")).rejects.toThrow(/no such column/);
+  byHand(database, (db) => db.exec("DROP TABLE notes"));
+  await notes.set(config, "ws", { a: 1 });
+  expect(await notes.get(config, "ws")).toEqual({ a: 1 });
+});
+
+test.each([
+  [{ tableName: "no-tes" }, "Invalid table name: no-tes"],
+  [{ valueColumn: "1st" }, "Invalid value column: 1st"],
+  [
+    { extraColumns: { schemaVersion: { name: "a b", definition: "", value: 1 } } },
+    "Invalid extra column: a b",
+  ],
+])("names that would change the SQL are refused: %j", (wrong, message) => {
+  expect(() => createWorkspaceKvStore({ ...options, ...wrong })).toThrow(message);
+});

@@ -1,0 +1,68 @@
+import { chmodSync, existsSync, mkdirSync, rmdirSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { tidewellConfigDir } from "@tidewell/paths";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { openRuntimeSqliteDatabase, runtimeDb, runtimeDbPath, runtimeStorageDir } from "./runtime-db.ts";
+import { testHome } from "./test-support.ts";
+
+const mode = (path: string) => statSync(path).mode & 0o777;
+
+describe("where the database lies", () => {
+  afterEach(() => void vi.unstubAllEnvs());
+
+  test.each([
+    [
+      "the override, trimmed and absolute",
+      "  state/../own.sqlite ",
+      "/etc/tw/server.json",
+      join(process.cwd(), "own.sqlite"),
+    ],
+    ["beside server.json when the override is blank", "  ", "/etc/tw/server.json", "/etc/tw/runtime.sqlite"],
+    ["in the product's folder without either", "", " ", join(tidewellConfigDir(), "runtime.sqlite")],
+  ])("%s", (_, override, configPath, expected) => {
+    vi.stubEnv("TIDEWELL_RUNTIME_DB", override);
+    expect(runtimeDbPath({ configPath })).toBe(expected);
+    expect(runtimeStorageDir({ configPath })).toBe(dirname(expected));
+  });
+});
+
+test("nobody else can read a new database, its folders or the files beside it", async () => {
+  const { folder, database } = testHome();
+  const umask = process.umask(0);
+  try {
+    const connection = await openRuntimeSqliteDatabase(database);
+    connection.exec("BEGIN; CREATE TABLE t (a)");
+    expect([mode(join(folder, "state")), mode(database), mode(`${database}-journal`)]).toEqual([
+      0o700, 0o600, 0o600,
+    ]);
+    connection.exec("COMMIT");
+    connection.close();
+    expect(() => connection.exec("SELECT 1")).toThrow();
+    expect(existsSync(database)).toBe(true);
+  } finally {
+    process.umask(umask);
+  }
+});
+
+test("an existing database and its companions are closed to others on open", async () => {
+  const { database } = testHome();
+  mkdirSync(dirname(database));
+  const files = ["", "-wal", "-shm", "-journal"].map((suffix) => database + suffix);
+  for (const file of files) {
+    writeFileSync(file, "");
+    chmodSync(file, 0o664);
+  }
+  const connection = await openRuntimeSqliteDatabase(database);
+  expect(files.map(mode)).toEqual([0o600, 0o600, 0o600, 0o600]);
+  connection.close();
+});
+
+test("an open that failed is tried again", async () => {
+  const { database } = testHome();
+  mkdirSync(database, { recursive: true });
+  await expect(runtimeDb(database)).rejects.toThrow();
+  expect(mode(database)).not.toBe(0o600);
+  rmdirSync(database);
+  const [first, second] = await Promise.all([runtimeDb(database), runtimeDb(database)]);
+  expect(first).toBe(second);
+});

@@ -1,0 +1,55 @@
+// A home of its own for each test, and hands on its database that do not belong to the store.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { onTestFinished } from "vitest";
+import type { ServerConfig } from "../base/types.ts";
+
+export interface TestHome {
+  folder: string;
+  database: string;
+  config: ServerConfig;
+}
+
+/** An empty folder; the state directory in it does not exist yet. */
+export function testHome(overrides: Partial<ServerConfig> = {}): TestHome {
+  const folder = mkdtempSync(join(tmpdir(), "tidewell-store-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const configPath = join(folder, "state", "server.json");
+  return {
+    folder,
+    database: join(folder, "state", "runtime.sqlite"),
+    config: testConfig({ configPath, ...overrides }),
+  };
+}
+
+export function testConfig(overrides: Partial<ServerConfig>): ServerConfig {
+  return {
+    host: "127.0.0.1",
+    port: 0,
+    token: "client",
+    hostToken: "host",
+    approval: { mode: "auto", timeoutMs: 1000 },
+    corsOrigins: [],
+    workspaces: [],
+    authorizedRoots: [],
+    readOnly: false,
+    startedAt: 0,
+    tokenSource: "generated",
+    hostTokenSource: "generated",
+    logFormat: "text",
+    logRequests: false,
+    ...overrides,
+  };
+}
+
+/** Works on the file over a separate connection, as another program would. */
+export function byHand<T>(path: string, work: (database: Database.Database) => T): T {
+  const database = new Database(path);
+  try {
+    return work(database);
+  } finally {
+    database.close();
+  }
+}

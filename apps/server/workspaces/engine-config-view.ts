@@ -1,0 +1,29 @@
+// The engine configuration that a workspace runs with, as far as the server knows it.
+import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { isRecord, type JsonRecord } from "../base/util.ts";
+import { readEffectiveRuntimeOpencodeConfig } from "../store/engine-config.ts";
+import { mergeOpencodeConfigs } from "../store/engine-config-merge.ts";
+import { readJsoncFile } from "../store/jsonc.ts";
+import { opencodeConfigPath } from "./files.ts";
+
+/** The workspace's own file, overlaid by what the server manages. */
+export async function readEffectiveOpencodeConfig(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<JsonRecord> {
+  const [file, runtime] = await Promise.all([
+    readOpencodeConfig(opencodeConfigPath(workspace.path)),
+    readEffectiveRuntimeOpencodeConfig(config, workspace.id),
+  ]);
+  return mergeOpencodeConfigs(file, runtime);
+}
+
+/** A missing or damaged file never fails a view: it reads as empty. */
+export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
+  try {
+    const { data, invalid } = await readJsoncFile(path, {}, { allowInvalid: true });
+    return !invalid && isRecord(data) ? data : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,105 @@
+// The life of a journalled task, as pure steps: what follows from what the engine shows.
+import type { TaskRecoveryRecord } from "./journal.ts";
+import type { RecoverySnapshot } from "./snapshot.ts";
+
+/** Between two looks at the engine, and at least between two continuations. */
+export const RECOVERY_INTERVAL_MS = 2000;
+/** The most resumed tasks at a time, and the most sessions looked at together. */
+export const RECOVERY_CONCURRENCY = 2;
+/** How long a prompt may take to show in the engine. */
+const OBSERVING_GRACE_MS = 30_000;
+
+export interface RecoveryTask {
+  record: TaskRecoveryRecord;
+  /** Comes from the journal, and what became of it is not known yet. */
+  startup: boolean;
+  /** Counts against the limit of resumed tasks. */
+  recovered: boolean;
+  /** A prompt is on its way to the engine. */
+  sending: boolean;
+  observingSince: number;
+  /** The user stopped it while its prompt was on its way. */
+  aborted: boolean;
+}
+
+export interface Situation {
+  now: number;
+  /** No continuation may start before. */
+  nextLaunch: number;
+  recoveredCount: number;
+}
+
+/** "watch": it works or waits, in the engine's care. "resume": send the continuation. */
+export type Step = "wait" | "drop" | "watch" | "resume";
+
+export function admittedTask(
+  identity: Pick<TaskRecoveryRecord, "workspaceId" | "directory" | "sessionId" | "engine">,
+  now: number,
+): RecoveryTask {
+  return {
+    record: { ...identity, phase: "observing", userId: null, shutdown: false },
+    startup: false,
+    recovered: false,
+    sending: true,
+    observingSince: now,
+    aborted: false,
+  };
+}
+
+export function interruptedTask(record: TaskRecoveryRecord): RecoveryTask {
+  return { record, startup: true, recovered: false, sending: false, observingSince: 0, aborted: false };
+}
+
+export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situation: Situation): Step {
+  const { phase, userId } = task.record;
+  const { active, blocked } = snapshot;
+  if (phase === "claimed" && active) return "wait";
+  const hasNewerTurn = userId !== null && userId !== snapshot.userId;
+  if (snapshot.terminal || hasNewerTurn || (task.startup && blocked)) return "drop";
+  if (active || blocked) return "watch";
+
+  if (!task.startup) {
+    const mayStillStart = phase === "observing" && situation.now - task.observingSince <= OBSERVING_GRACE_MS;
+    return mayStillStart ? "wait" : "drop";
+  }
+  if (!snapshot.unfinished || userId === null) return "drop";
+  const hasRoom =
+    situation.recoveredCount < RECOVERY_CONCURRENCY && snapshot.activeCount < RECOVERY_CONCURRENCY;
+  return hasRoom && situation.now >= situation.nextLaunch ? "resume" : "wait";
+}
+
+/** The engine has the task in hand; one from the journal was resumed by the engine itself. */
+export function watch(task: RecoveryTask, { blocked, userId }: RecoverySnapshot): void {
+  task.record = { ...task.record, phase: blocked ? "blocked" : "running", userId, shutdown: false };
+  task.recovered ||= task.startup;
+  task.startup = false;
+}
+
+export function claim(task: RecoveryTask): void {
+  task.record = { ...task.record, phase: "claimed" };
+  task.recovered = true;
+  task.startup = false;
+}
+
+/** The continuation was taken: from here on it is a task like any other. */
+export function observeContinuation(task: RecoveryTask, now: number): void {
+  task.record = { ...task.record, phase: "observing", userId: null, shutdown: false };
+  task.observingSince = now;
+}
+
+/** Whether a stop has to find out if the task is running. */
+export function needsCheckpoint({ startup, record }: RecoveryTask): boolean {
+  return !startup && record.phase !== "claimed";
+}
+
+/** Until the checkpoint has proved more, nothing may look resumable. */
+export function holdBack(task: RecoveryTask): void {
+  task.record = { ...task.record, phase: "blocked", shutdown: false };
+}
+
+export function checkpoint(task: RecoveryTask, snapshot: RecoverySnapshot): void {
+  const { userId } = snapshot;
+  const isSameTurn = userId !== null && (task.record.userId === null || task.record.userId === userId);
+  if (!snapshot.active || snapshot.blocked || snapshot.terminal || !isSameTurn) return;
+  task.record = { ...task.record, phase: "running", userId, shutdown: true };
+}

@@ -1,0 +1,6 @@
+// Where the product's files and the engine's files live on each operating system. Server and desktop
+// app both ask here, so that they agree. Nothing here creates, reads or writes a file.
+export * from "./engine.ts";
+export type { PathInputs, PathPlatform } from "./host.ts";
+export * from "./product.ts";
+export * from "./workspace-root.ts";

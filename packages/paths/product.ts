@@ -1,0 +1,53 @@
+// Where the product keeps its own files.
+import { folderFromEnv, type PathHost, type PathInputs, pathHost, windowsAppData } from "./host.ts";
+
+const PRODUCT = "tidewell";
+const BOOTSTRAP_FILE = "desktop-bootstrap.json";
+
+export function tidewellConfigDir(inputs?: PathInputs): string {
+  const host = pathHost(inputs);
+  return host.platform === "win32"
+    ? host.path.join(windowsAppData(host, "Roaming"), PRODUCT)
+    : host.path.join(folderFromEnv(host, "XDG_CONFIG_HOME") ?? homeConfig(host), PRODUCT);
+}
+
+export function tidewellServerConfigPath(inputs?: PathInputs): string {
+  const { env, path } = pathHost(inputs);
+  return env.TIDEWELL_SERVER_CONFIG || path.join(tidewellConfigDir(inputs), "server.json");
+}
+
+export function tidewellEnvStorePath(inputs?: PathInputs): string {
+  const { env, path } = pathHost(inputs);
+  return env.TIDEWELL_ENV_STORE || path.join(tidewellConfigDir(inputs), "env.json");
+}
+
+export function tidewellServerDataDir(inputs?: PathInputs): string {
+  const { env, home, path } = pathHost(inputs);
+  return env.TIDEWELL_DATA_DIR || path.join(home, ".tidewell", "tidewell-server");
+}
+
+export function desktopBootstrapPath(inputs?: PathInputs): string {
+  const host = pathHost(inputs);
+  const override = host.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH?.trim();
+  if (override) return override;
+  if (host.env.TIDEWELL_DEV_MODE === "1" && inputs?.userDataDir) {
+    // The desktop moves its home into this folder while it runs, so the home must not matter here.
+    const home = host.path.join(inputs.userDataDir, "tidewell-dev-data", "home");
+    return legacyDesktopBootstrapPath({ ...inputs, homeDir: home });
+  }
+  const folder =
+    host.platform === "win32"
+      ? host.path.join(windowsAppData(host, "Local"), PRODUCT)
+      : tidewellConfigDir(inputs);
+  return host.path.join(folder, BOOTSTRAP_FILE);
+}
+
+/** No variable moves this one. */
+export function legacyDesktopBootstrapPath(inputs?: PathInputs): string {
+  const host = pathHost(inputs);
+  return host.path.join(homeConfig(host), PRODUCT, BOOTSTRAP_FILE);
+}
+
+function homeConfig({ home, path }: PathHost): string {
+  return path.join(home, ".config");
+}

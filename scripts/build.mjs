@@ -1,0 +1,50 @@
+// Bundles the server into dist/ with everything it needs but native modules.
+import { chmodSync, cpSync, existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+const server = join(root, "apps/server");
+const out = join(root, "dist");
+
+export async function build() {
+  const { build: bundle } = await import("esbuild");
+  rmSync(out, { recursive: true, force: true });
+  await bundle({
+    absWorkingDir: root,
+    entryPoints: {
+      "tidewell-server": join(server, "main.ts"),
+      index: join(server, "index.ts"),
+      paths: join(root, "packages/paths/index.ts"),
+    },
+    outdir: out,
+    bundle: true,
+    splitting: true,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    // jsonc-parser's main file loads its parts in a way that cannot be bundled.
+    mainFields: ["module", "main"],
+    sourcemap: "linked",
+    external: ["better-sqlite3"],
+    // Dependencies written for CommonJS ask for Node's modules through require.
+    banner: { js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);' },
+    logLevel: "warning",
+  });
+  const plugins = join(server, "agent/opencode-plugins");
+  if (existsSync(plugins)) cpSync(plugins, join(out, "opencode-plugins"), { recursive: true });
+  linkProgram();
+}
+
+/** Puts the program where npm puts those of installed packages. */
+function linkProgram() {
+  const program = join(out, "tidewell-server.js");
+  chmodSync(program, 0o755);
+  const bin = join(root, "node_modules/.bin");
+  mkdirSync(bin, { recursive: true });
+  const link = join(bin, "tidewell-server");
+  rmSync(link, { force: true });
+  symlinkSync("../../dist/tidewell-server.js", link);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await build();

@@ -1,0 +1,57 @@
+// Brings a checkout to the point where everything runs: installed and built. Costs next to nothing when it is.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build, root } from "./build.mjs";
+
+const installStamp = join(root, "node_modules/.tidewell-installed");
+const builtFile = join(root, "dist/tidewell-server.js");
+const sourceFolders = ["apps/server", "packages", "scripts"];
+
+export async function setUp() {
+  checkNode();
+  install();
+  if (!isBuilt()) await build();
+}
+
+function checkNode() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major > 20 || (major === 20 && minor >= 19)) return;
+  fail(`Node 20.19 or newer is needed; this is ${process.versions.node}.`);
+}
+
+function install() {
+  const wanted = createHash("sha256").update(readFileSync(join(root, "package-lock.json"))).digest("hex");
+  if (existsSync(installStamp) && readFileSync(installStamp, "utf8") === wanted) return;
+  console.error("Installing dependencies…");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  const shell = process.platform === "win32";
+  const { status } = spawnSync(npm, ["ci"], { cwd: root, shell, stdio: ["ignore", 2, 2] });
+  if (status !== 0) fail("Installing the dependencies failed. A C++ compiler, make and Python 3 are needed.");
+  writeFileSync(installStamp, wanted);
+}
+
+function isBuilt() {
+  if (!existsSync(builtFile) || !existsSync(join(root, "node_modules/.bin/tidewell-server"))) return false;
+  const builtAt = statSync(builtFile).mtimeMs;
+  return sourceFolders.every((folder) => newestChange(join(root, folder)) <= builtAt);
+}
+
+function newestChange(folder) {
+  let newest = statSync(folder).mtimeMs;
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.name.endsWith(".test.ts")) continue;
+    newest = Math.max(newest, entry.isDirectory() ? newestChange(path) : statSync(path).mtimeMs);
+  }
+  return newest;
+}
+
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await setUp();

@@ -1,0 +1,18 @@
+// Tests see none of the settings of the person who runs them, and no file of their home.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll } from "vitest";
+
+for (const name of Object.keys(process.env)) {
+  if (/^(TIDEWELL|OPENCODE|VELMORA|XDG|DEV_ENGINE)_/.test(name)) delete process.env[name];
+}
+
+// Servers start the second-generation engine by themselves; few tests have a use for it.
+process.env.TIDEWELL_ENGINE_V2_PREVIEW = "off";
+
+const home = mkdtempSync(join(tmpdir(), "tidewell-home-"));
+process.env.HOME = home;
+process.env.USERPROFILE = home;
+
+afterAll(() => rmSync(home, { recursive: true, force: true }));

@@ -1,0 +1,102 @@
+// A whole server in the test's own process, on a port and in folders of its own.
+import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import type { ServerConfig } from "../../apps/server/base/types.ts";
+import type { CliArgs } from "../../apps/server/core/cli.ts";
+import { resolveServerConfig } from "../../apps/server/core/config.ts";
+import { startServer } from "../../apps/server/start-server.ts";
+
+export interface Answer {
+  status: number;
+  headers: Headers;
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever JSON the server answers
+  body: any;
+}
+
+export interface CallOptions {
+  /** "client" unless said otherwise; any other text is a token of its own. */
+  as?: "client" | "host" | "nobody" | (string & {});
+  body?: unknown;
+  headers?: Record<string, string>;
+}
+
+export interface TestServer {
+  config: ServerConfig;
+  url: string;
+  /** The folder of `server.json`. */
+  home: string;
+  /** The first workspace's folder and id. */
+  folder: string;
+  id: string;
+  call(method: string, path: string, options?: CallOptions): Promise<Answer>;
+  stop(): Promise<void>;
+}
+
+export async function temporaryFolder(): Promise<string> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), "tidewell-")));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** Stopped when the test ends; no engine is launched. */
+export async function startTestServer(options: Partial<CliArgs> = {}): Promise<TestServer> {
+  const home = options.configPath ? join(options.configPath, "..") : await temporaryFolder();
+  const folder = join(home, "work");
+  await mkdir(folder, { recursive: true });
+  const config = await resolveServerConfig({
+    configPath: join(home, "server.json"),
+    port: 0,
+    token: "client-token",
+    hostToken: "host-token",
+    approvalMode: "auto",
+    logRequests: false,
+    workspaces: [folder],
+    ...options,
+  });
+  const server = await startServer(config);
+  let stopping: Promise<void> | undefined;
+  const stop = () => {
+    stopping ??= server.stop();
+    return stopping;
+  };
+  onTestFinished(stop);
+  const url = `http://127.0.0.1:${server.port}`;
+  return {
+    config,
+    url,
+    home,
+    folder,
+    id: config.workspaces[0]?.id ?? "",
+    stop,
+    call: (method, path, callOptions) => call(`${url}${path}`, method, callOptions),
+  };
+}
+
+async function call(url: string, method: string, options: CallOptions = {}): Promise<Answer> {
+  const { as = "client", body, headers } = options;
+  const response = await fetch(url, {
+    method,
+    headers: { ...credentials(as), ...headers },
+    ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
+  });
+  const text = await response.text();
+  const isJson = response.headers.get("content-type")?.includes("json");
+  return { status: response.status, headers: response.headers, body: isJson && text ? JSON.parse(text) : text };
+}
+
+function credentials(as: string): Record<string, string> {
+  if (as === "nobody") return {};
+  if (as === "host") return { "X-TideWell-Host-Token": "host-token" };
+  return { Authorization: `Bearer ${as === "client" ? "client-token" : as}` };
+}
+
+/** Tries until the condition holds; the runner's time limit ends a wait in vain. */
+export async function until<T>(condition: () => T | Promise<T>): Promise<NonNullable<T>> {
+  for (;;) {
+    const value = await condition();
+    if (value) return value as NonNullable<T>;
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+}

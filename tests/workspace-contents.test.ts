@@ -1,0 +1,115 @@
+import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { ensureWorkspaceFiles } from "../apps/server/workspaces/files.ts";
+import { startTestServer } from "./support/server.ts";
+
+const KEY = "sk-live-0123456789abcdefghijklmn";
+
+test("folders are allowed without disarming the rules that limit them", async () => {
+  const { call, id, folder } = await startTestServer();
+  const rules = { "/other/*": "deny", "/shared/*": "allow", "/shared/private/*": "deny", "/ask": "ask" };
+  await call("PATCH", `/workspace/${id}/config`, { body: { opencode: { permission: { external_directory: rules } } } });
+  const path = `/workspace/${id}/authorized-folders`;
+  expect((await call("GET", path)).body).toEqual({ folders: ["/shared"], hiddenCount: 3, workspaceRoot: folder });
+
+  const folders = ["/shared/", "C:\\data\\*", "/shared", folder];
+  const saved = await call("PUT", path, { body: { folders } });
+  expect(saved.body).toMatchObject({ folders: ["/shared", "C:/data"], hiddenCount: 3 });
+  const { effectiveRuntime } = (await call("GET", `/workspace/${id}/runtime-config`)).body;
+  const { external_directory } = effectiveRuntime.permission;
+  expect(external_directory).toEqual({ ...rules, "C:/data/*": "allow" });
+  const { opencode } = (await call("GET", `/workspace/${id}/config`)).body;
+  const order = Object.keys(opencode.permission.external_directory);
+  expect(order.indexOf("/shared/private/*")).toBeGreaterThan(order.indexOf("/shared/*"));
+  expect((await call("PUT", path, { body: { folders: "/shared" } })).status).toBe(400);
+});
+
+test("commands stay within their folder, and old files are mended", async () => {
+  const { call, id, folder } = await startTestServer();
+  const path = `/workspace/${id}/commands`;
+  await writeFile(join(folder, "README.md"), "mine");
+  expect((await call("DELETE", `${path}/..%2F..%2FREADME`)).body.code).toBe("invalid_command_name");
+  expect(await readFile(join(folder, "README.md"), "utf8")).toBe("mine");
+
+  const old = join(folder, ".opencode/commands/learn-files.md");
+  await mkdir(join(old, ".."), { recursive: true });
+  await writeFile(old, "---\nmodel: null\ndescription: Learns\n---\nRead them.\n");
+  const saved = await call("POST", path, { body: { name: "/greet", template: "Say hi", model: null } });
+  expect(saved.body.items).toMatchObject([
+    { name: "greet", template: "Say hi\n" },
+    { name: "learn-files", description: "Learns", model: null },
+  ]);
+  expect(await readFile(old, "utf8")).toBe("---\ndescription: Learns\n---\nRead them.\n");
+  expect((await call("GET", `${path}?scope=global`)).status).toBe(401);
+});
+
+test("a plugin is added once, beside those of the workspace's own file", async () => {
+  const { call, id, folder } = await startTestServer();
+  const file = join(folder, "opencode.jsonc");
+  await writeFile(file, '{ "plugin": ["own"] } // mine');
+  const path = `/workspace/${id}/plugins`;
+  await call("POST", path, { body: { spec: "added" } });
+  const again = await call("POST", path, { body: { spec: "added" } });
+  expect(again.body.items.map(({ spec }: { spec: string }) => spec)).toEqual(["own", "added"]);
+  const removed = await call("DELETE", `${path}/added`);
+  expect(removed.body.items).toHaveLength(1);
+  expect(await readFile(file, "utf8")).toBe('{ "plugin": ["own"] } // mine');
+});
+
+test("credentials are shown to collaborators only, and to nobody in the inspection", async () => {
+  const { call, id, folder } = await startTestServer();
+  const opencode = {
+    provider: { acme: { options: { apiKey: KEY, headers: { "x-team": KEY } } } },
+    mcp: { local: { type: "local", command: ["run"], environment: { ANY: KEY } } },
+  };
+  await call("PATCH", `/workspace/${id}/config`, { body: { opencode } });
+  await writeFile(join(folder, "opencode.jsonc"), `{ "provider": { "x": { "options": { "apiKey": "${KEY}" } } } }`);
+  const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
+  const read = async (path: string, as: string) => JSON.stringify((await call("GET", `/workspace/${id}/${path}`, { as })).body);
+  for (const path of ["config", "opencode-config"]) {
+    expect(await read(path, "client")).toContain(KEY);
+    expect(await read(path, viewer)).not.toContain(KEY);
+  }
+  expect(await read("runtime-config", "client")).not.toContain(KEY);
+  expect((await call("GET", `/workspace/${id}/export?sensitive=include`, { as: viewer })).status).toBe(403);
+});
+
+test("an export with a credential asks first", async () => {
+  const { call, id, folder } = await startTestServer();
+  const mcp = { cloud: { type: "remote", url: "https://a.example", headers: { Authorization: `Bearer ${KEY}` } } };
+  await writeFile(join(folder, "opencode.jsonc"), JSON.stringify({ mcp, model: "a/b" }));
+  const path = `/workspace/${id}/export`;
+  const asked = await call("GET", path);
+  expect(asked).toMatchObject({ status: 409, body: { details: { warnings: [{ id: "mcp-config" }] } } });
+  const without = await call("GET", `${path}?sensitive=exclude`);
+  expect(without.body.opencode.model).toBe("a/b");
+  expect(JSON.stringify(without.body)).not.toContain(KEY);
+  expect(JSON.stringify((await call("GET", `${path}?sensitive=include`)).body)).toContain(KEY);
+  expect((await call("GET", `${path}?sensitive=EXCLUDE`)).status).toBe(400);
+});
+
+test("one global engine configuration takes over the files of workspaces, but never itself", async () => {
+  const { folder, home } = await startTestServer();
+
+  const globalFile = join(home, "engine/opencode.jsonc");
+  vi.stubEnv("OPENCODE_CONFIG_DIR", join(home, "engine"));
+  vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "on");
+  await mkdir(join(home, "engine"));
+  await writeFile(globalFile, '{ "mcp": { "a": {} }, "plugin": ["p"] }');
+  await writeFile(join(folder, "opencode.jsonc"), '{ "mcp": { "b": {} }, "model": "m" }');
+  await writeFile(join(folder, "opencode.json"), '{ "model": "n" }');
+  expect(await ensureWorkspaceFiles(folder)).toEqual({ changed: true, reloadReasons: ["config"] });
+  const merged = JSON.parse(await readFile(globalFile, "utf8"));
+  expect(merged).toEqual({ mcp: { a: {}, b: {} }, plugin: ["p"], model: "n" });
+  await expect(stat(join(folder, "opencode.jsonc"))).rejects.toThrow("ENOENT");
+
+  expect(await readdir(join(home, "engine/migrated-workspace-configs"))).toHaveLength(2);
+
+  expect((await ensureWorkspaceFiles(join(home, "engine"))).changed).toBe(false);
+  await writeFile(globalFile, "{ damaged");
+  await writeFile(join(folder, "opencode.jsonc"), '{ "model": "o" }');
+  expect((await ensureWorkspaceFiles(folder)).changed).toBe(false);
+  expect(await readFile(globalFile, "utf8")).toBe("{ damaged");
+  vi.unstubAllEnvs();
+});

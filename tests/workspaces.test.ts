@@ -1,0 +1,142 @@
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { startTestServer, temporaryFolder, until } from "./support/server.ts";
+
+const readServerJson = async (home: string) => JSON.parse(await readFile(join(home, "server.json"), "utf8"));
+
+describe("the registry", () => {
+  test("adds, renames, activates and removes workspaces, and remembers it", async () => {
+    const { call, home, id, folder } = await startTestServer();
+    await writeFile(join(home, "server.json"), JSON.stringify({ note: "kept" }));
+    const other = join(home, "other");
+    const added = await call("POST", "/workspaces/local", { as: "host", body: { folderPath: other, name: "B" } });
+    expect(added).toMatchObject({ status: 201, body: { persisted: true, workspaces: [{ name: "B" }, { id }] } });
+    const otherId = added.body.activeId;
+
+    const renamed = await call("PATCH", `/workspaces/rem_${otherId}/display-name`, {
+      as: "host",
+      body: { displayName: " Bee " },
+    });
+    expect(renamed.body.workspaces[0]).toMatchObject({ name: "Bee", displayName: "Bee" });
+    const activate = (query: string) => call("POST", `/workspaces/${id}/activate${query}`, { as: "host" });
+    expect((await activate("")).body).toMatchObject({ activeId: id, persisted: false });
+    expect((await readServerJson(home)).workspaces.map((w: { id: string }) => w.id)).toEqual([otherId, id]);
+    expect((await activate("?persist=true")).body.persisted).toBe(true);
+    expect(await readServerJson(home)).toMatchObject({
+      note: "kept",
+      workspaces: [{ id }, { id: otherId }],
+      authorizedRoots: [folder, other],
+    });
+    expect((await stat(join(home, "server.json"))).mode & 0o777).toBe(0o600);
+
+    await rm(other, { recursive: true });
+    expect((await call("DELETE", `/workspaces/${otherId}`, { as: "host" })).body).toMatchObject({ deleted: true });
+    await expect(stat(other)).rejects.toThrow("ENOENT");
+    expect((await readServerJson(home)).authorizedRoots).toEqual([folder]);
+    const trail = (await call("GET", `/workspace/${id}/audit`)).body.items;
+    expect(trail[0]).toMatchObject({ action: "workspace.activate", actor: { type: "host" } });
+  });
+
+  test("refuses a path that is a file, and clients", async () => {
+    const { call, home } = await startTestServer();
+    const folderPath = join(home, "file");
+    await writeFile(folderPath, "");
+    const answer = await call("POST", "/workspaces/local", { as: "host", body: { folderPath } });
+    expect(answer).toMatchObject({ status: 409, body: { code: "workspace_inaccessible" } });
+    expect((await call("POST", "/workspaces/local", { body: { folderPath } })).status).toBe(401);
+  });
+
+  test("finds a workspace of another server by its directory, and keeps the host token out of every file", async () => {
+    const far = await startTestServer();
+    const { call, home } = await startTestServer();
+    const body = {
+      baseUrl: far.url,
+      directory: `${far.folder}/`,
+      tidewellToken: "client-token",
+      tidewellHostToken: "far-host-token",
+    };
+    const added = await call("POST", "/workspaces/remote", { as: "host", body });
+    expect(added).toMatchObject({ status: 201, body: { activeId: `rem_${far.id}` } });
+    const text = await readFile(join(home, "server.json"), "utf8");
+    expect(text).toContain("client-token");
+    expect(text).not.toContain("far-host-token");
+    const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
+    expect(JSON.stringify((await call("GET", "/workspaces", { as: viewer })).body)).not.toContain("client-token");
+    expect((await call("DELETE", `/workspaces/rem_${far.id}`, { as: "host" })).body.deleted).toBe(true);
+  });
+
+  test("50 parallel posts of session groups are all stored", async () => {
+    const { call, id } = await startTestServer();
+    const path = `/workspace/${id}/session-groups`;
+    const post = (index: number) => call("POST", path, { body: { id: `grp_${index}`, label: `Group ${index}` } });
+    const answers = await Promise.all(Array.from({ length: 50 }, (_, index) => post(index)));
+    expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]));
+    expect((await call("GET", path)).body.state.groups).toHaveLength(50);
+
+    await call("PATCH", `${path}/assignments/__proto__`, { body: { groupId: "grp_1" } });
+    await call("DELETE", `${path}/grp_1?destinationGroupId=grp_2`);
+    const { body } = await call("GET", path);
+    expect(Object.entries(body.state.assignments)).toEqual([["__proto__", "grp_2"]]);
+    const events = (await call("GET", `${path}/events`)).body.items;
+    expect(events.slice(-2)).toMatchObject([{ action: "assigned" }, { action: "deleted", seq: 52 }]);
+  });
+});
+
+describe("approvals", () => {
+  test("a write waits for the host, whom no client replaces", async () => {
+    const { call, id, folder } = await startTestServer({ approvalMode: "manual" });
+    const write = call("POST", `/workspace/${id}/commands`, { body: { name: "hi", template: "Say hi" } });
+    const path = join(folder, ".opencode/commands/hi.md");
+    const [request] = await until(async () => {
+      const { items } = (await call("GET", "/approvals", { as: "host" })).body;
+      return items.length > 0 && items;
+    });
+    expect(request).toMatchObject({ action: "commands.upsert", workspaceId: id, paths: [path] });
+    const allow = (as: string) => call("POST", `/approvals/${request.id}`, { as, body: { reply: "allow" } });
+    expect((await allow("client")).status).toBe(401);
+    await expect(stat(path)).rejects.toThrow("ENOENT");
+    expect((await allow("host")).status).toBe(200);
+    expect((await write).status).toBe(200);
+    expect(await readFile(path, "utf8")).toContain("Say hi");
+    expect((await allow("host")).status).toBe(404);
+  });
+
+  test("nobody's answer is a refusal, and leaves no trace", async () => {
+    const { call, id, folder } = await startTestServer({ approvalMode: "manual", approvalTimeoutMs: 20 });
+    const write = await call("POST", `/workspace/${id}/commands`, { body: { name: "hi", template: "Say hi" } });
+    expect(write).toMatchObject({ status: 403, body: { code: "write_denied", details: { reason: "timeout" } } });
+    await expect(stat(join(folder, ".opencode"))).rejects.toThrow("ENOENT");
+    expect((await call("GET", `/workspace/${id}/audit`)).body.items).toEqual([]);
+  });
+});
+
+test("other bytes in opencode.jsonc are one reload event, the same bytes none", async () => {
+  const { call, id, folder } = await startTestServer();
+  const events = async () => (await call("GET", `/workspace/${id}/events`)).body.items;
+  const file = join(folder, "opencode.jsonc");
+  await writeFile(file, "{}");
+  await until(async () => (await events()).length === 1);
+  await writeFile(file, "{}");
+  await mkdir(join(folder, ".opencode"));
+  await writeFile(join(folder, ".opencode/opencode.jsonc"), "{}");
+  await until(async () => (await events()).length === 2 || (await events())[0]?.seq === 2);
+  expect((await events()).at(-1)).toMatchObject({
+    reason: "config",
+    trigger: { name: "opencode.jsonc", path: join(folder, ".opencode/opencode.jsonc") },
+  });
+});
+
+test("reading on a read-only server of an empty home leaves no file behind", async () => {
+  const home = await temporaryFolder();
+  const folder = join(home, "work");
+  await mkdir(folder);
+  const { call, id } = await startTestServer({ configPath: join(home, "server.json"), readOnly: true });
+  const paths = ["config", "runtime-config", "opencode-config", "plugins", "skills", "commands", "export", "audit"];
+  for (const path of [...paths, "events", "session-groups", "authorized-folders", "permissions/mode"]) {
+    expect([path, (await call("GET", `/workspace/${id}/${path}`)).status]).toEqual([path, 200]);
+  }
+  for (const path of ["/env", "/tokens", "/env/keys", "/approvals"]) await call("GET", path, { as: "host" });
+  expect((await call("PUT", "/env", { as: "host", body: { key: "A", value: "b" } })).status).toBe(403);
+  expect(await readdir(home, { recursive: true })).toEqual(["work"]);
+});

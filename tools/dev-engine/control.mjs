@@ -1,0 +1,186 @@
+// Control for tests: logs of what reaches the engine, faults at its start, and faults on call. It exists only
+// when the home folder holds `start.json`, so that nobody's keys end up in a log.
+import { appendFileSync, existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { checked, HttpError, matchPath, Reply, send } from "./http.mjs";
+import { writeJson } from "./store.mjs";
+
+const START = {
+  times: "number?",
+  delayMs: "number?",
+  ignoreSigterm: "boolean?",
+  print: "array?",
+  exit: "number?",
+  fail: "array?",
+  hold: "array?",
+};
+
+/** Takes this process's entry of `start.json`; undefined without that file. */
+export function openControl(home, generation, fail) {
+  const file = join(home, "start.json");
+  if (!existsSync(file)) return undefined;
+  try {
+    const [start = {}, ...others] = JSON.parse(readFileSync(file, "utf8"));
+    const control = new Control(home, generation, checked(start, START));
+    const isLine = ([stream, text]) => ["out", "err"].includes(stream) && typeof text === "string";
+    if (!(start.print ?? []).every(isLine)) throw new Error('"print" holds [stream, text, repeat?]');
+    if (start.times > 1) writeJson(file, [{ ...start, times: start.times - 1 }, ...others]);
+    else if (start.times !== undefined) writeJson(file, others);
+    return control;
+  } catch (error) {
+    return fail(`${file}: ${error.message}`);
+  }
+}
+
+class Control {
+  #home;
+  #generation;
+  #rules = [];
+  #held = new Set();
+
+  constructor(home, generation, start) {
+    this.#home = home;
+    this.#generation = generation;
+    this.start = start;
+    for (const kind of ["hold", "fail"]) {
+      for (const rule of start[kind] ?? []) this.addRule(kind, checked(rule, VERBS[kind].shape));
+    }
+  }
+
+  log(name, record) {
+    const line = { at: Date.now(), pid: process.pid, generation: this.#generation, ...record };
+    appendFileSync(join(this.#home, `${name}.jsonl`), `${JSON.stringify(line)}\n`, { mode: 0o600 });
+  }
+
+  logProcess(port) {
+    this.log("processes", { argv: process.argv, env: process.env, cwd: process.cwd(), port });
+  }
+
+  logCall({ method, path, query, headers, body }, text, authorized) {
+    this.log("calls", { method, path, query: [...query], headers, body: body ?? (text || null), authorized });
+  }
+
+  /** Applies the rules in force; true when the call has had its answer. */
+  async intercept({ method, segments, res }) {
+    const hold = this.#take("hold", method, segments);
+    if (hold) await this.#wait(hold, segments, res);
+    if (res.destroyed) return true;
+    const fault = this.#take("fail", method, segments);
+    if (fault?.reset) res.destroy();
+    else if (fault) {
+      const headers = typeof fault.body === "string" ? { "content-type": "text/plain" } : {};
+      send(res, new Reply(fault.status, fault.status === 204 ? undefined : fault.body, headers));
+    }
+    return fault !== undefined;
+  }
+
+  /** Answers POST `/__dev/<verb>`. */
+  async handle({ method, segments, body, directory }, engine) {
+    const verb = new Map(Object.entries(VERBS)).get(segments[1]);
+    if (method !== "POST" || segments.length !== 2 || !verb) throw new HttpError(404, "No such verb");
+    return {
+      ok: true,
+      ...(await verb.run(checked(body, verb.shape), { ...engine, control: this, directory })),
+    };
+  }
+
+  addRule(kind, { path, times = 1, status = 503, body = { message: "Failed on request" }, ...rest }) {
+    if (!Number.isInteger(status) || status < 200 || status > 599) throw new HttpError(400, "Invalid status");
+    this.#rules.push({
+      ...rest,
+      kind,
+      parts: toParts(path),
+      left: times || Number.POSITIVE_INFINITY,
+      status,
+      body,
+    });
+  }
+
+  /** Drops the rules for that path, or all; held calls go on. */
+  release(path = "") {
+    const isMeant = ({ parts }) => !path || parts.join("/") === toParts(path).join("/");
+    this.#rules = this.#rules.filter((rule) => !isMeant(rule));
+    for (const { rule, segments, free } of this.#held)
+      if (isMeant(rule) || matchPath(toParts(path), segments)) free();
+  }
+
+  #take(kind, method, segments) {
+    const rule = this.#rules.find(
+      (one) => one.kind === kind && (one.method ?? method) === method && matchPath(one.parts, segments),
+    );
+    if (rule && --rule.left === 0) this.#rules.splice(this.#rules.indexOf(rule), 1);
+    return rule;
+  }
+
+  async #wait(rule, segments, res) {
+    let held;
+    await new Promise((free) => {
+      held = { rule, segments, free };
+      this.#held.add(held);
+      res.once("close", free);
+      if (rule.ms !== undefined) setTimeout(free, rule.ms);
+    });
+    this.#held.delete(held);
+  }
+}
+
+const toParts = (path) => path.replace(/^\//, "").split("/");
+
+/** What POST `/__dev/<verb>` takes and does. */
+const VERBS = {
+  hold: {
+    shape: { method: "string?", path: "string", times: "number?", ms: "number?" },
+    run: (rule, { control }) => control.addRule("hold", rule),
+  },
+  fail: {
+    shape: { method: "string?", path: "string", times: "number?", status: "number?", reset: "boolean?" },
+    run: (rule, { control }) => control.addRule("fail", rule),
+  },
+  release: {
+    shape: { path: "string?" },
+    run: ({ path }, { control }) => control.release(path),
+  },
+  session: {
+    shape: { id: "string" },
+    run({ id, type }, { agent, directory }) {
+      if (type !== null && typeof type !== "string") throw new HttpError(400, '"type" must be text or null');
+      agent.forceStatus(directory, id, type);
+    },
+  },
+  permission: {
+    shape: { sessionID: "string", permission: "string", patterns: "array", always: "array" },
+    run: ({ sessionID, ...details }, { agent, directory }) =>
+      raise(agent, "permission", sessionID, directory, details),
+  },
+  question: {
+    shape: { sessionID: "string", question: "string" },
+    run: ({ sessionID, question }, { agent, directory }) =>
+      raise(agent, "question", sessionID, directory, { question, options: [] }),
+  },
+  event: {
+    shape: { payload: "object?", text: "string?", repeat: "number?" },
+    run({ payload, text, repeat = 1 }, { streams, directory }) {
+      if ((payload === undefined) === (text === undefined))
+        throw new HttpError(400, 'Give "payload" or "text"');
+      if (payload) streams.publish(directory, payload, true);
+      else streams.writeRaw(text.repeat(repeat));
+    },
+  },
+  mcp: {
+    shape: { name: "string", status: "string?", error: "string?", signedIn: "boolean?" },
+    run({ name, status, error, signedIn }, { agent, store, directory }) {
+      if (status) agent.instance(directory).mcp.force(name, { status, error });
+      if (signedIn) store.saveRecord("mcp-auth", name, { tokens: { access_token: "development" } });
+    },
+  },
+  crash: {
+    shape: {},
+    run: () => process.kill(process.pid, "SIGKILL"),
+  },
+};
+
+function raise(agent, kind, id, directory, details) {
+  // The remembered answers of "always" belong to an instance.
+  agent.instance(directory);
+  return { id: agent.raise(kind, { id, directory }, details).id };
+}

@@ -1,0 +1,118 @@
+// The development engine's process: arguments, start, signals. It stands in for a real agent engine and
+// calls no model; everything it answers is scripted.
+import { homedir } from "node:os";
+import { dirname, isAbsolute, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { parseArgs } from "node:util";
+
+const GENERATIONS = {
+  1: { name: "opencode", version: "1.18.33", module: "./v1.mjs" },
+  2: { name: "opencode2", version: "2.2.6", module: "./v2.mjs" },
+};
+const FORCED_EXIT_MS = 800;
+const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "::1"];
+
+export async function main(generation) {
+  const { name, version } = GENERATIONS[generation];
+  const argv = process.argv.slice(2);
+  if (argv.join() === "--version") return console.log(version);
+  // Whoever started the engine may be gone; the engine lives on.
+  process.stdout.on("error", () => {});
+  process.stderr.on("error", () => {});
+  const options = readArguments(argv);
+  const credentials = readCredentials(generation, process.env);
+  if (!options) fail(`usage: ${name} serve [--hostname <host>] [--port <n>] [--cors <origin>]`, 2);
+  if (!credentials && !LOOPBACK_HOSTS.includes(options.hostname)) fail("Other hosts need credentials", 2);
+  await serve(generation, options, credentials);
+}
+
+async function serve(generation, { hostname, port, cors }, credentials) {
+  const { name, version, module } = GENERATIONS[generation];
+  const home = homeFolder(process.env);
+  const modules = ["./control.mjs", "./http.mjs", "./store.mjs", "./agent.mjs", module];
+  const loaded = await Promise.all(modules.map((path) => import(path)));
+  const { openControl, createListener, EventStreams, Store, Agent, createGeneration } = Object.assign(
+    {},
+    ...loaded,
+  );
+
+  const control = openControl(home, generation, (text) => fail(text, 2));
+  const start = control?.start ?? {};
+  let stop = () => process.exit(0);
+  for (const signal of ["SIGTERM", "SIGINT"]) {
+    process.on(signal, () => {
+      control?.log("signals", { signal });
+      if (signal !== "SIGTERM" || !start.ignoreSigterm) stop();
+    });
+  }
+  if (start.exit !== undefined) {
+    control.logProcess(null);
+    await announce(start, "");
+    process.exit(start.exit);
+  }
+
+  const store = new Store(home);
+  const streams = new EventStreams();
+  const { routes, scope, hooks } = createGeneration({ store, streams, env: process.env, version });
+  const agent = new Agent({ store, streams, ...hooks });
+  const engine = { agent, store, streams };
+  const server = createListener({ routes: routes(agent), scope, credentials, cors, control, engine });
+  server.once("error", (error) => {
+    control?.logProcess(null);
+    fail(error.code === "EADDRINUSE" ? "listen EADDRINUSE: address already in use" : error.message, 1);
+  });
+  server.listen(port, hostname, async () => {
+    const url = `http://${hostname}:${server.address().port}`;
+    stop = () => shutDown(server, agent, streams);
+    control?.logProcess(server.address().port);
+    await announce(start, url, `${name} server listening on ${url}\n`);
+  });
+}
+
+/** Readiness is one line on stdout, unless the control file prints something else. */
+async function announce({ delayMs = 0, print }, url, line = "") {
+  await sleep(delayMs);
+  for (const [stream, text, repeat = 1] of print ?? [["out", line]]) {
+    process[`std${stream}`].write(text.replaceAll("{url}", url).repeat(repeat));
+    if (print) await sleep(20);
+  }
+}
+
+async function shutDown(server, agent, streams) {
+  setTimeout(() => process.exit(0), FORCED_EXIT_MS);
+  server.close();
+  await agent.close();
+  streams.close();
+  // One turn of the loop, so that the answers to ended turns still leave.
+  setImmediate(() => process.exit(0));
+}
+
+function readArguments(args) {
+  const hostname = { type: "string", default: "127.0.0.1" };
+  const port = { type: "string", default: "0" };
+  try {
+    const options = { hostname, port, cors: { type: "string" } };
+    const { values, positionals } = parseArgs({ args, allowPositionals: true, options });
+    const isValid = positionals.join(" ") === "serve" && /^\d{1,5}$/.test(values.port) && values.port < 65536;
+    return isValid ? { ...values, port: Number(values.port) } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function readCredentials(generation, env) {
+  if (generation === 2) return env.OPENCODE_PASSWORD && `opencode:${env.OPENCODE_PASSWORD}`;
+  const { OPENCODE_SERVER_USERNAME: username = "", OPENCODE_SERVER_PASSWORD: password = "" } = env;
+  return username || password ? `${username}:${password}` : undefined;
+}
+
+function homeFolder(env) {
+  if (env.DEV_ENGINE_DIR) return env.DEV_ENGINE_DIR;
+  if (env.OPENCODE_DB && isAbsolute(env.OPENCODE_DB)) return join(dirname(env.OPENCODE_DB), "dev-engine");
+  return join(env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "opencode", "dev-engine");
+}
+
+function fail(text, code) {
+  process.stderr.write(`${text}\n`);
+  process.exit(code);
+}

@@ -1,0 +1,140 @@
+// What every process with the same home folder shares: sessions, messages, provider credentials and MCP
+// sign-ins. Each record is one file, replaced by rename and read at each use, so neither lock nor cache is
+// needed. Everything is synchronous: an update never mixes with another one of this process.
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { HttpError } from "./http.mjs";
+
+const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/;
+
+let latest = 0;
+/** The time in ms, later at each call, so that stored times keep the order of events. */
+export function tick() {
+  latest = Math.max(Date.now(), latest + 1);
+  return latest;
+}
+
+export function newId(prefix) {
+  return `${prefix}_${tick().toString(36).padStart(9, "0")}${randomBytes(6).toString("hex")}`;
+}
+
+export class Store {
+  #home;
+
+  constructor(home) {
+    this.#home = home;
+  }
+
+  createSession(directory, title = "New session") {
+    const now = tick();
+    const session = { id: newId("ses"), title, directory, time: { created: now, updated: now } };
+    mkdirSync(this.#path("sessions", session.id, "messages"), { recursive: true, mode: 0o700 });
+    writeJson(this.#path("sessions", session.id, "session.json"), session);
+    return session;
+  }
+
+  session(id) {
+    return SAFE_ID.test(id) ? readJson(this.#path("sessions", id, "session.json")) : undefined;
+  }
+
+  /** All sessions, last changed first. */
+  sessions() {
+    const sessions = listFolder(this.#path("sessions")).map((id) => this.session(id));
+    return sessions.filter(Boolean).sort((a, b) => b.time.updated - a.time.updated);
+  }
+
+  /** Applies `change` to what the file holds now: another process may have written it meanwhile. */
+  updateSession(id, change = () => {}) {
+    const session = this.session(id);
+    if (!session) return undefined;
+    change(session);
+    session.time.updated = tick();
+    writeJson(this.#path("sessions", id, "session.json"), session);
+    return session;
+  }
+
+  removeSession(id) {
+    rmSync(this.#path("sessions", id), { recursive: true, force: true });
+  }
+
+  /** A session's messages, oldest first. */
+  messages(sessionId) {
+    const folder = this.#path("sessions", sessionId, "messages");
+    const messages = listFolder(folder).map((name) => readJson(join(folder, name)));
+    return messages.filter(Boolean).sort((a, b) => a.info.time.created - b.info.time.created);
+  }
+
+  message(sessionId, id) {
+    return SAFE_ID.test(id)
+      ? readJson(this.#path("sessions", sessionId, "messages", `${id}.json`))
+      : undefined;
+  }
+
+  /** For ids that a caller chooses. */
+  checkNewMessageId(sessionId, id) {
+    if (!SAFE_ID.test(id)) throw new HttpError(400, "Invalid message id");
+    if (this.message(sessionId, id)) throw new HttpError(409, "The message exists");
+  }
+
+  /** Does nothing when the session has been removed. */
+  saveMessage(message) {
+    const folder = this.#path("sessions", message.info.sessionID, "messages");
+    if (existsSync(folder)) writeJson(join(folder, `${message.info.id}.json`), message);
+  }
+
+  /** Records with names from outside: `kind` is "auth", "mcp-auth" or a folder of a session. */
+  record(kind, name) {
+    return readJson(this.#path(kind, fileName(name)));
+  }
+
+  saveRecord(kind, name, value) {
+    const path = this.#path(kind, fileName(name));
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    writeJson(path, value);
+  }
+
+  removeRecord(kind, name) {
+    rmSync(this.#path(kind, fileName(name)), { force: true });
+  }
+
+  recordNames(kind) {
+    const names = listFolder(this.#path(kind)).filter((name) => name.endsWith(".json"));
+    return names.map((name) => Buffer.from(name.slice(0, -5), "base64url").toString());
+  }
+
+  #path(...parts) {
+    return join(this.#home, ...parts);
+  }
+}
+
+const fileName = (name) => `${Buffer.from(name).toString("base64url")}.json`;
+
+function listFolder(path) {
+  try {
+    return readdirSync(path).filter((name) => !name.endsWith(".tmp"));
+  } catch (error) {
+    if (error.code === "ENOENT") return [];
+    throw error;
+  }
+}
+
+function readJson(path) {
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch (error) {
+    if (error.code === "ENOENT") return undefined;
+    throw error;
+  }
+}
+
+export function writeJson(path, value) {
+  const temporary = `${path}.${randomBytes(6).toString("hex")}.tmp`;
+  try {
+    writeFileSync(temporary, JSON.stringify(value), { mode: 0o600, flag: "wx" });
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,162 @@
+// The second generation's calls, over the same core. Its one configuration file may be replaced at any time,
+// so it is read at each use.
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { answerRoutes, realDirectory, sessionRoutes } from "./calls.mjs";
+import { asRecord, DEV_PROVIDER, mapRecord, readConfigFile } from "./config.mjs";
+import { checked, HttpError, Reply, STREAMING } from "./http.mjs";
+import { readSkills } from "./skills.mjs";
+
+/** Stands in the file for a key that the server does not have. */
+const UNSET_KEY = "tidewell-engine-v2-preview-unset";
+
+export function createGeneration({ store, streams, env, version }) {
+  const file = join(env.OPENCODE_CONFIG_DIR || join(homedir(), ".config", "opencode2"), "opencode.json");
+  const readConfig = () => (existsSync(file) ? readConfigFile(file) : {});
+  const hooks = {
+    openProfile: () => createProfile(readConfig),
+    onExecution(word, session) {
+      if (word !== "started")
+        store.updateSession(session.id, (stored) => Object.assign(stored, { outcome: word }));
+      const event = { type: `session.execution.${word}`, data: { sessionID: session.id } };
+      streams.publish(session.directory, event, true);
+    },
+  };
+  const scope = ({ query }) => realDirectory(query.get("location[directory]"));
+  return { scope, hooks, routes: (agent) => createRoutes({ agent, store, streams, version, readConfig }) };
+}
+
+/** What an instance knows, as `readProfile` gives it for the first generation; here each answer reads the file. */
+function createProfile(readConfig) {
+  const toRule = ({ action, resource, effect }) => ({
+    permission: action,
+    pattern: resource,
+    action: effect,
+  });
+  return {
+    mcp: {},
+    pluginTools: [],
+    runPermission: "shell",
+    defaultAgent: "build",
+    rules: () => (readConfig().permissions ?? []).map(toRule),
+    hasCredential(providerID) {
+      const key = readProviders(readConfig()).find(({ id }) => id === providerID)?.settings.apiKey;
+      return Boolean(key) && key !== UNSET_KEY;
+    },
+    hasModel: ({ providerID, modelID }) =>
+      readModels(readConfig()).some(
+        (one) => one.providerID === providerID && one.id === modelID && one.enabled,
+      ),
+  };
+}
+
+const readProviders = ({ providers }) =>
+  Object.entries({ ...DEV_PROVIDER, ...providers }).map(([id, { name = id, settings, models }]) => ({
+    id,
+    name,
+    settings: asRecord(settings),
+    models: asRecord(models),
+  }));
+
+const readModels = (config) =>
+  readProviders(config).flatMap(({ id: providerID, models }) =>
+    Object.entries(models).map(([id, model]) => ({
+      id,
+      modelID: model.modelID ?? id,
+      providerID,
+      name: model.name ?? id,
+      capabilities: model.capabilities ?? {},
+      limit: model.limit ?? {},
+      variants: model.variants ?? [],
+      enabled: model.disabled !== true,
+    })),
+  );
+
+function createRoutes({ agent, store, streams, version, readConfig }) {
+  const { find, prompt, command, ...session } = sessionRoutes(agent, store);
+  const mcp = ({ directory }) => agent.instance(directory).mcp;
+  const messages = (_call, id) => store.messages(find(id).id).map(toMessage);
+  const instructions = (id) => join("sessions", find(id).id, "instructions");
+  const entryPath = "/api/experimental/session/:id/instructions/entries/:key";
+
+  const routes = {
+    "GET /api/info": () => new Reply(200, { version, pid: process.pid }),
+    "GET /api/provider": () => readProviders(readConfig()).map(({ models, ...provider }) => provider),
+    "GET /api/model": () => readModels(readConfig()),
+    "GET /api/config": readConfig,
+    "GET /api/skill": ({ directory }) => readSkills(directory, readConfig().skills ?? []),
+    "GET /api/event": (call) => streams.open(call, toEvent),
+
+    async "PUT /api/experimental/mcp/:name"(call, name) {
+      await mcp(call).push(name, checked(call.body, { config: "object" }).config);
+      return new Reply(204);
+    },
+    async "DELETE /api/experimental/mcp/:name"(call, name) {
+      if (!(await mcp(call).remove(name))) throw new HttpError(404, `No MCP entry ${name}`);
+      return new Reply(204);
+    },
+    "GET /api/mcp": (call) =>
+      Object.entries(mcp(call).statuses()).map(([name, status]) => ({ name, status })),
+
+    "POST /api/session"({ body }) {
+      const { location, title } = checked(body, { location: "object", title: "string?" });
+      const { directory } = checked(location, { directory: "string" });
+      return toSession(session.create(realDirectory(directory), title));
+    },
+    "GET /api/session": () => store.sessions().map(toSession),
+    "GET /api/session/active": ({ directory }) =>
+      mapRecord(agent.status(directory), ({ type }) => ({ type: type === "busy" ? "running" : type })),
+    "GET /api/session/:id": (_call, id) => toSession(find(id)),
+    "PATCH /api/session/:id": ({ body }, id) => toSession(session.change(id, body)),
+    "DELETE /api/session/:id": (_call, id) => session.remove(id),
+    "GET /api/session/:id/message": messages,
+    "GET /api/session/:id/context": messages,
+    "GET /api/session/:id/message/:message"(_call, id, messageId) {
+      const message = store.message(find(id).id, messageId);
+      if (!message) throw new HttpError(404, `Message not found: ${messageId}`);
+      return toMessage(message);
+    },
+    "POST /api/session/:id/prompt": ({ body }, id) => ({ id: prompt(id, body).user.info.id }),
+    "POST /api/session/:id/command": ({ body }, id) => ({ id: command(id, body).user.info.id }),
+    async "POST /api/session/:id/generate"({ body }, id) {
+      const { parts } = await prompt(id, body).done;
+      return { text: parts.findLast((part) => part.type === "text")?.text ?? "" };
+    },
+    "POST /api/session/:id/abort": (_call, id) => agent.abort(find(id).id),
+
+    [`PUT ${entryPath}`]({ body }, id, key) {
+      const { value } = checked(body, {});
+      if (value === undefined) throw new HttpError(400, '"value" is missing');
+      return store.saveRecord(instructions(id), key, { value });
+    },
+    [`GET ${entryPath}`](_call, id, key) {
+      const entry = store.record(instructions(id), key);
+      if (!entry) throw new HttpError(404, `No instruction entry ${key}`);
+      return entry;
+    },
+
+    "GET /api/session/:id/permission": (_call, id) =>
+      agent.requests("permission", find(id).directory).filter((request) => request.sessionID === id),
+    "GET /api/form/request": ({ directory }) => agent.requests("question", directory),
+    ...answerRoutes(agent, "permission", "/api/session/:id/permission"),
+    ...answerRoutes(agent, "question", "/api/session/:id/form"),
+  };
+  return mapRecord(routes, (handler) => async (...args) => {
+    const result = await handler(...args);
+    return result === STREAMING || result instanceof Reply ? result : { data: result ?? true };
+  });
+}
+
+const toEvent = (directory, payload, isRaw) =>
+  isRaw ? payload : { type: payload.type, data: payload.properties, location: { directory } };
+
+const toSession = ({ directory, ...session }) => ({ ...session, location: { directory } });
+
+function toMessage({ info, parts }) {
+  const { id, role: type, time, finish, error, model } = info;
+  const content = parts.map(({ type, text, tool: name, state }) =>
+    name ? { type, name, state } : { type, text },
+  );
+  return { id, type, content, time, finish, error, model };
+}
