@@ -18,8 +18,15 @@ if (serves) {
   env.TIDEWELL_MANAGE_OPENCODE ??= "1";
 }
 
-const server = spawn(process.execPath, [join(root, "dist/tidewell-server.js"), ...args], { env, stdio: "inherit" });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => server.kill(signal));
+const server = spawn(process.execPath, [join(root, "dist/tidewell-server.js"), ...args], {
+  env,
+  stdio: ["inherit", "pipe", "inherit"],
+});
+server.stdout.pipe(process.stdout);
+if (serves) showExampleOnceReady();
+// From a terminal the server gets Ctrl+C itself; a second SIGINT would end it before it has cleaned up.
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => server.kill("SIGTERM"));
+if (env.npm_lifecycle_event) followParent();
 server.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
 
 /** Without a folder, here or in the server's configuration, the server works in one of its own. */
@@ -67,4 +74,28 @@ function isProgram(path) {
   } catch {
     return false;
   }
+}
+
+/** npm ends the shell in between, which tells nobody. */
+function followParent() {
+  const parent = process.ppid;
+  setInterval(() => {
+    if (process.ppid !== parent) server.kill("SIGTERM");
+  }, 250).unref();
+}
+
+/** Something to paste that opens a conversation and gets an answer. */
+function showExampleOnceReady() {
+  let output = "";
+  server.stdout.on("data", function read(chunk) {
+    output += chunk;
+    const [, url] = /TideWell server listening on (http\S+?)(?=["\s])/.exec(output) ?? [];
+    if (!url || !/Workspaces: \d/.test(output)) return;
+    server.stdout.off("data", read);
+    const [, token = "<client token>"] = /Client token: ([\w-]+)/.exec(output) ?? [];
+    const post = `curl -s -H "Authorization: Bearer ${token}" ${url.replace("0.0.0.0", "127.0.0.1")}/opencode/session`;
+    const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
+    const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
+    console.log(`\nTo open a conversation and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`);
+  });
 }

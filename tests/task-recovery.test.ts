@@ -1,10 +1,15 @@
-// Tasks that a restart of the whole server interrupts, with a real engine process.
+// Tasks that a restart of the whole server interrupts, with real engine processes.
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type EmbeddedServerHandle, startEmbeddedServer } from "../apps/server/embedded.ts";
-import { createDevEngineHome, DEV_ENGINE_BIN } from "../apps/server/engine/dev-engine.fixture.ts";
+import {
+  createDevEngineHome,
+  DEV_ENGINE_BIN,
+  type DevEngineHome,
+} from "../apps/server/engine/dev-engine.fixture.ts";
+import { DEV_ENGINE_V2_BIN } from "../apps/server/engine-v2/dev-engine.fixture.ts";
 
 interface EngineCall {
   at: number;
@@ -13,68 +18,76 @@ interface EngineCall {
   body: { parts?: { text: string }[] } | null;
 }
 
-test("two of six interrupted tasks go on after a restart, and none that the user had stopped", {
-  timeout: 60_000,
-}, async () => {
-  const engineHome = await createDevEngineHome();
-  const folder = await mkdtemp(join(tmpdir(), "task-recovery-"));
+const CONTINUATION = "Continue the interrupted task";
+
+let engineHome: DevEngineHome;
+let folder: string;
+let server: EmbeddedServerHandle | undefined;
+
+beforeEach(async () => {
+  engineHome = await createDevEngineHome();
+  folder = await mkdtemp(join(tmpdir(), "task-recovery-"));
   vi.stubEnv("DEV_ENGINE_DIR", engineHome.path);
-  vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "off");
-  let server: EmbeddedServerHandle | undefined;
-  onTestFinished(async () => {
+  return async () => {
     await server?.stop();
+    server = undefined;
     vi.unstubAllEnvs();
     await Promise.all([engineHome.remove(), rm(folder, { recursive: true, force: true })]);
-  });
-
-  const start = () =>
-    startEmbeddedServer({
-      workspaces: [folder],
-      configPath: join(folder, "state", "server.json"),
-      host: "127.0.0.1",
-      port: 0,
-      token: "client",
-      hostToken: "host",
-      approvalMode: "auto",
-      logRequests: false,
-      manageOpencode: true,
-      opencodeBin: DEV_ENGINE_BIN,
-      resumeInterruptedTasks: true,
-    });
-  const post = async ({ url, config }: EmbeddedServerHandle, path: string, body: unknown) => {
-    const response = await fetch(`${url}/workspace/${config.workspaces[0]?.id}/opencode${path}`, {
-      method: "POST",
-      headers: { authorization: "Bearer client", "content-type": "application/json" },
-      body: JSON.stringify(body),
-    });
-    expect(response.ok).toBe(true);
-    return response;
   };
-  const continuations = async () =>
-    (await engineHome.log<EngineCall>("calls")).filter(({ body }) =>
-      body?.parts?.[0]?.text.startsWith("Continue the interrupted task"),
-    );
+});
 
-  server = await start();
+async function restart(): Promise<void> {
+  await server?.stop();
+  server = await startEmbeddedServer({
+    workspaces: [folder],
+    configPath: join(folder, "state", "server.json"),
+    host: "127.0.0.1",
+    port: 0,
+    token: "client",
+    hostToken: "host",
+    approvalMode: "auto",
+    logRequests: false,
+    manageOpencode: true,
+    opencodeBin: DEV_ENGINE_BIN,
+    resumeInterruptedTasks: true,
+  });
+}
+
+/** A client's call below the workspace; with a body it is a POST. */
+async function call(path: string, body?: unknown): Promise<Response> {
+  const response = await fetch(`${server?.url}/workspace/${server?.config.workspaces[0]?.id}${path}`, {
+    headers: { authorization: "Bearer client", "content-type": "application/json" },
+    ...(body !== undefined && { method: "POST", body: JSON.stringify(body) }),
+  });
+  return response;
+}
+
+test("two of six interrupted tasks go on after a restart, and none that the user had stopped", async () => {
+  vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "off");
+  await restart();
   const sessions: string[] = [];
   for (let count = 0; count < 7; count++) {
-    const { id } = JSON.parse(await (await post(server, "/session", {})).text());
-    await post(server, `/session/${id}/prompt_async`, { parts: [{ type: "text", text: "/slow 60000" }] });
+    const { id } = JSON.parse(await (await call("/opencode/session", {})).text());
+    const parts = [{ type: "text", text: "/slow 60000" }];
+    expect((await call(`/opencode/session/${id}/prompt_async`, { parts })).status).toBe(204);
     sessions.push(id);
   }
   const stopped = sessions.pop();
-  await post(server, `/session/${stopped}/abort`, {});
-  await server.stop();
+  expect((await call(`/opencode/session/${stopped}/abort`, {})).status).toBe(200);
+  await restart();
 
-  server = await start();
+  const continuations = async () =>
+    (await engineHome.log<EngineCall>("calls")).filter(({ body }) =>
+      body?.parts?.[0]?.text.startsWith(CONTINUATION),
+    );
   const resumed: EngineCall[] = [];
   while (resumed.length < 2) {
     const next = (await continuations())[resumed.length];
     if (next) {
       resumed.push(next);
       // The development engine is done at once, and that would make room for the others.
-      await post(server, "/__dev/session", { id: next.path.split("/")[2], type: "busy" });
-    } else await new Promise((resolve) => setTimeout(resolve, 10));
+      await call("/opencode/__dev/session", { id: next.path.split("/")[2], type: "busy" });
+    } else await pause(10);
   }
   const [first, second] = resumed;
   expect((second?.at ?? 0) - (first?.at ?? 0)).toBeGreaterThanOrEqual(2000);
@@ -83,6 +96,29 @@ test("two of six interrupted tasks go on after a restart, and none that the user
     expect(query).toContainEqual(["directory", folder]);
   }
   // Time enough for another look at the sessions that wait.
-  await new Promise((resolve) => setTimeout(resolve, 2100));
+  await pause(2100);
   expect(await continuations()).toHaveLength(2);
 });
+
+test("a task of the second generation's engine goes on after a restart, once", async () => {
+  vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "chat");
+  vi.stubEnv("TIDEWELL_OPENCODE2_BIN", DEV_ENGINE_V2_BIN);
+  const untilReady = async () => {
+    while (!(await call("/opencode2/api/session/active")).ok) await pause(50);
+  };
+  await restart();
+  await untilReady();
+  const created = JSON.parse(await (await call("/opencode2/api/session", {})).text());
+  const session = `/opencode2/api/session/${created.data.id}`;
+  expect((await call(`${session}/prompt`, { text: "/slow 60000" })).status).toBe(200);
+  await restart();
+  await untilReady();
+
+  const continuations = async () =>
+    (await (await call(`${session}/message`)).text()).split(`"text":"${CONTINUATION}`);
+  while ((await continuations()).length === 1) await pause(50);
+  await pause(2100);
+  expect(await continuations()).toHaveLength(2);
+});
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

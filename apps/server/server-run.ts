@@ -8,6 +8,7 @@ import type { ServerLogger } from "./log/logger.ts";
 import { ManagedEngine } from "./managed-engine.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./store/engine-config.ts";
+import { registerBuiltinMcp } from "./workspaces/builtin-mcp.ts";
 import { ensureLocalWorkspaceFiles } from "./workspaces/files.ts";
 import { stopTaskRecovery } from "./workspaces/task-recovery/index.ts";
 
@@ -66,6 +67,7 @@ export class ServerRun {
     if (!config.readOnly) {
       await ensureLocalWorkspaceFiles(config.workspaces);
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
+      await registerBuiltinMcp(config);
     }
     const { signal } = this.#stopRequested;
     signal.throwIfAborted();

@@ -10,7 +10,7 @@ import {
   normalizeEngineMcpRegistrationStatus,
   parseEngineMcpRegistrationStatus,
 } from "./mcp-engine-status.ts";
-import { deliveredEngineMcpStatus, type EngineMcpEntryRegistration } from "./mcp-evidence.ts";
+import { type EngineMcpEntryRegistration, engineHasMcpEntry } from "./mcp-evidence.ts";
 import type { EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
 
 const PROBE_TIMEOUT_MS = 5_000;
@@ -32,14 +32,14 @@ export async function registerRuntimeMcpEntry(
   delivery: McpEntryDelivery,
 ): Promise<EngineMcpEntryRegistration> {
   const { config, workspace, name, mcpConfig } = delivery;
-  const delivered = deliveredEngineMcpStatus(config, workspace, name, mcpConfig);
+  const delivered = engineHasMcpEntry(config, workspace, name, mcpConfig);
   const switchedOff = isRecord(mcpConfig) && mcpConfig.enabled === false;
   // Switching off takes effect at once, whatever the engine is doing.
-  if (switchedOff && delivered !== "disabled") return postMcpEntryWithRetry(delivery);
+  if (switchedOff && !delivered) return postMcpEntryWithRetry(delivery);
   try {
     const live = await readLiveStatus(delivery);
     if (live === (switchedOff ? "disabled" : "connected")) {
-      if (live === delivered) return accepted(delivery, live);
+      if (delivered) return accepted(delivery, live);
       if (await hasBusySession(delivery)) {
         return failed(delivery, {
           status: 503,

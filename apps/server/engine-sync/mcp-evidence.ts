@@ -87,7 +87,8 @@ export function recordEngineMcpSyncResult(
 
   // The same address, but the process or its instance was replaced while entries were on their way.
   const replaced = evidence !== start.evidence || registrationIdentity !== start.registrationIdentity;
-  if (replace || replaced || registrationIdentity === null) evidence.registrations.clear();
+  const previous = evidence.registrations;
+  evidence.registrations = new Map(replace || replaced ? [] : previous);
   if (replaced || registrationIdentity === null) return;
 
   for (const { name, mcpConfig, status, source, errorSummary, failure } of registrations) {
@@ -96,7 +97,10 @@ export function recordEngineMcpSyncResult(
       evidence.registrations.delete(name);
       continue;
     }
-    const configDelivered = failure === null;
+    // An entry that was held back has changed nothing in the engine.
+    const heldBack = failure !== null && failure.registrationStatus === undefined;
+    const configDelivered =
+      failure === null || (heldBack && isDelivered(previous.get(name), fingerprint, registrationIdentity));
     const record = { fingerprint, configDelivered, status, source, errorSummary };
     evidence.registrations.set(name, { ...record, registrationIdentity, recordedAt });
   }
@@ -118,13 +122,9 @@ export function refreshEngineMcpRegistrationFromLiveStatus(
   const fingerprint = mcpRegistrationFingerprint(mcpConfig);
   if (!evidence || registrationIdentity === null || fingerprint === null) return false;
 
-  const known = evidence.registrations.get(name);
   evidence.registrations.set(name, {
     fingerprint,
-    configDelivered:
-      known?.configDelivered === true &&
-      known.fingerprint === fingerprint &&
-      known.registrationIdentity === registrationIdentity,
+    configDelivered: isDelivered(evidence.registrations.get(name), fingerprint, registrationIdentity),
     status,
     source: "engine_status",
     errorSummary: summarizeEngineMcpError(status, liveError),
@@ -169,17 +169,16 @@ export function inspectEngineMcpRegistration(
 }
 
 /**
- * The status with which the running engine took exactly this entry; null when it has not got it. Age does not
- * matter: the process that took it is still the same.
+ * Whether the running engine was given exactly this entry. It does not matter how long ago: the process that took
+ * it is still the same.
  */
-export function deliveredEngineMcpStatus(
+export function engineHasMcpEntry(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   name: string,
   mcpConfig: unknown,
-): EngineMcpStatus | null {
-  const record = standingRecord(config, undefined, workspace, name, mcpConfig);
-  return record?.configDelivered ? record.status : null;
+): boolean {
+  return standingRecord(config, undefined, workspace, name, mcpConfig)?.configDelivered ?? false;
 }
 
 /** For an entry that has been removed. */
@@ -215,4 +214,13 @@ function standingRecord(
   const record = evidence?.registrations.get(name);
   if (!record || record.registrationIdentity !== registrationIdentity) return undefined;
   return record.fingerprint === mcpRegistrationFingerprint(mcpConfig) ? record : undefined;
+}
+
+function isDelivered(
+  record: EngineMcpRegistrationRecord | undefined,
+  fingerprint: string,
+  registrationIdentity: string,
+): boolean {
+  if (!record?.configDelivered) return false;
+  return record.fingerprint === fingerprint && record.registrationIdentity === registrationIdentity;
 }

@@ -79,6 +79,20 @@ it("does not cut off a busy session, and comes back until it is idle", async () 
   expect(server.posted()).toEqual(["tools"]);
 });
 
+it("remembers what it has delivered when the engine does not tell for a while", async () => {
+  const { engine } = server;
+  await server.setEntries({ tools: entry("http://a") });
+  await sync();
+  const answer = engine.on.get("/mcp");
+  engine.on.set("/mcp", (_request, response) => sendJson(response, {}, 503));
+  expect((await sync()).failures).toMatchObject([
+    { message: "Could not verify MCP connection activity before registration" },
+  ]);
+  if (answer) engine.on.set("/mcp", answer);
+  await until(() => syncState()?.status === "ok");
+  expect(server.posted()).toEqual(["tools"]);
+});
+
 it("tries a failing engine again at once and once more later, and goes on with the other entries", async () => {
   await server.setEntries({ bad: entry("http://a"), good: entry("http://b") });
   let refusals = 0;

@@ -127,8 +127,7 @@ async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
 
   const failures = registrations.flatMap(({ failure }) => failure ?? []);
   if (failures.length > 0) {
-    if (recording && worthAnotherPass(failures, pass.deferred))
-      scheduleDeferredEngineMcpSync(pass, recording);
+    if (worthAnotherPass(failures, pass.deferred)) scheduleDeferredEngineMcpSync(pass);
     const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
     createServerLogger(config).log("warn", message, {
       "workspace.id": workspace.id,
@@ -177,16 +176,17 @@ function worthAnotherPass(failures: EngineMcpSyncFailure[], deferred: boolean): 
 }
 
 /** One for each workspace: what it was to cover before is covered by the new one. */
-function scheduleDeferredEngineMcpSync(pass: Pass, state: EngineMcpServerState): void {
-  const { config, workspace } = pass;
-  // The server may have been stopped, or the engine replaced, since the pass began.
-  if (activeEngineMcpServerState(config, state) === undefined) return;
+function scheduleDeferredEngineMcpSync(pass: Pass): void {
+  const { config, workspace, recording: state } = pass;
+  // The server may have been stopped, or started anew, since the pass began.
+  if (!state || activeEngineMcpServerState(config, state) === undefined) return;
   const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
   if (!evidence) return;
 
   const pending = evidence.deferredSync;
   const coversAll = !pass.onlyNames || (pending && !pending.onlyNames);
-  const onlyNames = coversAll ? undefined : [...(pending?.onlyNames ?? []), ...(pass.onlyNames ?? [])];
+  const names = [...(pending?.onlyNames ?? []), ...(pass.onlyNames ?? [])];
+  const onlyNames = coversAll ? undefined : [...new Set(names)];
   cancelDeferredEngineMcpSync(state, workspace.id);
   const delayMs = envNumber("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", 12_000, { allowZero: true });
   const timer = setTimeout(

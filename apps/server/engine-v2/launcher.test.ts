@@ -3,8 +3,17 @@ import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { exists } from "../base/util.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "../engine/engine-output.ts";
-import { createEngineV2Storage, DEV_ENGINE_V2_BIN, type EngineV2Storage, isRunning } from "./dev-engine.fixture.ts";
-import { createManagedOpencodeV2Server, type EngineV2StartOptions, type ManagedEngineV2Handle } from "./launcher.ts";
+import {
+  createEngineV2Storage,
+  DEV_ENGINE_V2_BIN,
+  type EngineV2Storage,
+  isRunning,
+} from "./dev-engine.fixture.ts";
+import {
+  createManagedOpencodeV2Server,
+  type EngineV2StartOptions,
+  type ManagedEngineV2Handle,
+} from "./launcher.ts";
 
 const MIB = 1024 * 1024;
 
@@ -51,9 +60,14 @@ describe("a started engine", () => {
     expect([username, password]).toEqual(["opencode", expect.stringMatching(/^[\w-]{32}$/)]);
     expect(await engine?.health()).toEqual({ healthy: true, version: "2.2.6", pid: childPid });
 
-    const [{ env } = { env: {} }] = await processes();
+    const env = (await processes())[0]?.env ?? {};
     const own = Object.keys(env).filter((name) => /TIDEWELL|OPENCODE|KEY|TOKEN|SECRET/.test(name));
-    expect(own.sort()).toEqual(["OPENCODE_CONFIG_DIR", "OPENCODE_DB", "OPENCODE_MODELS_URL", "OPENCODE_PASSWORD"]);
+    expect(own.sort()).toEqual([
+      "OPENCODE_CONFIG_DIR",
+      "OPENCODE_DB",
+      "OPENCODE_MODELS_URL",
+      "OPENCODE_PASSWORD",
+    ]);
     expect(env.OPENCODE_MODELS_URL).toBe("https://models.example");
   });
 
@@ -71,7 +85,9 @@ describe("a started engine", () => {
     });
     expect((await stat(join(path, ".."))).mode & 0o777).toBe(0o700);
     const plugin = await readFile(join(rootDir, "gateway-quota-plugin/server.js"), "utf8");
-    const target = /^export \{ default \} from "(file:.*tidewell-gateway-quota-v2\.js)";\n$/.exec(plugin)?.[1];
+    const target = /^export \{ default \} from "(file:.*tidewell-gateway-quota-v2\.js)";\n$/.exec(
+      plugin,
+    )?.[1];
     expect(await exists(new URL(target ?? "").pathname)).toBe(true);
   });
 

@@ -62,8 +62,8 @@ it.each<{
   expect(await waiting).toEqual(DISPOSED);
   if (!endless) open();
   await disposal;
-  expect(await running).toEqual(DISPOSED);
   expect(live()).toEqual([]);
+  expect(await running).toEqual(DISPOSED);
   expect(await reload("/a")).toEqual(DISPOSED);
   expect(pool.connections()).toEqual([]);
   expect(await readEngineRegistry(config)).toEqual([]);

@@ -171,9 +171,10 @@ export async function until(condition: () => boolean): Promise<void> {
   while (!condition()) await turn();
 }
 
-/** Lets everything happen that needs no time to pass. */
+/** Lets everything happen that needs the files and no clock, to see what does not happen. */
 export async function settle(): Promise<void> {
-  for (let n = 0; n < 50; n += 1) await turn();
+  const end = performance.now() + 25;
+  while (performance.now() < end) await turn();
 }
 
 function turn(): Promise<void> {

@@ -120,6 +120,30 @@ it("leaves a draining engine to its work", async () => {
   expect(pool.routeRequest("POST", "/session/run/message")?.target.baseUrl).toBe(engineAt(0).url);
 });
 
+it("lets a rollover wait that is asked for in the meantime", async () => {
+  let release = () => {};
+  const { pool, engineAt, engines, newEngine, reload, failRequests, live } = await start({
+    spawn: async () => {
+      const engine = newEngine();
+      if (engines.length === 2) {
+        await new Promise<void>((resolve) => {
+          release = resolve;
+        });
+      }
+      return engine;
+    },
+  });
+  engineAt(0).alive = false;
+  failRequests();
+  await until(() => engines.length === 2);
+  const rollover = reload("/a", { forceStandby: true });
+  await settle();
+  release();
+  expect(await rollover).toMatchObject({ action: "rolled_over" });
+  await until(() => live().length === 1);
+  expect(pool.snapshot().generations.map(({ role }) => role)).toEqual(["primary"]);
+});
+
 it("has nothing left to do when a rollover has already replaced the dead engine", async () => {
   let release = () => {};
   const prepared = new Promise<void>((resolve) => {

@@ -68,24 +68,23 @@ export class Recovery {
 
   #recover(workspace: WorkspaceInfo): void {
     if (this.#pool.disposal.signal.aborted) return;
-    const suspect = primaryOf(this.#pool);
     this.#running ??= this.#pool.replacement
-      .run("primary", () => this.#replace(suspect, workspace))
+      .run("primary", () => this.#replace(workspace))
       .catch((error: unknown) => this.#retryLater(error, workspace))
       .finally(() => {
         this.#running = undefined;
       });
   }
 
-  async #replace(suspect: EngineGeneration | undefined, workspace: WorkspaceInfo): Promise<void> {
+  async #replace(workspace: WorkspaceInfo): Promise<void> {
     const pool = this.#pool;
     const { signal } = pool.disposal;
     signal.throwIfAborted();
     const primary = primaryOf(pool);
-    // A rollover that was under way may have brought a new primary.
-    const needed = primary === suspect && !(primary && (await this.#isWell(primary)));
+    // It may be a new one by now, from a rollover that was under way.
+    const isWell = primary !== undefined && (await this.#isWell(primary));
     signal.throwIfAborted();
-    if (needed) {
+    if (!isWell) {
       this.#lastStartAt = this.#now();
       await this.#closeLeftover();
       if (primary) await this.#closePrimary(primary);
