@@ -28,7 +28,9 @@ export async function build() {
     sourcemap: "linked",
     external: ["better-sqlite3"],
     // Dependencies written for CommonJS ask for Node's modules through require.
-    banner: { js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);' },
+    banner: {
+      js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
+    },
     logLevel: "warning",
   });
   const plugins = join(server, "agent/opencode-plugins");

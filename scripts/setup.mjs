@@ -23,7 +23,9 @@ function checkNode() {
 }
 
 function install() {
-  const wanted = createHash("sha256").update(readFileSync(join(root, "package-lock.json"))).digest("hex");
+  const wanted = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
   if (existsSync(installStamp) && readFileSync(installStamp, "utf8") === wanted) return;
   console.error("Installing dependencies…");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";

@@ -58,7 +58,9 @@ function chooseEngine(variable, name) {
   }
   const installed = findOnPath(name);
   env[variable] = installed ?? join(root, "tools/dev-engine", name);
-  console.log(installed ? `Engine: ${installed}` : `Engine: the development engine ${name}; it calls no model`);
+  console.log(
+    installed ? `Engine: ${installed}` : `Engine: the development engine ${name}; it calls no model`,
+  );
 }
 
 function findOnPath(name) {
@@ -96,6 +98,8 @@ function showExampleOnceReady() {
     const post = `curl -s -H "Authorization: Bearer ${token}" ${url.replace("0.0.0.0", "127.0.0.1")}/opencode/session`;
     const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
     const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
-    console.log(`\nTo open a conversation and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`);
+    console.log(
+      `\nTo open a conversation and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`,
+    );
   });
 }

@@ -14,7 +14,11 @@ const report = join(scratch, "report.json");
 const checks = [
   ["Lint", "biome", ["check"]],
   ["Types", "tsc", ["--noEmit", "-p", "."]],
-  ["Tests", "vitest", ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...filters]],
+  [
+    "Tests",
+    "vitest",
+    ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...filters],
+  ],
 ];
 
 let failures = 0;

@@ -71,7 +71,11 @@ test("the host's routes take the host token or an owner, its own routes the host
   const { call } = await startTestServer();
   const owner = (await call("POST", "/tokens", { as: "host", body: { scope: "owner" } })).body.token;
   const statuses = async (path: string) =>
-    Promise.all(["host", owner, "client", "host-token", "nobody"].map(async (as) => (await call("GET", path, { as })).status));
+    Promise.all(
+      ["host", owner, "client", "host-token", "nobody"].map(
+        async (as) => (await call("GET", path, { as })).status,
+      ),
+    );
   expect(await statuses("/tokens")).toEqual([200, 200, 401, 401, 401]);
   expect(await statuses("/env")).toEqual([200, 401, 401, 401, 401]);
 });

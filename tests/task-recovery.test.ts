@@ -2,7 +2,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { type EmbeddedServerHandle, startEmbeddedServer } from "../apps/server/embedded.ts";
 import {
   createDevEngineHome,
@@ -54,12 +54,11 @@ async function restart(): Promise<void> {
 }
 
 /** A client's call below the workspace; with a body it is a POST. */
-async function call(path: string, body?: unknown): Promise<Response> {
-  const response = await fetch(`${server?.url}/workspace/${server?.config.workspaces[0]?.id}${path}`, {
+function call(path: string, body?: unknown): Promise<Response> {
+  return fetch(`${server?.url}/workspace/${server?.config.workspaces[0]?.id}${path}`, {
     headers: { authorization: "Bearer client", "content-type": "application/json" },
     ...(body !== undefined && { method: "POST", body: JSON.stringify(body) }),
   });
-  return response;
 }
 
 test("two of six interrupted tasks go on after a restart, and none that the user had stopped", async () => {

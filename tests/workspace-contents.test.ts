@@ -9,9 +9,15 @@ const KEY = "sk-live-0123456789abcdefghijklmn";
 test("folders are allowed without disarming the rules that limit them", async () => {
   const { call, id, folder } = await startTestServer();
   const rules = { "/other/*": "deny", "/shared/*": "allow", "/shared/private/*": "deny", "/ask": "ask" };
-  await call("PATCH", `/workspace/${id}/config`, { body: { opencode: { permission: { external_directory: rules } } } });
+  await call("PATCH", `/workspace/${id}/config`, {
+    body: { opencode: { permission: { external_directory: rules } } },
+  });
   const path = `/workspace/${id}/authorized-folders`;
-  expect((await call("GET", path)).body).toEqual({ folders: ["/shared"], hiddenCount: 3, workspaceRoot: folder });
+  expect((await call("GET", path)).body).toEqual({
+    folders: ["/shared"],
+    hiddenCount: 3,
+    workspaceRoot: folder,
+  });
 
   const folders = ["/shared/", "C:\\data\\*", "/shared", folder];
   const saved = await call("PUT", path, { body: { folders } });
@@ -64,9 +70,13 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
     mcp: { local: { type: "local", command: ["run"], environment: { ANY: KEY } } },
   };
   await call("PATCH", `/workspace/${id}/config`, { body: { opencode } });
-  await writeFile(join(folder, "opencode.jsonc"), `{ "provider": { "x": { "options": { "apiKey": "${KEY}" } } } }`);
+  await writeFile(
+    join(folder, "opencode.jsonc"),
+    `{ "provider": { "x": { "options": { "apiKey": "${KEY}" } } } }`,
+  );
   const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
-  const read = async (path: string, as: string) => JSON.stringify((await call("GET", `/workspace/${id}/${path}`, { as })).body);
+  const read = async (path: string, as: string) =>
+    JSON.stringify((await call("GET", `/workspace/${id}/${path}`, { as })).body);
   for (const path of ["config", "opencode-config"]) {
     expect(await read(path, "client")).toContain(KEY);
     expect(await read(path, viewer)).not.toContain(KEY);
@@ -77,7 +87,9 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
 
 test("an export with a credential asks first", async () => {
   const { call, id, folder } = await startTestServer();
-  const mcp = { cloud: { type: "remote", url: "https://a.example", headers: { Authorization: `Bearer ${KEY}` } } };
+  const mcp = {
+    cloud: { type: "remote", url: "https://a.example", headers: { Authorization: `Bearer ${KEY}` } },
+  };
   await writeFile(join(folder, "opencode.jsonc"), JSON.stringify({ mcp, model: "a/b" }));
   const path = `/workspace/${id}/export`;
   const asked = await call("GET", path);

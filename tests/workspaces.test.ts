@@ -10,8 +10,14 @@ describe("the registry", () => {
     const { call, home, id, folder } = await startTestServer();
     await writeFile(join(home, "server.json"), JSON.stringify({ note: "kept" }));
     const other = join(home, "other");
-    const added = await call("POST", "/workspaces/local", { as: "host", body: { folderPath: other, name: "B" } });
-    expect(added).toMatchObject({ status: 201, body: { persisted: true, workspaces: [{ name: "B" }, { id }] } });
+    const added = await call("POST", "/workspaces/local", {
+      as: "host",
+      body: { folderPath: other, name: "B" },
+    });
+    expect(added).toMatchObject({
+      status: 201,
+      body: { persisted: true, workspaces: [{ name: "B" }, { id }] },
+    });
     const otherId = added.body.activeId;
 
     const renamed = await call("PATCH", `/workspaces/rem_${otherId}/display-name`, {
@@ -31,7 +37,9 @@ describe("the registry", () => {
     expect((await stat(join(home, "server.json"))).mode & 0o777).toBe(0o600);
 
     await rm(other, { recursive: true });
-    expect((await call("DELETE", `/workspaces/${otherId}`, { as: "host" })).body).toMatchObject({ deleted: true });
+    expect((await call("DELETE", `/workspaces/${otherId}`, { as: "host" })).body).toMatchObject({
+      deleted: true,
+    });
     await expect(stat(other)).rejects.toThrow("ENOENT");
     expect((await readServerJson(home)).authorizedRoots).toEqual([folder]);
     const trail = (await call("GET", `/workspace/${id}/audit`)).body.items;
@@ -62,14 +70,17 @@ describe("the registry", () => {
     expect(text).toContain("client-token");
     expect(text).not.toContain("far-host-token");
     const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
-    expect(JSON.stringify((await call("GET", "/workspaces", { as: viewer })).body)).not.toContain("client-token");
+    expect(JSON.stringify((await call("GET", "/workspaces", { as: viewer })).body)).not.toContain(
+      "client-token",
+    );
     expect((await call("DELETE", `/workspaces/rem_${far.id}`, { as: "host" })).body.deleted).toBe(true);
   });
 
   test("50 parallel posts of session groups are all stored", async () => {
     const { call, id } = await startTestServer();
     const path = `/workspace/${id}/session-groups`;
-    const post = (index: number) => call("POST", path, { body: { id: `grp_${index}`, label: `Group ${index}` } });
+    const post = (index: number) =>
+      call("POST", path, { body: { id: `grp_${index}`, label: `Group ${index}` } });
     const answers = await Promise.all(Array.from({ length: 50 }, (_, index) => post(index)));
     expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]));
     expect((await call("GET", path)).body.state.groups).toHaveLength(50);
@@ -104,8 +115,13 @@ describe("approvals", () => {
 
   test("nobody's answer is a refusal, and leaves no trace", async () => {
     const { call, id, folder } = await startTestServer({ approvalMode: "manual", approvalTimeoutMs: 20 });
-    const write = await call("POST", `/workspace/${id}/commands`, { body: { name: "hi", template: "Say hi" } });
-    expect(write).toMatchObject({ status: 403, body: { code: "write_denied", details: { reason: "timeout" } } });
+    const write = await call("POST", `/workspace/${id}/commands`, {
+      body: { name: "hi", template: "Say hi" },
+    });
+    expect(write).toMatchObject({
+      status: 403,
+      body: { code: "write_denied", details: { reason: "timeout" } },
+    });
     await expect(stat(join(folder, ".opencode"))).rejects.toThrow("ENOENT");
     expect((await call("GET", `/workspace/${id}/audit`)).body.items).toEqual([]);
   });
@@ -132,7 +148,16 @@ test("reading on a read-only server of an empty home leaves no file behind", asy
   const folder = join(home, "work");
   await mkdir(folder);
   const { call, id } = await startTestServer({ configPath: join(home, "server.json"), readOnly: true });
-  const paths = ["config", "runtime-config", "opencode-config", "plugins", "skills", "commands", "export", "audit"];
+  const paths = [
+    "config",
+    "runtime-config",
+    "opencode-config",
+    "plugins",
+    "skills",
+    "commands",
+    "export",
+    "audit",
+  ];
   for (const path of [...paths, "events", "session-groups", "authorized-folders", "permissions/mode"]) {
     expect([path, (await call("GET", `/workspace/${id}/${path}`)).status]).toEqual([path, 200]);
   }

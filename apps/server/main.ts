@@ -1,8 +1,8 @@
 #!/usr/bin/env node
-// The program `tidewell-server`.
-import { SERVER_VERSION } from "./base/versions.ts";
 import { serverUrl } from "./base/http-url.ts";
 import type { ServerConfig } from "./base/types.ts";
+// The program `tidewell-server`.
+import { SERVER_VERSION } from "./base/versions.ts";
 import { type CliArgs, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import { createServerLogger, type ServerLogger } from "./log/logger.ts";
@@ -25,7 +25,10 @@ async function main(args: CliArgs): Promise<void> {
     // Once each: a second signal of the same kind ends the program at once.
     process.once(signal, () => {
       signalled = true;
-      run.stop().catch(() => {}).finally(() => process.exit(0));
+      run
+        .stop()
+        .catch(() => {})
+        .finally(() => process.exit(0));
     });
   }
   try {

@@ -1,17 +1,28 @@
 // The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
 import { randomUUID } from "node:crypto";
-import { keepTidewellRuntimeConfigFileFresh, writeTidewellRuntimeConfigFile } from "./agent/runtime-config-file.ts";
+import {
+  keepTidewellRuntimeConfigFileFresh,
+  writeTidewellRuntimeConfigFile,
+} from "./agent/runtime-config-file.ts";
 import { envText } from "./base/env.ts";
 import { loopbackServerUrl } from "./base/http-url.ts";
 import type { ServerConfig, WorkspaceInfo } from "./base/types.ts";
 import { ensureDir, nonBlank } from "./base/util.ts";
-import { createManagedOpencodeServer, type EngineSpawnTemplate, type ManagedEngineHandle } from "./engine/launcher.ts";
+import {
+  createManagedOpencodeServer,
+  type EngineSpawnTemplate,
+  type ManagedEngineHandle,
+} from "./engine/launcher.ts";
 import { resolveOpencodeModelsUrl } from "./engine/models-url.ts";
 import { reapOrphanEngineInstances } from "./engine/orphans.ts";
 import type { EnginePool } from "./engine/pool/engine-pool.ts";
 import { computeEngineConfigFingerprint } from "./engine/pool/fingerprint.ts";
 import { clearEnginePoolForConfig } from "./engine/pool/for-config.ts";
-import { buildEngineAuthProbeHeader, registerEngineInstance, removeEngineInstance } from "./engine/registry.ts";
+import {
+  buildEngineAuthProbeHeader,
+  registerEngineInstance,
+  removeEngineInstance,
+} from "./engine/registry.ts";
 import { clearTrustedOpencodeProcess, registerTrustedOpencodeProcess } from "./engine-sync/mcp-state.ts";
 import { createEnginePoolForConfig } from "./engine-sync/pool-wiring.ts";
 import type { ServerLogger } from "./log/logger.ts";
@@ -139,7 +150,10 @@ export class ManagedEngine {
   }
 
   #reservedPorts(): number[] {
-    const urls = [...(this.#pool?.connections().map(({ baseUrl }) => baseUrl) ?? []), this.#handle?.url ?? ""];
+    const urls = [
+      ...(this.#pool?.connections().map(({ baseUrl }) => baseUrl) ?? []),
+      this.#handle?.url ?? "",
+    ];
     const ports = [this.#config.port, ...urls.map(portOf)];
     return [...new Set(ports)].filter((port) => port > 0);
   }

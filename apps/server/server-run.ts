@@ -1,8 +1,9 @@
 // The whole server with its engine, from the configuration to the last release: what the program and the
 // in-process start have in common.
-import { findManagedEngineWorkspace } from "./base/workspace-records.ts";
+
 import { errorMessage } from "./base/errors.ts";
 import type { ServerConfig } from "./base/types.ts";
+import { findManagedEngineWorkspace } from "./base/workspace-records.ts";
 import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine-sync/mcp-refresh-queue.ts";
 import type { ServerLogger } from "./log/logger.ts";
 import { ManagedEngine } from "./managed-engine.ts";

@@ -83,7 +83,11 @@ async function call(url: string, method: string, options: CallOptions = {}): Pro
   });
   const text = await response.text();
   const isJson = response.headers.get("content-type")?.includes("json");
-  return { status: response.status, headers: response.headers, body: isJson && text ? JSON.parse(text) : text };
+  return {
+    status: response.status,
+    headers: response.headers,
+    body: isJson && text ? JSON.parse(text) : text,
+  };
 }
 
 function credentials(as: string): Record<string, string> {

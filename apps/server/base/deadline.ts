@@ -3,10 +3,27 @@
 /** The longest time a timer takes; a larger one would fire at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1;
 
-/** A signal that fires after `ms`, or with the caller's own signal. For requests that take a signal. */
+/**
+ * A signal that fires after `ms`, or with the caller's own signal. For requests that take a signal.
+ * The timer holds it: a signal made of others loses its time limit when Node 20 collects garbage.
+ */
 export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSignal {
-  const limit = AbortSignal.timeout(Math.min(Math.max(0, Math.ceil(ms)), MAX_TIMER_MS));
-  return signal ? AbortSignal.any([signal, limit]) : limit;
+  const limit = new AbortController();
+  if (signal?.aborted) {
+    limit.abort(signal.reason);
+    return limit.signal;
+  }
+  const timer = setTimeout(
+    () => limit.abort(new DOMException(`Timed out after ${ms} ms`, "TimeoutError")),
+    Math.min(Math.max(0, ms), MAX_TIMER_MS),
+  );
+  timer.unref();
+  const onAbort = () => {
+    clearTimeout(timer);
+    limit.abort(signal?.reason);
+  };
+  signal?.addEventListener("abort", onAbort, { once: true, signal: limit.signal });
+  return limit.signal;
 }
 
 /**

@@ -1,10 +1,10 @@
 // What belongs to one request while it is answered: its log line, its finishing step, its failures.
 import { ApiError, errorMessage, formatError } from "../base/errors.ts";
 import { jsonResponse } from "../base/http.ts";
+import type { ServerConfig } from "../base/types.ts";
 import { isRecord } from "../base/util.ts";
 import { logRequest, type ServerLogger } from "../log/logger.ts";
 import { captureServerException, isExpectedRequestCancellation } from "../net/telemetry.ts";
-import type { ServerConfig } from "../base/types.ts";
 import { withCors } from "./cors.ts";
 
 export class RequestScope {
@@ -87,5 +87,8 @@ export class RequestScope {
 
 /** For an unexpected failure on the route road: the person at the terminal sees it, the client does not. */
 export function printUnhandled(failure: unknown): void {
-  console.error("[tidewell-server] Unhandled error:", failure instanceof Error ? failure : errorMessage(failure));
+  console.error(
+    "[tidewell-server] Unhandled error:",
+    failure instanceof Error ? failure : errorMessage(failure),
+  );
 }

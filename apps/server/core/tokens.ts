@@ -138,4 +138,3 @@ function parseTokenRecords(stored: unknown): TokenRecord[] {
     ];
   });
 }
-

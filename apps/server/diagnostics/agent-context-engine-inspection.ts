@@ -22,7 +22,13 @@ export interface EngineAgent {
 
 export interface EngineMcpEntry {
   name: string;
-  config: { type?: string; url?: string; enabled?: boolean; hasHeaders: boolean; oauth?: false | "configured" };
+  config: {
+    type?: string;
+    url?: string;
+    enabled?: boolean;
+    hasHeaders: boolean;
+    oauth?: false | "configured";
+  };
 }
 
 export interface EffectiveEngineSnapshot {

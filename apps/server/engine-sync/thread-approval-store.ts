@@ -64,6 +64,8 @@ function parseGrants(text: string): ThreadApprovalGrant[] {
   if (!Array.isArray(stored)) return [];
   return stored.flatMap((grant: unknown) => {
     if (!isRecord(grant) || typeof grant.permission !== "string" || !Array.isArray(grant.patterns)) return [];
-    return [{ permission: grant.permission, patterns: grant.patterns.filter((text) => typeof text === "string") }];
+    return [
+      { permission: grant.permission, patterns: grant.patterns.filter((text) => typeof text === "string") },
+    ];
   });
 }

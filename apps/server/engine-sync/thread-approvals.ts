@@ -1,6 +1,6 @@
 // The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
 // that it was given in, and gives it again.
-import { grantCovers, listThreadApprovals, rememberThreadApproval } from "./thread-approval-store.ts";
+
 import { deadlineSignal, sleep } from "../base/deadline.ts";
 import { errorMessage } from "../base/errors.ts";
 import type { ServerConfig } from "../base/types.ts";
@@ -10,6 +10,7 @@ import { buildEngineAuthProbeHeader } from "../engine/registry.ts";
 import type { ServerLogger } from "../log/logger.ts";
 import { BoundedSseFrameBuffer } from "../net/sse-frame-buffer.ts";
 import { loopbackFetch } from "../net/transports.ts";
+import { grantCovers, listThreadApprovals, rememberThreadApproval } from "./thread-approval-store.ts";
 
 const RECONNECT_MS = 1_000;
 const REPLY_LIMIT_MS = 10_000;

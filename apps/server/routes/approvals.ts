@@ -5,7 +5,9 @@ import { ensurePlainObject } from "../base/util.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
 
 export function registerApprovalRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/approvals", "host", ({ approvals }) => jsonResponse({ items: approvals.pending() }));
+  addRoute(routes, "GET", "/approvals", "host", ({ approvals }) =>
+    jsonResponse({ items: approvals.pending() }),
+  );
 
   addRoute(routes, "POST", "/approvals/:id", "host", async ({ approvals, params, request }) => {
     const { reply } = ensurePlainObject(await readJsonBody(request));

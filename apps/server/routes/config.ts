@@ -1,5 +1,9 @@
 // A workspace's configuration: the product's own document, the engine's files, and what the server adds to them.
-import { normalizeOpencodeScope, type OpencodeConfigScope, resolveOpencodeConfigFilePath } from "@tidewell/paths";
+import {
+  normalizeOpencodeScope,
+  type OpencodeConfigScope,
+  resolveOpencodeConfigFilePath,
+} from "@tidewell/paths";
 import { buildTidewellRuntimeConfigObject } from "../agent/runtime-config-file.ts";
 import { ApiError } from "../base/errors.ts";
 import { writeFileAtomic } from "../base/files.ts";
@@ -59,7 +63,8 @@ export function registerConfigRoutes(routes: Route[]): void {
     const scope = normalizeOpencodeScope(url.searchParams.get("scope"));
     const path = resolveOpencodeConfigFilePath(scope, workspace.path);
     const { exists, content } = await readRawOpencodeConfig(path);
-    const shown = content === null || maySeeCredentials(context) ? content : redactManagedRuntimeConfigContent(content);
+    const shown =
+      content === null || maySeeCredentials(context) ? content : redactManagedRuntimeConfigContent(content);
     return jsonResponse({ path, exists, content: shown });
   });
 
@@ -82,7 +87,8 @@ async function patchConfig(context: RouteContext): Promise<Response> {
   const summary = "Patch workspace config";
   await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [target] });
 
-  const changed = Boolean(opencode) && (await patchRuntimeConfig(config, workspace, ensurePlainObject(opencode)));
+  const changed =
+    Boolean(opencode) && (await patchRuntimeConfig(config, workspace, ensurePlainObject(opencode)));
   if (tidewell) {
     const updates = ensurePlainObject(tidewell);
     await writeTidewellWorkspaceConfig(config, workspace.id, (current) => ({ ...current, ...updates }));
@@ -119,7 +125,10 @@ async function patchRuntimeConfig(
     changed ||= result.changed;
   }
   if (Object.keys(rest).length > 0) {
-    const result = await writeRuntimeOpencodeConfig(config, workspace.id, (current) => ({ ...current, ...rest }));
+    const result = await writeRuntimeOpencodeConfig(config, workspace.id, (current) => ({
+      ...current,
+      ...rest,
+    }));
     changed ||= result.changed;
   }
   return changed;

@@ -38,7 +38,9 @@ export function registerCoreRoutes({ routes, config, isReady }: CoreRouteOptions
       statusBody(config, { workspace: workspaces[0], workspaceCount: workspaces.length, actor }),
     );
   });
-  addRoute(routes, "GET", "/whoami", "client", ({ actor }) => jsonResponse({ ok: true, actor: actor ?? null }));
+  addRoute(routes, "GET", "/whoami", "client", ({ actor }) =>
+    jsonResponse({ ok: true, actor: actor ?? null }),
+  );
   addRoute(routes, "GET", "/capabilities", "client", capabilities);
   addRoute(routes, "GET", "/workspaces", "client", ({ actor }) => {
     const items = config.workspaces.map((workspace) => serializeWorkspace(workspace, actor));

@@ -131,7 +131,10 @@ export function registerPermissionRoutes(options: PermissionRouteOptions): void 
         workspaceId: workspace.id,
       });
     }
-    const files = { workspace: opencodeConfigPath(workspace.path), global: resolveGlobalOpencodeConfigPath() };
+    const files = {
+      workspace: opencodeConfigPath(workspace.path),
+      global: resolveGlobalOpencodeConfigPath(),
+    };
     const [own, global, injected] = await Promise.all([
       readOpencodeConfig(files.workspace),
       readOpencodeConfig(files.global),

@@ -29,7 +29,11 @@ interface Change {
 export function registerSessionGroupRoutes(routes: Route[]): void {
   const events = new SessionGroupEventStore(EVENT_CAPACITY);
 
-  const change = async (context: RouteContext, workspace: WorkspaceInfo, { action, fields, apply }: Change) => {
+  const change = async (
+    context: RouteContext,
+    workspace: WorkspaceInfo,
+    { action, fields, apply }: Change,
+  ) => {
     const record = await updateSessionGroupState(context.config, workspace.id, apply);
     events.record(workspace.id, action, fields);
     return jsonResponse(record);
@@ -76,8 +80,14 @@ export function registerSessionGroupRoutes(routes: Route[]): void {
     return change(context, workspace, { action: "deleted", fields: { groupId, destinationGroupId }, apply });
   });
 
-  addRoute(routes, "GET", "/workspace/:id/session-groups/events", "client", async ({ config, params, url }) => {
-    const workspace = await resolveWorkspaceWithoutBootstrap(config, params.id ?? "");
-    return jsonResponse({ items: events.list(workspace.id, Number(url.searchParams.get("after")) || 0) });
-  });
+  addRoute(
+    routes,
+    "GET",
+    "/workspace/:id/session-groups/events",
+    "client",
+    async ({ config, params, url }) => {
+      const workspace = await resolveWorkspaceWithoutBootstrap(config, params.id ?? "");
+      return jsonResponse({ items: events.list(workspace.id, Number(url.searchParams.get("after")) || 0) });
+    },
+  );
 }

@@ -7,7 +7,10 @@ import { ensurePlainObject, type JsonRecord, nonBlank, shortId } from "../base/u
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
 import { workspaceIdForPath, workspaceIdForRemote } from "../base/workspace-records.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { inheritWorkspaceOpencodeConnection, resolveWorkspaceOpencodeConnection } from "../proxy/connection.ts";
+import {
+  inheritWorkspaceOpencodeConnection,
+  resolveWorkspaceOpencodeConnection,
+} from "../proxy/connection.ts";
 import { seedTidewellWorkspaceConfigIfEmpty } from "../store/workspace-config.ts";
 import { type AuditEntry, recordAudit } from "../workspaces/audit.ts";
 import { defaultWorkspaceTidewellConfig, ensureWorkspaceFiles } from "../workspaces/files.ts";
@@ -50,7 +53,10 @@ export function registerWorkspaceRoutes(options: WorkspaceRouteOptions): void {
   addRoute(routes, "POST", "/workspaces/local", "host", async (context) => {
     const { config } = context;
     ensureWritable(config);
-    const workspace = await prepareLocalWorkspace(config, ensurePlainObject(await readJsonBody(context.request)));
+    const workspace = await prepareLocalWorkspace(
+      config,
+      ensurePlainObject(await readJsonBody(context.request)),
+    );
     putWorkspaceFirst(config, workspace);
     addAuthorizedRoot(config, workspace.path);
     const persisted = await saveChange(context, workspace, {
@@ -170,7 +176,7 @@ async function describeRemoteWorkspace(body: JsonRecord): Promise<WorkspaceInfo>
     preset: "remote",
     workspaceType: "remote" as const,
     path: directory ?? "",
-        directory,
+    directory,
     displayName,
     tidewellToken: nonBlank(body.tidewellToken),
     sandboxBackend: nonBlank(body.sandboxBackend),

@@ -1,7 +1,8 @@
 // The steps that client writes share, in their order: writable server, scope, workspace, validation by the
 // route, approval, the act itself, audit entry, reload event, push into the engine, answer.
-import { ApiError } from "../base/errors.ts";
+
 import { parseFlag } from "../base/env.ts";
+import { ApiError } from "../base/errors.ts";
 import { ensureWritable } from "../base/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../base/types.ts";
 import { shortId } from "../base/util.ts";

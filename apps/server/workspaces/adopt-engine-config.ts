@@ -40,7 +40,11 @@ export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonR
 }
 
 /** The workspace's file is removed last, so a failure part-way leaves it for the next time. */
-async function moveIntoGlobal(candidate: string, globalPath: string, workspaceRoot: string): Promise<boolean> {
+async function moveIntoGlobal(
+  candidate: string,
+  globalPath: string,
+  workspaceRoot: string,
+): Promise<boolean> {
   const source = await realPath(candidate);
   // The home folder, for one, may be a workspace that holds the global file itself.
   if (!source || source === (await realPath(globalPath))) return false;
@@ -59,7 +63,9 @@ async function moveIntoGlobal(candidate: string, globalPath: string, workspaceRo
   }
   await archive(incoming.raw, globalPath, workspaceRoot);
   await rm(candidate, { force: true });
-  console.log(`[tidewell] moved workspace engine config into the global config: ${candidate} -> ${globalPath}`);
+  console.log(
+    `[tidewell] moved workspace engine config into the global config: ${candidate} -> ${globalPath}`,
+  );
   return true;
 }
 

@@ -44,7 +44,10 @@ export class ApprovalService implements Approvals {
 
   /** The host's answer; nothing when no such request waits any more. */
   respond(id: string, reply: "allow" | "deny"): ApprovalResult | undefined {
-    return this.#settle(id, reply === "allow" ? { id, allowed: true } : { id, allowed: false, reason: "denied" });
+    return this.#settle(
+      id,
+      reply === "allow" ? { id, allowed: true } : { id, allowed: false, reason: "denied" },
+    );
   }
 
   #settle(id: string, result: ApprovalResult): ApprovalResult | undefined {

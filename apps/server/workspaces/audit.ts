@@ -21,7 +21,15 @@ export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Pro
   const workspaceId = entry.workspaceId.trim();
   const path = workspaceId ? auditLogPath(workspaceId) : legacyAuditLogPath(workspaceRoot);
   const { id, actor, action, target, summary, timestamp } = entry;
-  const line = JSON.stringify({ id, workspaceId: entry.workspaceId, actor, action, target, summary, timestamp });
+  const line = JSON.stringify({
+    id,
+    workspaceId: entry.workspaceId,
+    actor,
+    action,
+    target,
+    summary,
+    timestamp,
+  });
   await ensureDir(dirname(path));
   await appendFile(path, `${line}\n`);
 }
@@ -47,7 +55,9 @@ export async function readLastAudit(workspaceRoot: string, workspaceId: string):
 /** Ids come from configuration files and other servers, so they are made safe as file names. */
 export function auditLogPath(workspaceId: string): string {
   const name = workspaceId.replace(/[%/\\\p{Cc}]/gu, (character) =>
-    [...Buffer.from(character)].map((byte) => `%${byte.toString(16).toUpperCase().padStart(2, "0")}`).join(""),
+    [...Buffer.from(character)]
+      .map((byte) => `%${byte.toString(16).toUpperCase().padStart(2, "0")}`)
+      .join(""),
   );
   return join(tidewellServerDataDir(), "audit", `${name}.jsonl`);
 }

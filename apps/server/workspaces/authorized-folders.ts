@@ -37,7 +37,9 @@ export function readAuthorizedFoldersFromOpencodeConfig(
   workspaceRoot: string,
 ): AuthorizedFolders {
   const permission = isRecord(config.permission) ? config.permission : {};
-  const entries = isRecord(permission.external_directory) ? Object.entries(permission.external_directory) : [];
+  const entries = isRecord(permission.external_directory)
+    ? Object.entries(permission.external_directory)
+    : [];
   const root = normalizeAuthorizedFolderPath(workspaceRoot);
   const folders = new Set<string>();
   const hiddenEntries: Entry[] = [];

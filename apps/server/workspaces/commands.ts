@@ -60,7 +60,10 @@ export async function upsertCommand(workspaceRoot: string, command: CommandInput
   const path = commandFilePath(workspaceRoot, command.name);
   const { description, agent, model, subtask, template } = command;
   const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
-  await writeFileAtomic(path, `${buildFrontmatter(Object.fromEntries(fields))}${template.replace(/\n*$/, "\n")}`);
+  await writeFileAtomic(
+    path,
+    `${buildFrontmatter(Object.fromEntries(fields))}${template.replace(/\n*$/, "\n")}`,
+  );
   return path;
 }
 
@@ -102,7 +105,10 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
     const { data, body } = parseFrontmatter(await readFile(path, "utf8"));
     return { path, data, body };
   } catch (error) {
-    console.warn("[tidewell:commands] Skipping unreadable command file", { path, error: errorMessage(error) });
+    console.warn("[tidewell:commands] Skipping unreadable command file", {
+      path,
+      error: errorMessage(error),
+    });
     return undefined;
   }
 }

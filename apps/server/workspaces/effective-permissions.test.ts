@@ -17,7 +17,10 @@ test("names the winning rule of each decision and the layer that wrote it", () =
     rule("read", "*.env.*", "deny"),
     rule("edit", "*", "deny"),
   ];
-  const layers = { global: { external_directory: { "*": "ask", "~/shared/*": "allow" } }, workspace: { edit: "deny" } };
+  const layers = {
+    global: { external_directory: { "*": "ask", "~/shared/*": "allow" } },
+    workspace: { edit: "deny" },
+  };
   const rows = summarizeEffectivePermissions(rules, layers, "/home/me");
   expect(rows.map(({ key, action, source, exceptions }) => [key, action, source, exceptions])).toEqual([
     ["shell", "allow", "engine", 0],

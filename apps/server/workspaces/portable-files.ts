@@ -25,7 +25,8 @@ export async function listPortableFiles(workspaceRoot: string): Promise<Portable
 export function planPortableFiles(workspaceRoot: string, files: readonly PortableFile[]): PlannedFile[] {
   return files.map((file) => {
     const path = posix.normalize(file.path.replaceAll("\\", "/"));
-    if (path.startsWith("../") || isAbsolute(path)) throw new Error(`Invalid portable file path: ${file.path}`);
+    if (path.startsWith("../") || isAbsolute(path))
+      throw new Error(`Invalid portable file path: ${file.path}`);
     const folder = PORTABLE_FOLDERS.find((portable) => path.startsWith(`${portable}/`));
     if (!folder || path.includes("/node_modules/")) {
       throw new Error(`Portable file path is not allowed: ${file.path}`);
@@ -45,10 +46,12 @@ export async function writePortableFiles(
 
 /** Links are not followed: they may lead out of the workspace. */
 async function listFolder(workspaceRoot: string, folder: string): Promise<PortableFile[]> {
-  const entries = await readdir(join(workspaceRoot, folder), { withFileTypes: true }).catch((error: unknown) => {
-    if (errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR") return [];
-    throw error;
-  });
+  const entries = await readdir(join(workspaceRoot, folder), { withFileTypes: true }).catch(
+    (error: unknown) => {
+      if (errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR") return [];
+      throw error;
+    },
+  );
   const files = await Promise.all(
     entries.map(async (entry) => {
       const path = `${folder}/${entry.name}`;

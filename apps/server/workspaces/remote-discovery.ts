@@ -19,7 +19,11 @@ export async function discoverTidewellWorkspace(
   return selectTidewellWorkspaceForConnection(await fetchTidewellWorkspaceList(host), host.directory);
 }
 
-export async function fetchTidewellWorkspaceList({ hostUrl, token, hostToken }: RemoteHost): Promise<unknown> {
+export async function fetchTidewellWorkspaceList({
+  hostUrl,
+  token,
+  hostToken,
+}: RemoteHost): Promise<unknown> {
   const code = "tidewell_workspace_discovery_failed";
   try {
     const response = await externalFetch(`${hostUrl.replace(/\/+$/, "")}/workspaces`, {
@@ -51,7 +55,9 @@ export function selectTidewellWorkspaceForConnection(answer: unknown, directory?
       path,
       isRecord(opencode) ? opencode.directory : undefined,
     ];
-    return candidates.find((item) => directoriesOf(item).some((text) => comparablePath(text) === wanted)) ?? null;
+    return (
+      candidates.find((item) => directoriesOf(item).some((text) => comparablePath(text) === wanted)) ?? null
+    );
   }
   const activeId = nonBlank(answer.activeId);
   const active = activeId && candidates.find(({ id }) => nonBlank(id) === activeId);
@@ -94,7 +100,8 @@ export function stripTidewellWorkspaceMount(input?: string | null): string | nul
   if (url) {
     const segments = url.pathname.split("/").filter(Boolean);
     const mount = mountIndex(segments);
-    if (mount >= 0 && segments[mount + 1] !== undefined) url.pathname = `/${segments.slice(0, mount).join("/")}`;
+    if (mount >= 0 && segments[mount + 1] !== undefined)
+      url.pathname = `/${segments.slice(0, mount).join("/")}`;
     return url.href.replace(/\/+$/, "");
   }
   const mount = MOUNT_IN_TEXT.exec(text);

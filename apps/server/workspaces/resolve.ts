@@ -1,5 +1,5 @@
 // The workspace that a request names, with its folder brought up to date.
-import { ensureWorkspaceFiles } from "./files.ts";
+
 import { errorMessage } from "../base/errors.ts";
 import type { ReloadReason, ServerConfig, WorkspaceInfo } from "../base/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
@@ -7,6 +7,7 @@ import { reloadOpencodeEngine } from "../engine-sync/reload.ts";
 import { createServerLogger } from "../log/logger.ts";
 import { resolveWorkspaceOpencodeConnection } from "../proxy/connection.ts";
 import { repairCommands } from "./commands.ts";
+import { ensureWorkspaceFiles } from "./files.ts";
 import { reloadBaselineRefresher } from "./reload-watcher.ts";
 
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {

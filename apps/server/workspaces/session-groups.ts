@@ -64,7 +64,8 @@ export function parseSessionGroupState(value: unknown): SessionGroupState {
   }
   const groups = value.groups.map(parseSessionGroup);
   const assignments = Object.entries(value.assignments).map(([sessionId, groupId]) => {
-    if (typeof groupId !== "string") throw new ApiError(400, "invalid_payload", "assignments must name groups");
+    if (typeof groupId !== "string")
+      throw new ApiError(400, "invalid_payload", "assignments must name groups");
     return [sessionId, groupId] as const;
   });
   return { groups, assignments: Object.fromEntries(assignments) };
@@ -84,7 +85,11 @@ export function addGroup(state: SessionGroupState, group: SessionGroup): Session
   return { ...state, groups: [...state.groups, group] };
 }
 
-export function assignSession(state: SessionGroupState, sessionId: string, groupId: string): SessionGroupState {
+export function assignSession(
+  state: SessionGroupState,
+  sessionId: string,
+  groupId: string,
+): SessionGroupState {
   requireGroup(state, groupId);
   const assignments = new Map(Object.entries(state.assignments)).set(sessionId, groupId);
   return { ...state, assignments: Object.fromEntries(assignments) };
@@ -133,7 +138,10 @@ export class SessionGroupEventStore {
   record(workspaceId: string, action: string, fields: Record<string, unknown> = {}): SessionGroupEvent {
     const { cursor, events } = this.#workspaces.get(workspaceId) ?? { cursor: 0, events: [] };
     const event = { ...fields, seq: cursor + 1, action };
-    this.#workspaces.set(workspaceId, { cursor: event.seq, events: [...events, event].slice(-this.#capacity) });
+    this.#workspaces.set(workspaceId, {
+      cursor: event.seq,
+      events: [...events, event].slice(-this.#capacity),
+    });
     return event;
   }
 
