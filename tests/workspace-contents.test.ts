@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { ensureWorkspaceFiles } from "../apps/server/workspaces/files.ts";
@@ -8,26 +8,29 @@ const KEY = "sk-live-0123456789abcdefghijklmn";
 
 test("folders are allowed without disarming the rules that limit them", async () => {
   const { call, id, folder } = await startTestServer();
-  const rules = { "/other/*": "deny", "/shared/*": "allow", "/shared/private/*": "deny", "/ask": "ask" };
+  const limits = { "/shared/private/*": "deny", "/sha*/keys/*": "deny" };
+  const rules = { "*": "ask", "/other/*": "deny", "/shared/*": "allow", ...limits, "/ask": "ask" };
   await call("PATCH", `/workspace/${id}/config`, {
     body: { opencode: { permission: { external_directory: rules } } },
   });
   const path = `/workspace/${id}/authorized-folders`;
   expect((await call("GET", path)).body).toEqual({
     folders: ["/shared"],
-    hiddenCount: 3,
+    hiddenCount: 5,
     workspaceRoot: folder,
   });
 
   const folders = ["/shared/", "C:\\data\\*", "/shared", folder];
   const saved = await call("PUT", path, { body: { folders } });
-  expect(saved.body).toMatchObject({ folders: ["/shared", "C:/data"], hiddenCount: 3 });
+  expect(saved.body).toMatchObject({ folders: ["/shared", "C:/data"], hiddenCount: 5 });
   const { effectiveRuntime } = (await call("GET", `/workspace/${id}/runtime-config`)).body;
   const { external_directory } = effectiveRuntime.permission;
   expect(external_directory).toEqual({ ...rules, "C:/data/*": "allow" });
   const { opencode } = (await call("GET", `/workspace/${id}/config`)).body;
   const order = Object.keys(opencode.permission.external_directory);
-  expect(order.indexOf("/shared/private/*")).toBeGreaterThan(order.indexOf("/shared/*"));
+  const allowed = order.indexOf("/shared/*");
+  for (const key of Object.keys(limits)) expect(order.indexOf(key)).toBeGreaterThan(allowed);
+  expect(order.indexOf("*")).toBeLessThan(allowed);
   expect((await call("PUT", path, { body: { folders: "/shared" } })).status).toBe(400);
 });
 
@@ -41,6 +44,7 @@ test("commands stay within their folder, and old files are mended", async () => 
   const old = join(folder, ".opencode/commands/learn-files.md");
   await mkdir(join(old, ".."), { recursive: true });
   await writeFile(old, "---\nmodel: null\ndescription: Learns\n---\nRead them.\n");
+  await symlink("/dev/zero", join(folder, ".opencode/commands/endless.md"));
   const saved = await call("POST", path, { body: { name: "/greet", template: "Say hi", model: null } });
   expect(saved.body.items).toMatchObject([
     { name: "greet", template: "Say hi\n" },
@@ -77,12 +81,22 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
   const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
   const read = async (path: string, as: string) =>
     JSON.stringify((await call("GET", `/workspace/${id}/${path}`, { as })).body);
-  for (const path of ["config", "opencode-config"]) {
+  await call("PATCH", `/workspace/${id}/config`, { body: { tidewell: { cloud: { apiKey: KEY } } } });
+  for (const path of ["config", "opencode-config", "export?sensitive=exclude"]) {
     expect(await read(path, "client")).toContain(KEY);
     expect(await read(path, viewer)).not.toContain(KEY);
   }
   expect(await read("runtime-config", "client")).not.toContain(KEY);
   expect((await call("GET", `/workspace/${id}/export?sensitive=include`, { as: viewer })).status).toBe(403);
+});
+
+test("a first change of the workspace's document keeps what its old file holds", async () => {
+  const { call, id, folder } = await startTestServer();
+  await mkdir(join(folder, ".opencode"));
+  await writeFile(join(folder, ".opencode/tidewell.json"), '{ "workspace": { "name": "Old" } }');
+  await call("PATCH", `/workspace/${id}/config`, { body: { tidewell: { reload: null } } });
+  const { tidewell } = (await call("GET", `/workspace/${id}/config`)).body;
+  expect(tidewell).toEqual({ workspace: { name: "Old" }, reload: null });
 });
 
 test("an export with a credential asks first", async () => {
@@ -117,6 +131,13 @@ test("one global engine configuration takes over the files of workspaces, but ne
   await expect(stat(join(folder, "opencode.jsonc"))).rejects.toThrow("ENOENT");
 
   expect(await readdir(join(home, "engine/migrated-workspace-configs"))).toHaveLength(2);
+
+  for (const text of ["[1]", "null", "{ damaged"]) {
+    await writeFile(join(folder, "opencode.jsonc"), text);
+    expect((await ensureWorkspaceFiles(folder)).changed).toBe(true);
+  }
+  expect(JSON.parse(await readFile(globalFile, "utf8"))).toEqual(merged);
+  expect(await readdir(join(home, "engine/migrated-workspace-configs"))).toHaveLength(5);
 
   expect((await ensureWorkspaceFiles(join(home, "engine"))).changed).toBe(false);
   await writeFile(globalFile, "{ damaged");

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
+import type { WorkspaceInfo } from "../apps/server/base/types.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 const readServerJson = async (home: string) => JSON.parse(await readFile(join(home, "server.json"), "utf8"));
@@ -44,6 +45,16 @@ describe("the registry", () => {
     expect((await readServerJson(home)).authorizedRoots).toEqual([folder]);
     const trail = (await call("GET", `/workspace/${id}/audit`)).body.items;
     expect(trail[0]).toMatchObject({ action: "workspace.activate", actor: { type: "host" } });
+  });
+
+  test("a removed workspace takes no other one's authorization with it", async () => {
+    const { call, config, id, folder } = await startTestServer();
+    const inner = { ...config.workspaces[0], id: "ws_inner", path: join(folder, "inner") };
+    config.workspaces.push(inner as WorkspaceInfo);
+    await call("DELETE", `/workspaces/${id}`, { as: "host" });
+    expect((await call("GET", "/workspace/ws_inner/config")).status).toBe(200);
+    await call("DELETE", "/workspaces/ws_inner", { as: "host" });
+    expect(config.workspaces).toEqual([]);
   });
 
   test("refuses a path that is a file, and clients", async () => {

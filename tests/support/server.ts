@@ -74,7 +74,7 @@ export async function startTestServer(options: Partial<CliArgs> = {}): Promise<T
   };
 }
 
-async function call(url: string, method: string, options: CallOptions = {}): Promise<Answer> {
+export async function call(url: string, method: string, options: CallOptions = {}): Promise<Answer> {
   const { as = "client", body, headers } = options;
   const response = await fetch(url, {
     method,

@@ -1,4 +1,5 @@
 // Waiting with a limit, and until the caller gives up.
+import { setMaxListeners } from "node:events";
 
 /** The longest time a timer takes; a larger one would fire at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1;
@@ -22,7 +23,11 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
     clearTimeout(timer);
     limit.abort(signal?.reason);
   };
-  signal?.addEventListener("abort", onAbort, { once: true, signal: limit.signal });
+  if (signal) {
+    // Many requests at a time may end with one signal; Node would take that for a leak.
+    setMaxListeners(0, signal);
+    signal.addEventListener("abort", onAbort, { once: true, signal: limit.signal });
+  }
   return limit.signal;
 }
 

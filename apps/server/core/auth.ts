@@ -42,9 +42,13 @@ export async function requireHost(
 export function requireClientScope(context: { actor?: Actor }, required: TokenScope): void {
   const scope = context.actor?.scope;
   if (!scope) throw new ApiError(401, "unauthorized", "Missing token scope");
-  if (scopeRank(scope) < scopeRank(required)) {
+  if (!hasClientScope(context, required)) {
     throw new ApiError(403, "forbidden", "Insufficient token scope", { required, scope });
   }
+}
+
+export function hasClientScope({ actor }: { actor?: Actor }, required: TokenScope): boolean {
+  return actor?.scope !== undefined && scopeRank(actor.scope) >= scopeRank(required);
 }
 
 export function scopeRank(scope: TokenScope): number {

@@ -1,6 +1,5 @@
 // The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
 // that it was given in, and gives it again.
-
 import { deadlineSignal, sleep } from "../base/deadline.ts";
 import { errorMessage } from "../base/errors.ts";
 import type { ServerConfig } from "../base/types.ts";
@@ -76,7 +75,8 @@ class Replayer {
       for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
         const { frames, overflow } = buffer.push(chunk.value);
         for (const frame of frames) await this.#read(frame, connection);
-        if (overflow) return;
+        // An engine that is being replaced may go on for hours; new conversations are with the other one.
+        if (overflow || this.#options.primary()?.baseUrl !== connection.baseUrl) return;
       }
     } finally {
       await reader.cancel().catch(() => {});

@@ -20,6 +20,7 @@ let preview: EngineV2Preview;
 
 beforeEach(async () => {
   vi.stubEnv("TIDEWELL_OPENCODE2_BIN", DEV_ENGINE_V2_BIN);
+  vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "");
   storage = await createEngineV2Storage();
   env = new EnvService({ path: join(storage.folder, "env.json") });
   log.mockClear();

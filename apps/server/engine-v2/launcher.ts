@@ -6,7 +6,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { tidewellGatewayQuotaV2PluginPath } from "../agent/plugin-paths.ts";
-import { deadlineSignal, sleep, withDeadline } from "../base/deadline.ts";
+import { sleep, withDeadline } from "../base/deadline.ts";
 import { writeFileAtomic } from "../base/files.ts";
 import { isRecord } from "../base/util.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "../engine/process-close.ts";
@@ -16,6 +16,7 @@ import { makePrivateDirectory } from "./binary.ts";
 import { EngineV2ConfigFile, type EngineV2PermissionSource } from "./config-file.ts";
 import { engineV2Environment } from "./environment.ts";
 import { EngineV2Output } from "./output.ts";
+import type { EngineV2ProviderSpec } from "./providers.ts";
 
 export { installOpencodeV2Binary } from "./binary.ts";
 
@@ -134,16 +135,16 @@ class ManagedEngineV2 {
     return this.#process.isAlive();
   }
 
-  injectProvider(...args: Parameters<EngineV2ConfigFile["injectProvider"]>): Promise<void> {
-    return this.#configFile.injectProvider(...args);
+  injectProvider(spec: EngineV2ProviderSpec): Promise<void> {
+    return this.#configFile.injectProvider(spec);
   }
 
-  setProviders(...args: Parameters<EngineV2ConfigFile["setProviders"]>): Promise<void> {
-    return this.#configFile.setProviders(...args);
+  setProviders(specs: readonly EngineV2ProviderSpec[]): Promise<void> {
+    return this.#configFile.setProviders(specs);
   }
 
-  setSkills(...args: Parameters<EngineV2ConfigFile["setSkills"]>): Promise<void> {
-    return this.#configFile.setSkills(...args);
+  setSkills(directories: readonly string[]): Promise<void> {
+    return this.#configFile.setSkills(directories);
   }
 
   /** Fails as well when another process answers at the engine's address. */
@@ -159,20 +160,10 @@ class ManagedEngineV2 {
   }
 
   /** Any status is an answer. */
-  async fetchJson(path: string, request: EngineV2Request = {}): Promise<EngineV2Answer> {
-    if (!this.#url) throw new Error("OpenCode v2 has not announced its listener");
-    const { method = "GET", body, directory, timeoutMs, signal } = request;
-    const response = await loopbackFetch(this.#url + scopedPath(path, directory), {
-      method,
-      headers: {
-        authorization: buildEngineAuthProbeHeader(this.username, this.password),
-        "content-type": "application/json",
-      },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-      signal: timeoutMs === undefined ? signal : deadlineSignal(timeoutMs, signal),
-    });
-    const text = await response.text();
-    return { status: response.status, json: parsedOrText(text) };
+  fetchJson(path: string, request: EngineV2Request = {}): Promise<EngineV2Answer> {
+    const { timeoutMs, signal } = request;
+    if (timeoutMs === undefined) return this.#send(path, request, signal);
+    return withDeadline(timeoutMs, (limit) => this.#send(path, request, limit), { signal });
   }
 
   close(): Promise<void> {
@@ -194,6 +185,21 @@ class ManagedEngineV2 {
       onTimeout: () => this.#failure(`Timed out waiting ${timeoutMs}ms for OpenCode v2 health`),
     });
     if (!this.isAlive()) await this.#bootFailure;
+  }
+
+  async #send(path: string, request: EngineV2Request, signal?: AbortSignal): Promise<EngineV2Answer> {
+    if (!this.#url) throw new Error("OpenCode v2 has not announced its listener");
+    const { method = "GET", body, directory } = request;
+    const response = await loopbackFetch(this.#url + scopedPath(path, directory), {
+      method,
+      headers: {
+        authorization: buildEngineAuthProbeHeader(this.username, this.password),
+        "content-type": "application/json",
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      signal,
+    });
+    return { status: response.status, json: parsedOrText(await response.text()) };
   }
 
   #answers(): Promise<boolean> {

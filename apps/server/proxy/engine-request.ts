@@ -9,6 +9,7 @@ import { decodedBody, isDecodable } from "./decode-body.ts";
 import type { EngineHeaders } from "./headers.ts";
 
 export interface EngineRequest {
+  /** Absolute and normalised, as `URL` gives it. */
   url: string;
   method: string;
   headers: EngineHeaders;
@@ -31,11 +32,14 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
     const { url, method, headers, body = null, signal } = request;
     if (signal?.aborted) return reject(signal.reason);
-    const { origin, pathname, search } = new URL(url);
+    const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
     const sent = { ...headers, "accept-encoding": "identity" };
     const exchange = new Exchange(method, signal, resolve, reject);
-    loopbackDispatcher.dispatch({ origin, path: pathname + search, method, headers: sent, body }, exchange);
+    loopbackDispatcher.dispatch(
+      { origin: url.slice(0, pathStart), path: url.slice(pathStart), method, headers: sent, body },
+      exchange,
+    );
   });
 }
 

@@ -5,8 +5,5 @@ import { enginePath } from "./proxy-path.ts";
  * the base URL may have does not count, but one can be put in front by `mount`.
  */
 export function buildOpencodeProxyUrl(baseUrl: string, path: string, search: string, mount = ""): string {
-  const url = new URL(baseUrl);
-  url.pathname = mount + enginePath(path);
-  url.search = search;
-  return url.href;
+  return new URL(baseUrl).origin + mount + enginePath(path) + search;
 }

@@ -5,7 +5,6 @@ import { isRecord } from "../base/util.ts";
 import type { EngineV2Connection } from "../engine-v2/controller.ts";
 import { buildTideWellV2Instructions, TIDEWELL_V2_INSTRUCTION_KEY } from "../engine-v2/instructions.ts";
 import { waitForTideWellV2Skills } from "../engine-v2/skills-ready.ts";
-import { discardBody } from "./engine-request.ts";
 import { callEngineV2 } from "./v2-engine.ts";
 
 const MCP_TIMEOUT_MS = 10_000;
@@ -26,10 +25,7 @@ export async function prepareTurn(
 
 async function isConnectReady(connection: EngineV2Connection, directory: string): Promise<boolean> {
   const response = await callEngineV2(connection, "/api/mcp", { directory, timeoutMs: MCP_TIMEOUT_MS });
-  if (!response.ok) {
-    discardBody(response);
-    return false;
-  }
+  if (!response.ok) return false;
   const answer: unknown = await response.json();
   if (!isRecord(answer) || !Array.isArray(answer.data)) return false;
   return answer.data.some(
@@ -44,7 +40,6 @@ async function isConnectReady(connection: EngineV2Connection, directory: string)
 async function readSkills(connection: EngineV2Connection, directory: string): Promise<unknown> {
   const response = await callEngineV2(connection, "/api/skill", { directory, timeoutMs: SKILLS_TIMEOUT_MS });
   if (response.ok) return response.json();
-  discardBody(response);
   throw new ApiError(502, "engine_skill_sync_failed", "Native skills are unavailable");
 }
 
@@ -61,7 +56,6 @@ async function writeInstructions(
     directory,
     timeoutMs: INSTRUCTIONS_TIMEOUT_MS,
   });
-  discardBody(response);
   if (response.ok) return;
   throw new ApiError(502, "engine_instruction_sync_failed", "TideWell instructions could not be updated");
 }

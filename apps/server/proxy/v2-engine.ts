@@ -1,9 +1,10 @@
 // The server's own requests to the second-generation engine, and how its answers name a session's folder.
-import { deadlineSignal } from "../base/deadline.ts";
+import { withDeadline } from "../base/deadline.ts";
+import { DirectResponse } from "../base/direct-response.ts";
 import type { Actor } from "../base/types.ts";
 import { isRecord } from "../base/util.ts";
 import type { EngineV2Connection } from "../engine-v2/controller.ts";
-import { requestEngine } from "./engine-request.ts";
+import { readText, requestEngine } from "./engine-request.ts";
 import { headersForEngineConnection } from "./headers.ts";
 
 /** For whom an answer is meant. */
@@ -28,7 +29,7 @@ export interface EngineV2Call {
   signal?: AbortSignal | undefined;
 }
 
-/** Any status is an answer. */
+/** Any status is an answer; it comes with its whole body, within the time. */
 export function callEngineV2(
   connection: EngineV2Connection,
   path: string,
@@ -36,13 +37,17 @@ export function callEngineV2(
 ): Promise<Response> {
   const url = new URL(path, connection.url);
   if (directory !== undefined) scopeToLocation(url, directory);
-  return requestEngine({
+  const request = {
     url: url.href,
     method,
     headers: headersForEngineConnection({ "content-type": "application/json" }, connection),
     body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
-    signal: deadlineSignal(timeoutMs, signal),
-  });
+  };
+  const send = async (limit: AbortSignal) => {
+    const response = await requestEngine({ ...request, signal: limit });
+    return new DirectResponse(await readText(response), response);
+  };
+  return withDeadline(timeoutMs, send, { signal });
 }
 
 /** In place of every location that the URL names. */

@@ -3,8 +3,8 @@ import { realpath } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { DirectResponse } from "../base/direct-response.ts";
 import { isRecord, type JsonRecord } from "../base/util.ts";
+import { canonicalPath } from "../engine-v2/skills-ready.ts";
 import { BoundedSseFrameBuffer } from "../net/sse-frame-buffer.ts";
-import { discardBody } from "./engine-request.ts";
 import { chunksOf, parseSsePayload } from "./event-streams.ts";
 import { answerData, callEngineV2, type EngineV2Viewer, locationDirectory } from "./v2-engine.ts";
 
@@ -19,7 +19,7 @@ const EVENTS_WITHOUT_LOCATION = new Set<unknown>([
 ]);
 
 export async function workspaceEvents(response: Response, viewer: EngineV2Viewer): Promise<Response> {
-  const own = await realpath(viewer.directory);
+  const own = await canonicalPath(viewer.directory);
   const frames = Readable.from(workspaceFrames(response, own, viewer));
   // A client that leaves ends the engine's stream, and nobody is there to be told.
   frames.on("error", () => {});
@@ -83,12 +83,7 @@ async function findLocation({ data }: JsonRecord, viewer: EngineV2Viewer): Promi
     const path = `/api/session/${encodeURIComponent(sessionId)}`;
     const { connection, signal } = viewer;
     const response = await callEngineV2(connection, path, { timeoutMs: SESSION_LOOKUP_TIMEOUT_MS, signal });
-    if (!response.ok) {
-      discardBody(response);
-      return undefined;
-    }
-    const session = answerData(await response.json());
-    const directory = locationDirectory(session);
+    const directory = response.ok ? locationDirectory(answerData(await response.json())) : undefined;
     return directory === undefined ? undefined : { directory };
   } catch {
     return undefined;

@@ -10,7 +10,6 @@ import { writeFileAtomic } from "../base/files.ts";
 import { jsonResponse, readJsonBody } from "../base/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../base/util.ts";
-import { scopeRank } from "../core/auth.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import {
   readRuntimeOpencodeConfig,
@@ -24,13 +23,13 @@ import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspaces/e
 import { readRawOpencodeConfig, tidewellConfigPath } from "../workspaces/files.ts";
 import {
   readManagedRuntimeConfigDebug,
-  redactManagedRuntimeConfigContent,
   redactManagedRuntimeValue,
   runtimeConfigKeys,
 } from "../workspaces/redaction.ts";
 import { buildConfigTrigger } from "../workspaces/reload-events.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
 import { readTidewellConfigForWorkspace } from "../workspaces/tidewell-document.ts";
+import { shownTo, textShownTo } from "./viewer-redaction.ts";
 import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
 
 export function registerConfigRoutes(routes: Route[]): void {
@@ -42,10 +41,9 @@ export function registerConfigRoutes(routes: Route[]): void {
       readTidewellConfigForWorkspace(config, workspace),
       readLastAudit(workspace.path, workspace.id),
     ]);
-    const show = maySeeCredentials(context) ? (value: unknown) => value : redactManagedRuntimeValue;
     return jsonResponse({
-      opencode: show(opencode),
-      tidewell: show(tidewell),
+      opencode: shownTo(context, opencode),
+      tidewell: shownTo(context, tidewell),
       updatedAt: lastAudit?.timestamp ?? null,
     });
   });
@@ -63,16 +61,10 @@ export function registerConfigRoutes(routes: Route[]): void {
     const scope = normalizeOpencodeScope(url.searchParams.get("scope"));
     const path = resolveOpencodeConfigFilePath(scope, workspace.path);
     const { exists, content } = await readRawOpencodeConfig(path);
-    const shown =
-      content === null || maySeeCredentials(context) ? content : redactManagedRuntimeConfigContent(content);
-    return jsonResponse({ path, exists, content: shown });
+    return jsonResponse({ path, exists, content: textShownTo(context, content) });
   });
 
   addRoute(routes, "POST", "/workspace/:id/opencode-config", "client", writeOpencodeConfig);
-}
-
-function maySeeCredentials({ actor }: RouteContext): boolean {
-  return actor?.scope !== undefined && scopeRank(actor.scope) >= scopeRank("collaborator");
 }
 
 async function patchConfig(context: RouteContext): Promise<Response> {
@@ -91,6 +83,8 @@ async function patchConfig(context: RouteContext): Promise<Response> {
     Boolean(opencode) && (await patchRuntimeConfig(config, workspace, ensurePlainObject(opencode)));
   if (tidewell) {
     const updates = ensurePlainObject(tidewell);
+    // Seeds the document: once there is one, nobody looks at the legacy file any more.
+    await readTidewellConfigForWorkspace(config, workspace);
     await writeTidewellWorkspaceConfig(config, workspace.id, (current) => ({ ...current, ...updates }));
   }
   await recordWrite(context, workspace, {

@@ -4,6 +4,7 @@ import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
 import { exportWorkspace, parseWorkspaceExportSensitiveMode } from "../workspaces/export.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { shownTo } from "./viewer-redaction.ts";
 
 export function registerExportRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/export", "client", async (context) => {
@@ -11,6 +12,8 @@ export function registerExportRoutes(routes: Route[]): void {
     const sensitiveMode = parseWorkspaceExportSensitiveMode(url.searchParams.get("sensitive"));
     if (sensitiveMode === "include") requireClientScope(context, "collaborator");
     const workspace = await resolveWorkspace(config, params.id ?? "");
-    return jsonResponse(await exportWorkspace(config, workspace, { sensitiveMode }));
+    const document = await exportWorkspace(config, workspace, { sensitiveMode });
+    const opencode = shownTo(context, document.opencode);
+    return jsonResponse({ ...document, opencode, tidewell: shownTo(context, document.tidewell) });
   });
 }

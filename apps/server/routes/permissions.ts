@@ -2,6 +2,7 @@
 import { resolve } from "node:path";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { buildTidewellRuntimeConfigObject } from "../agent/runtime-config-file.ts";
+import { deadlineSignal } from "../base/deadline.ts";
 import { resolveOpencodeDirectory } from "../base/engine-directory.ts";
 import { ApiError } from "../base/errors.ts";
 import { jsonResponse, readJsonBody } from "../base/http.ts";
@@ -26,6 +27,8 @@ import { buildConfigTrigger } from "../workspaces/reload-events.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
 import { type RunMode, readWorkspaceRunMode, setWorkspaceRunMode } from "../workspaces/run-mode.ts";
 import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+
+const ENGINE_READ_LIMIT_MS = 30_000;
 
 export interface PermissionRouteOptions {
   routes: Route[];
@@ -164,14 +167,12 @@ async function readEngineSnapshot(
   const fetch = createAgentDiagnosticsEngineFetch(loopbackFetch);
   const client = createWorkspaceOpencodeClient(config, workspace, { fetch });
   const read = async (path: string) => {
-    const signal = AbortSignal.timeout(ENGINE_READ_LIMIT_MS);
+    const signal = deadlineSignal(ENGINE_READ_LIMIT_MS);
     return unwrapOpencodeResult(await client.get(path, { signal }), path);
   };
   const [engineConfig, agents] = await Promise.all([read("/config"), read("/agent")]);
   return validateEffectiveEngineSnapshot({ config: engineConfig, agents });
 }
-
-const ENGINE_READ_LIMIT_MS = 30_000;
 
 async function requireEngineSnapshot(
   config: ServerConfig,

@@ -5,6 +5,7 @@ import { addRoute, type Route, type RouteContext } from "../core/route-table.ts"
 import { tidewellConfigPath } from "../workspaces/files.ts";
 import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "../workspaces/plugins.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { shownTo } from "./viewer-redaction.ts";
 import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
 
 const CHANGES = {
@@ -19,10 +20,11 @@ const CHANGES = {
 } as const;
 
 export function registerPluginRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/plugins", "client", async ({ config, params, url }) => {
+  addRoute(routes, "GET", "/workspace/:id/plugins", "client", async (context) => {
+    const { config, params, url } = context;
     const workspace = await resolveWorkspace(config, params.id ?? "");
     const includeGlobal = url.searchParams.get("includeGlobal") === "true";
-    return jsonResponse(await listPlugins(config, workspace.path, includeGlobal));
+    return jsonResponse(shownTo(context, await listPlugins(config, workspace.path, includeGlobal)));
   });
 
   addRoute(routes, "POST", "/workspace/:id/plugins", "client", (context) =>

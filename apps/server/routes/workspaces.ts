@@ -98,9 +98,11 @@ export function registerWorkspaceRoutes(options: WorkspaceRouteOptions): void {
 
   addRoute(routes, "POST", "/workspaces/:id/activate", "host", async (context) => {
     const { config, params } = context;
-    const workspace = await resolveWorkspaceForRegistry(config, params.id ?? "");
+    const { id } = await resolveWorkspaceForRegistry(config, params.id ?? "");
     const persist = await wantsPersistence(context);
     if (persist) ensureWritable(config);
+    // As it is by now: another request may have renamed or removed it.
+    const workspace = findWorkspace(config, id);
     const wasActive = config.workspaces[0]?.id === workspace.id;
     putWorkspaceFirst(config, workspace);
     const entry = { action: "workspace.activate", target: "workspace", summary: "Switched active workspace" };

@@ -1,6 +1,5 @@
 // The steps that client writes share, in their order: writable server, scope, workspace, validation by the
-// route, approval, the act itself, audit entry, reload event, push into the engine, answer.
-
+// route, approval, the act itself, reload event, audit entry, push into the engine, answer.
 import { parseFlag } from "../base/env.ts";
 import { ApiError } from "../base/errors.ts";
 import { ensureWritable } from "../base/http.ts";
@@ -53,6 +52,8 @@ export async function recordWrite(
   record: WriteRecord,
 ): Promise<void> {
   const { action, target, summary, timestamp = Date.now(), reload } = record;
+  // First: clients have to learn of the change even when the audit log cannot be written.
+  if (reload) emitReloadEvent(context.reloadEvents, workspace, reload.reason, reload.trigger);
   await recordAudit(workspace.path, {
     id: shortId(),
     workspaceId: workspace.id,
@@ -62,7 +63,6 @@ export async function recordWrite(
     summary,
     timestamp,
   });
-  if (reload) emitReloadEvent(context.reloadEvents, workspace, reload.reason, reload.trigger);
 }
 
 /** A boolean query parameter; nothing when it is absent. */

@@ -30,6 +30,7 @@ export class ApprovalService implements Approvals {
     return new Promise((resolve) => {
       const limit = Math.min(Math.max(0, this.#timeoutMs), MAX_TIMER_MS);
       const timer = setTimeout(() => this.#settle(id, { id, allowed: false, reason: "timeout" }), limit);
+      timer.unref();
       const settle = (result: ApprovalResult) => {
         clearTimeout(timer);
         resolve(result);

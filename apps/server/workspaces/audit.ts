@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { tidewellServerDataDir } from "@tidewell/paths";
 import type { Actor } from "../base/types.ts";
 import { ensureDir, exists, isRecord } from "../base/util.ts";
+import { redactManagedRuntimeValue } from "./redaction.ts";
 
 export interface AuditEntry {
   id: string;
@@ -21,15 +22,9 @@ export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Pro
   const workspaceId = entry.workspaceId.trim();
   const path = workspaceId ? auditLogPath(workspaceId) : legacyAuditLogPath(workspaceRoot);
   const { id, actor, action, target, summary, timestamp } = entry;
-  const line = JSON.stringify({
-    id,
-    workspaceId: entry.workspaceId,
-    actor,
-    action,
-    target,
-    summary,
-    timestamp,
-  });
+  const fields = { id, workspaceId: entry.workspaceId, actor, action, target, summary, timestamp };
+  // URLs in targets and summaries may carry credentials, and everybody who sees the workspace reads the log.
+  const line = JSON.stringify(redactManagedRuntimeValue(fields));
   await ensureDir(dirname(path));
   await appendFile(path, `${line}\n`);
 }

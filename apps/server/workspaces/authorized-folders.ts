@@ -1,7 +1,10 @@
 // The folders outside a workspace that the agent may reach without asking: "allow" entries of the engine's
 // external-directory permissions. Everything else in that map is hidden here, and kept.
+import { homedir } from "node:os";
 import { ApiError } from "../base/errors.ts";
 import { isRecord, type JsonRecord } from "../base/util.ts";
+import { matchesPermissionPattern } from "../base/wildcard.ts";
+import { expandPattern } from "./effective-permissions.ts";
 
 type Entry = [key: string, value: unknown];
 
@@ -64,7 +67,7 @@ export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: s
 }
 
 /**
- * The new map. The engine obeys the last rule that matches, so a hidden rule within a requested folder stands
+ * The new map. The engine obeys the last rule that matches, so a hidden rule for a part of a requested folder stands
  * behind it, or a "deny" would stop working; all others stand before.
  */
 export function mergeAuthorizedFoldersIntoExternalDirectory(
@@ -73,7 +76,7 @@ export function mergeAuthorizedFoldersIntoExternalDirectory(
 ): JsonRecord {
   const requested = new Set(folders.map(authorizedFolderToExternalDirectoryKey));
   const hidden = hiddenEntries.filter(([key]) => !requested.has(key));
-  const limitsFolder = ([key]: Entry) => folders.some((folder) => isWithin(key, folder));
+  const limitsFolder = ([key]: Entry) => folders.some((folder) => limits(key, folder));
   return Object.fromEntries([
     ...hidden.filter((entry) => !limitsFolder(entry)),
     ...[...requested].map((key): Entry => [key, "allow"]),
@@ -81,9 +84,13 @@ export function mergeAuthorizedFoldersIntoExternalDirectory(
   ]);
 }
 
-function isWithin(pattern: string, folder: string): boolean {
-  const path = pattern.trim().replaceAll("\\", "/");
-  return path === folder || path.startsWith(folder === "/" ? "/" : `${folder}/`);
+/** Whether a rule speaks of some of the folder, but not of all of it. */
+function limits(key: string, folder: string): boolean {
+  const pattern = expandPattern(key.trim(), homedir()).replaceAll("\\", "/");
+  const whole = authorizedFolderToExternalDirectoryKey(folder);
+  const fixed = pattern.split(/[*?]/, 1)[0] ?? "";
+  const meets = whole.startsWith(fixed) || fixed.startsWith(whole.slice(0, -1));
+  return meets && !matchesPermissionPattern(whole, pattern);
 }
 
 function withoutWildcard(text: string): string {

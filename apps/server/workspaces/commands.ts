@@ -1,10 +1,12 @@
 // Slash commands: Markdown files whose front matter says who runs them, and whose body is the prompt.
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { errorCode, errorMessage } from "../base/errors.ts";
 import { writeFileAtomic } from "../base/files.ts";
+import { KeyedChain } from "../base/keyed-chain.ts";
 import type { JsonRecord } from "../base/util.ts";
+import { readBoundedRegularTextFile } from "../store/jsonc.ts";
 import { projectCommandsDir } from "./files.ts";
 import { buildFrontmatter, parseFrontmatter } from "./front-matter.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
@@ -32,6 +34,12 @@ export interface ListCommandsOptions {
   repair?: boolean;
 }
 
+/** Far above any prompt: a link to a device must not hold up every request for the workspace. */
+const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
+
+/** By file: a repair must neither undo a write nor bring back a file that was deleted meanwhile. */
+const changes = new KeyedChain();
+
 export async function listCommands(
   workspaceRoot: string,
   scope: CommandScope,
@@ -39,7 +47,7 @@ export async function listCommands(
 ): Promise<CommandItem[]> {
   const folder = scope === "global" ? globalCommandsDir() : projectCommandsDir(workspaceRoot);
   const commands = await readCommandFiles(folder);
-  if (repair) for (const command of commands) await repairCommand(command);
+  if (repair) await repairAll(commands);
   return commands.map(({ path, data, body }) => ({
     ...data,
     name: basename(path, ".md"),
@@ -60,24 +68,20 @@ export async function upsertCommand(workspaceRoot: string, command: CommandInput
   const path = commandFilePath(workspaceRoot, command.name);
   const { description, agent, model, subtask, template } = command;
   const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
-  await writeFileAtomic(
-    path,
-    `${buildFrontmatter(Object.fromEntries(fields))}${template.replace(/\n*$/, "\n")}`,
-  );
+  const body = template.endsWith("\n") ? template : `${template}\n`;
+  const text = `${buildFrontmatter(Object.fromEntries(fields))}${body}`;
+  await changes.run(path, () => writeFileAtomic(path, text));
   return path;
 }
 
 export async function deleteCommand(workspaceRoot: string, name: string): Promise<void> {
-  await rm(commandFilePath(workspaceRoot, name), { force: true });
+  const path = commandFilePath(workspaceRoot, name);
+  await changes.run(path, () => rm(path, { force: true }));
 }
 
 /** True when a file of the old form was rewritten. */
 export async function repairCommands(workspaceRoot: string): Promise<boolean> {
-  let changed = false;
-  for (const command of await readCommandFiles(projectCommandsDir(workspaceRoot))) {
-    if (await repairCommand(command)) changed = true;
-  }
-  return changed;
+  return repairAll(await readCommandFiles(projectCommandsDir(workspaceRoot)));
 }
 
 interface CommandFile {
@@ -102,7 +106,9 @@ async function readCommandFiles(folder: string): Promise<CommandFile[]> {
 
 async function readCommandFile(path: string): Promise<CommandFile | undefined> {
   try {
-    const { data, body } = parseFrontmatter(await readFile(path, "utf8"));
+    const { data, body } = parseFrontmatter(
+      await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES }),
+    );
     return { path, data, body };
   } catch (error) {
     console.warn("[tidewell:commands] Skipping unreadable command file", {
@@ -113,10 +119,23 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
   }
 }
 
-/** Old files say "model: null", which the engine does not take. */
-async function repairCommand({ path, data, body }: CommandFile): Promise<boolean> {
-  if (data.model !== null) return false;
-  const { model: _model, ...kept } = data;
-  await writeFileAtomic(path, `${buildFrontmatter(kept)}${body}`);
-  return true;
+/** Old files say "model: null", which the engine does not take. True when one was rewritten. */
+async function repairAll(commands: readonly CommandFile[]): Promise<boolean> {
+  const old = commands.filter(({ data }) => data.model === null);
+  const repaired = await Promise.all(old.map(({ path }) => changes.run(path, () => repairCommand(path))));
+  return repaired.includes(true);
+}
+
+/** A file that cannot be written stays as it is: that is no reason to refuse the workspace. */
+async function repairCommand(path: string): Promise<boolean> {
+  const command = await readCommandFile(path);
+  if (command?.data.model !== null) return false;
+  const { model: _model, ...kept } = command.data;
+  try {
+    await writeFileAtomic(path, `${buildFrontmatter(kept)}${command.body}`);
+    return true;
+  } catch (error) {
+    console.warn("[tidewell:commands] Old command file not repaired", { path, error: errorMessage(error) });
+    return false;
+  }
 }

@@ -103,7 +103,8 @@ export function selectGoverningAgent(
   return named(defaultAgent) ?? named("tidewell") ?? named("build");
 }
 
-function expandPattern(pattern: string, home: string): string {
+/** A home folder written as "~" or "$HOME", spelled out. */
+export function expandPattern(pattern: string, home: string): string {
   if (pattern === "~" || pattern.startsWith("~/")) return home + pattern.slice(1);
   return pattern.startsWith("$HOME") ? home + pattern.slice("$HOME".length) : pattern;
 }

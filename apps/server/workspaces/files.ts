@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { ApiError, errorCode, errorMessage } from "../base/errors.ts";
 import type { ReloadReason, WorkspaceInfo } from "../base/types.ts";
-import { isRecord } from "../base/util.ts";
+import { ensurePlainObject, nonBlank } from "../base/util.ts";
 import { adoptWorkspaceEngineConfig } from "./adopt-engine-config.ts";
 
 export interface BootstrapResult {
@@ -82,11 +82,8 @@ async function makeFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true });
   } catch (error) {
-    const facts = isRecord(error) || error instanceof Error ? Object.entries(error) : [];
-    const text = (key: string) => {
-      const value = facts.find(([name]) => name === key)?.[1];
-      return typeof value === "string" ? value : undefined;
-    };
+    const facts = ensurePlainObject(error);
+    const text = (key: string) => nonBlank(facts[key]);
     throw new ApiError(409, "workspace_inaccessible", "Workspace path is not accessible", {
       path,
       fsCode: text("code"),

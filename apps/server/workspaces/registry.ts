@@ -5,6 +5,7 @@ import { jsonFileText, writeFileAtomic } from "../base/files.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank, readJsonFile } from "../base/util.ts";
+import { isAuthorizedRoot } from "../base/workspace-lookup.ts";
 import { persistedWorkspaceEntry } from "../base/workspace-records.ts";
 
 const rewrites = new KeyedChain();
@@ -20,7 +21,7 @@ export function addAuthorizedRoot(config: ServerConfig, path: string): void {
   if (!known) config.authorizedRoots.push(path);
 }
 
-/** True when something was removed. Broader roots that contain the workspace stay. */
+/** True when something was removed. Its root goes too, unless another workspace is served by virtue of it. */
 export function dropWorkspace(config: ServerConfig, workspace: WorkspaceInfo): boolean {
   const kept = config.workspaces.filter(({ id }) => id !== workspace.id);
   if (kept.length === config.workspaces.length) return false;
@@ -28,7 +29,9 @@ export function dropWorkspace(config: ServerConfig, workspace: WorkspaceInfo): b
   if (workspace.workspaceType !== "remote") {
     const path = resolve(workspace.path);
     const roots = config.authorizedRoots.filter((root) => resolve(root) !== path);
-    config.authorizedRoots.splice(0, config.authorizedRoots.length, ...roots);
+    const needsRoot = (other: WorkspaceInfo) =>
+      isAuthorizedRoot(other.path, [path]) && !isAuthorizedRoot(other.path, roots);
+    if (!kept.some(needsRoot)) config.authorizedRoots.splice(0, config.authorizedRoots.length, ...roots);
   }
   return true;
 }

@@ -1,7 +1,7 @@
 // Notices changes of a workspace's engine configuration files, whoever makes them.
 import { createHash } from "node:crypto";
 import { type FSWatcher, readFileSync, statSync, watch } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { errorMessage } from "../base/errors.ts";
 import { perConfig } from "../base/per-config.ts";
 import type { ReloadEvents, ReloadReason, ServerConfig, WorkspaceInfo } from "../base/types.ts";
@@ -28,15 +28,18 @@ export const reloadBaselineRefresher = perConfig<ReloadWatchers["refreshWorkspac
 
 /** The watchers of a running server: made anew when its list of workspaces changes. */
 export function watchWorkspaces(options: ReloadWatcherOptions): { restart(): void; close(): void } {
-  let current = startReloadWatchers(options);
-  reloadBaselineRefresher.set(options.config, (id, reasons) => current.refreshWorkspace(id, reasons));
+  let current: ReloadWatchers | undefined = startReloadWatchers(options);
+  reloadBaselineRefresher.set(options.config, async (id, reasons) => current?.refreshWorkspace(id, reasons));
   return {
     restart() {
+      // A request that is still under way when the server stops must not begin anew.
+      if (!current) return;
       current.close();
       current = startReloadWatchers(options);
     },
     close() {
-      current.close();
+      current?.close();
+      current = undefined;
       reloadBaselineRefresher.delete(options.config);
     },
   };
@@ -129,7 +132,7 @@ class WorkspaceWatcher {
   }
 
   #check(): void {
-    this.#forgetReplacedFolders();
+    this.#forgetInnerFolder();
     this.#watchFolders();
     for (const file of this.#files) {
       const current = fingerprint(file);
@@ -141,13 +144,11 @@ class WorkspaceWatcher {
     }
   }
 
-  /** A folder that was removed and made again is another one to the file system. */
-  #forgetReplacedFolders(): void {
-    for (const [folder, watcher] of this.#folders) {
-      if (basename(folder) !== ".opencode" || !isMissing(folder)) continue;
-      watcher.close();
-      this.#folders.delete(folder);
-    }
+  /** It may have been removed and made again: then it is another folder to the file system. */
+  #forgetInnerFolder(): void {
+    const folder = join(this.#workspace.path, ".opencode");
+    this.#folders.get(folder)?.close();
+    this.#folders.delete(folder);
   }
 }
 

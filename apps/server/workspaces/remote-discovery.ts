@@ -83,8 +83,9 @@ export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string |
   const url = URL.parse(text);
   if (url) {
     const segments = url.pathname.split("/").filter(Boolean);
-    const id = segments[mountIndex(segments) + 1];
-    if (mountIndex(segments) < 0 || id === undefined) return null;
+    const mount = mountIndex(segments);
+    const id = mount < 0 ? undefined : segments[mount + 1];
+    if (id === undefined) return null;
     const decoded = decode(id);
     if (decoded !== undefined) return decoded;
   }

@@ -137,7 +137,7 @@ export class SessionGroupEventStore {
 
   record(workspaceId: string, action: string, fields: Record<string, unknown> = {}): SessionGroupEvent {
     const { cursor, events } = this.#workspaces.get(workspaceId) ?? { cursor: 0, events: [] };
-    const event = { ...fields, seq: cursor + 1, action };
+    const event = { seq: cursor + 1, action, ...fields };
     this.#workspaces.set(workspaceId, {
       cursor: event.seq,
       events: [...events, event].slice(-this.#capacity),

@@ -1,8 +1,7 @@
 // The product's own document of a workspace, in effect: from the database, or seeded once from the legacy file.
-import { readFile } from "node:fs/promises";
-import { ApiError, errorCode } from "../base/errors.ts";
+import { ApiError } from "../base/errors.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
-import { isRecord, type JsonRecord } from "../base/util.ts";
+import { ensurePlainObject, type JsonRecord, readJsonFile } from "../base/util.ts";
 import {
   hasTidewellWorkspaceConfig,
   mergeTidewellWorkspaceConfigs,
@@ -33,10 +32,8 @@ export async function readTidewellConfigForWorkspace(
 /** The legacy file; an empty document when there is none. */
 export async function readTidewellConfig(workspaceRoot: string): Promise<JsonRecord> {
   try {
-    const document: unknown = JSON.parse(await readFile(tidewellConfigPath(workspaceRoot), "utf8"));
-    return isRecord(document) ? document : {};
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return {};
+    return ensurePlainObject(await readJsonFile(tidewellConfigPath(workspaceRoot)));
+  } catch {
     throw new ApiError(422, "invalid_json", "Failed to parse tidewell.json");
   }
 }

@@ -45,6 +45,23 @@ it("closes the engine when its last session has ended", async () => {
   expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.generationId).toBe(primary);
 });
 
+it("lets the last events of a session pass before it lets go of it", async () => {
+  const { pool } = fixture;
+  const draining = pool.connections()[1]?.generationId ?? "";
+  const passed: boolean[] = [];
+  const answer = old.answer.bind(old);
+  old.answer = (method, url, signal) => {
+    if (url.searchParams.get("directory") === "/a") {
+      passed.push(pool.shouldForwardEvent(draining, { sessionID: "run" }));
+    }
+    return answer(method, url, signal);
+  };
+  old.setBusy("/a");
+  await pass(POLL_MS);
+  await until(() => !old.alive);
+  expect(passed).toEqual([true, true]);
+});
+
 it("counts a process that has died as idle", async () => {
   old.alive = false;
   await pass(POLL_MS);

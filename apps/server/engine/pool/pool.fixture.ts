@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ServerConfig, WorkspaceInfo } from "../../base/types.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
+import { removeEngineInstance } from "../registry.ts";
 import { EnginePool } from "./engine-pool.ts";
 import { computeEngineConfigFingerprint } from "./fingerprint.ts";
 import type { EnginePoolHooks, RolloverInput } from "./types.ts";
@@ -161,6 +162,8 @@ export async function startPool(options: { workspaces?: string[]; hooks?: Partia
     stop: async () => {
       for (const engine of engines) engine.stubborn = false;
       await pool.disposeAll().catch(() => {});
+      // Changes of the registry are made one after another: this waits for those that nobody waited for.
+      await removeEngineInstance(config, "none");
       await rm(folder, { recursive: true, force: true });
     },
   };

@@ -108,6 +108,8 @@ export interface Demotion {
  * without a single wait: they see the state before or after it, never one in between.
  */
 export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demotion): void {
+  // Whoever disposes of the pool closes the engine as well.
+  pool.disposal.signal.throwIfAborted();
   next.status = "primary";
   if (demotion) {
     const { previous, sessionIds, requestIds } = demotion;

@@ -1,0 +1,139 @@
+// Conversations with the engine through the built program, as its clients hold them.
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { isAlive, type RunningProgram, startProgram } from "./support/program.ts";
+import { temporaryFolder, until } from "./support/server.ts";
+
+const FAST = { TIDEWELL_ENGINE_DRAIN_POLL_MS: "50", TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS: "100" };
+
+/** A client's view of one workspace's engine. */
+function engineOf({ call, ids }: RunningProgram, index = 0) {
+  const mount = `/workspace/${ids[index]}/opencode`;
+  const get = async (path: string) => (await call("GET", `${mount}${path}`)).body;
+  const post = (path: string, body: unknown = {}) => call("POST", `${mount}${path}`, { body });
+  return {
+    get,
+    post,
+    newSession: async (): Promise<string> => (await post("/session")).body.id,
+    prompt: (session: string, text: string) =>
+      post(`/session/${session}/prompt_async`, { parts: [{ type: "text", text }] }),
+    /** The session's last message, once its turn is over. */
+    answer: (session: string) =>
+      until(async () => {
+        const last = (await get(`/session/${session}/message`)).at(-1);
+        return last?.info.role === "assistant" && last.info.time.completed && last;
+      }),
+    reload: () => call("POST", `/workspace/${ids[index]}/engine/reload`),
+  };
+}
+
+test("a prompt is taken at once, and its answer comes with the events", async () => {
+  const program = await startProgram({ env: FAST });
+  const { newSession, prompt } = engineOf(program);
+  const events = await program.events(program.ids[0] ?? "");
+  const session = await newSession();
+  expect(await prompt(session, "Hello")).toMatchObject({ status: 204, body: "" });
+  await until(() =>
+    events.find(
+      ({ type, properties }) =>
+        type === "message.part" &&
+        properties.sessionID === session &&
+        properties.part.text.includes("You wrote: Hello"),
+    ),
+  );
+  await until(() => events.some(({ type }) => type === "server.heartbeat"));
+});
+
+test("a permission that is given for always holds for its conversation, also in a fresh engine", async () => {
+  const program = await startProgram();
+  const { get, post, newSession, prompt, answer, reload } = engineOf(program);
+  const session = await newSession();
+  await prompt(session, "/run printf one");
+  const [asked] = await until(async () => {
+    const waiting = await get("/permission");
+    return waiting.length > 0 && waiting;
+  });
+  expect(asked).toMatchObject({ sessionID: session, permission: "bash", patterns: ["printf one"] });
+  expect((await post(`/permission/${asked.id}/reply`, { reply: "always" })).body).toBe(true);
+  const toolOf = async (id: string) =>
+    (await answer(id)).parts.find(({ type }: { type: string }) => type === "tool").state;
+  expect(await toolOf(session)).toMatchObject({ status: "completed" });
+
+  expect((await reload()).status).toBe(200);
+  await prompt(session, "/run printf two");
+  expect(await toolOf(session)).toMatchObject({ status: "completed", input: { command: "printf two" } });
+  const other = await newSession();
+  await prompt(other, "/run printf three");
+  await until(async () =>
+    (await get("/permission")).some((item: { sessionID: string }) => item.sessionID === other),
+  );
+});
+
+test("a client reaches the folder and the sessions of the workspace that it names, and no others", async () => {
+  const home = await temporaryFolder();
+  const folders = [join(home, "a"), join(home, "b")];
+  for (const folder of folders) await mkdir(folder);
+  const program = await startProgram({ home, args: folders.flatMap((folder) => ["--workspace", folder]) });
+  const [a, b] = [engineOf(program, 0), engineOf(program, 1)];
+  const secret = await b.newSession();
+  await b.prompt(secret, "secret");
+  await b.answer(secret);
+
+  const mount = `/workspace/${program.ids[0]}/opencode`;
+  for (const path of [
+    `/session/${secret}`,
+    `/session/${secret}/message`,
+    `/%73ession/${secret}/message`,
+    `//session/${secret}/message`,
+    `/api/session/${secret}/permission`,
+    `/x/..%2fsession/${secret}/message`,
+    `/session/${secret}?directory=${folders[1]}`,
+  ]) {
+    const foreign = await program.call("GET", `${mount}${path}`);
+    expect(foreign.status, path).toBe(404);
+    expect(JSON.stringify(foreign.body)).not.toContain("secret");
+  }
+
+  const own = await a.newSession();
+  const forged = { "X-OpenCode-Directory": "/etc", Connection: "keep-alive" };
+  const listed = await program.call("GET", `${mount}/session?directory=/etc&directory=${folders[1]}&forged`, {
+    headers: forged,
+  });
+  expect(listed.body.map(({ id }: { id: string }) => id)).toEqual([own]);
+  const call = (await program.engineCalls()).find(({ query }) => query.some(([name]) => name === "forged"));
+  expect(call?.query.filter(([name]) => name === "directory")).toEqual([["directory", folders[0]]]);
+  expect(call?.headers["x-opencode-directory"]).toBe(folders[0]);
+});
+
+test("a busy engine finishes its turn beside the next one", async () => {
+  const program = await startProgram({ env: FAST });
+  const { newSession, prompt, answer, reload } = engineOf(program);
+  const session = await newSession();
+  await prompt(session, "/slow 1500");
+  expect((await reload()).status).toBe(200);
+  const [busy, fresh, ...more] = await program.engines();
+  expect(more).toEqual([]);
+  expect([busy, fresh].map((engine) => isAlive(engine?.pid ?? 0))).toEqual([true, true]);
+  expect((await answer(session)).info).toMatchObject({ finish: "stop" });
+  await until(() => !isAlive(busy?.pid ?? 0));
+  expect(isAlive(fresh?.pid ?? 0)).toBe(true);
+});
+
+test("an engine that was killed is replaced at the third call that fails, and events go on", async () => {
+  const program = await startProgram({ env: FAST });
+  const { get, newSession, prompt, answer } = engineOf(program);
+  const [first] = await program.engines();
+  const events = await program.events(program.ids[0] ?? "");
+  process.kill(first?.pid ?? 0, "SIGKILL");
+  const calls = await Promise.all(
+    [1, 2, 3].map(() => program.call("GET", `/workspace/${program.ids[0]}/opencode/config`)),
+  );
+  expect(calls.map(({ status }) => status)).toEqual([502, 502, 502]);
+  await until(async () => Array.isArray(await get("/session")));
+  const session = await newSession();
+  await prompt(session, "Hello again");
+  await answer(session);
+  expect(await program.engines()).toHaveLength(2);
+  await until(() => events.some(({ properties }) => properties?.sessionID === session));
+});

@@ -1,0 +1,68 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { FakeEngine, sendJson } from "../apps/server/proxy/proxy.fixture.ts";
+import { startTestServer } from "./support/server.ts";
+
+async function startWithEngine() {
+  const engine = await FakeEngine.start();
+  onTestFinished(engine.close);
+  const agent = { name: "tidewell", permission: [{ permission: "*", pattern: "*", action: "allow" }] };
+  const answers = new Map<string, unknown>([
+    ["/permission", []],
+    ["/question", []],
+    ["/session/status", {}],
+    ["/config", { default_agent: "tidewell" }],
+    ["/agent", [agent]],
+    ["/instance/dispose", true],
+  ]);
+  for (const path of answers.keys()) {
+    engine.on.set(path, (_request, response) => sendJson(response, answers.get(path)));
+  }
+  const server = await startTestServer({ opencodeBaseUrl: engine.url });
+  const file = join(server.folder, "opencode.jsonc");
+  await writeFile(file, '{ "permission": { "edit": "deny" } } // mine');
+  const path = `/workspace/${server.id}/permissions`;
+  const setMode = (mode: string, as?: string) => server.call("PUT", `${path}/mode`, { as, body: { mode } });
+  return { ...server, answers, engine, file, path, setMode };
+}
+
+test("a run mode is saved, and confirmed by the engine or tried again", async () => {
+  const { answers, engine, file, setMode } = await startWithEngine();
+  const agents = answers.get("/agent");
+  answers.set("/agent", "unreadable");
+  const deferred = await setMode("run-everything");
+  expect(deferred.body).toMatchObject({ changed: true, refresh: "deferred", refreshPending: true });
+  expect(await readFile(file, "utf8")).toMatch(/"\*": "allow",\s*"edit": "deny" } } \/\/ mine/);
+  answers.set("/agent", agents);
+  const retried = (await setMode("run-everything")).body;
+  expect(retried).toMatchObject({ mode: "run-everything", changed: false, refresh: "reloaded" });
+  expect((await setMode("run-everything")).body).toMatchObject({ refresh: "skipped", refreshPending: false });
+  expect(engine.seen("/instance/dispose")).toHaveLength(2);
+});
+
+test("a run mode never changes under a running task, nor for a viewer", async () => {
+  const { answers, call, file, setMode } = await startWithEngine();
+  const before = await readFile(file, "utf8");
+  expect((await setMode("everything")).body.code).toBe("invalid_payload");
+  const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
+  expect((await setMode("approve", viewer)).status).toBe(403);
+  answers.set("/session/status", { ses_1: { type: "busy" } });
+  expect((await setMode("approve")).body.code).toBe("workspace_run_mode_busy");
+  expect(await readFile(file, "utf8")).toBe(before);
+});
+
+test("shows the rules that the engine goes by, and where they come from", async () => {
+  const { answers, call, file, path } = await startWithEngine();
+  const rules = [
+    { permission: "*", pattern: "*", action: "allow" },
+    { permission: "edit", pattern: "*", action: "deny" },
+  ];
+  answers.set("/agent", [{ name: "build" }, { name: "tidewell", permission: rules }]);
+  const { body } = await call("GET", `${path}/effective`);
+  expect(body).toMatchObject({ agent: "tidewell", files: { workspace: file } });
+  const edit = body.rows.find(({ key }: { key: string }) => key === "edit");
+  expect(edit).toMatchObject({ action: "deny", source: "workspace", rule: rules[1] });
+  answers.set("/agent", []);
+  expect((await call("GET", `${path}/effective`)).body.code).toBe("opencode_agent_missing");
+});

@@ -1,0 +1,190 @@
+// The built program with the development engine: processes, folders and settings of its own for each test.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { onTestFinished } from "vitest";
+import { type Answer, type CallOptions, call, temporaryFolder, until } from "./server.ts";
+
+const PROGRAM = resolve("node_modules/.bin/tidewell-server");
+const ENGINE = resolve("tools/dev-engine/opencode");
+
+export interface ProgramOptions {
+  args?: string[];
+  env?: Record<string, string>;
+  /** The folder of an earlier run, to go on with what it left. */
+  home?: string;
+  /** How the engines behave at their start, first one first. */
+  engineStarts?: unknown[];
+  /** Where standard output goes; without it `output` holds the text. */
+  stdout?: number;
+}
+
+export interface EngineStart {
+  pid: number;
+  argv: string[];
+  env: Record<string, string>;
+}
+
+export interface Program {
+  pid: number;
+  home: string;
+  output: { stdout: string; stderr: string };
+  /** The exit code, or the signal that ended the program. */
+  exit: Promise<number | NodeJS.Signals>;
+  /** Every engine that was started from this home, first one first. */
+  engines(): Promise<EngineStart[]>;
+  engineCalls(): Promise<EngineCall[]>;
+  kill(signal: NodeJS.Signals): void;
+}
+
+/** A call as it reached an engine. */
+export interface EngineCall {
+  method: string;
+  path: string;
+  query: [string, string][];
+  headers: Record<string, string>;
+}
+
+export interface EngineEvent {
+  type: string;
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the engine tells
+  properties: any;
+}
+
+export interface RunningProgram extends Program {
+  url: string;
+  /** One for each workspace. */
+  ids: string[];
+  call(method: string, path: string, options?: CallOptions): Promise<Answer>;
+  /** Opens a workspace's event stream; what came so far stands in the list. */
+  events(id: string): Promise<EngineEvent[]>;
+}
+
+/** Ended when the test ends, with its engines. Has a workspace "work" unless the arguments name others. */
+export async function spawnProgram(options: ProgramOptions = {}): Promise<Program> {
+  const home = options.home ?? (await temporaryFolder());
+  const engineHome = join(home, "engine");
+  await mkdir(engineHome, { recursive: true });
+  await mkdir(join(home, "work"), { recursive: true });
+  await writeFile(join(engineHome, "start.json"), JSON.stringify(options.engineStarts ?? []));
+  const given = options.args ?? ["--workspace", join(home, "work")];
+  const args = ["--config", join(home, "server.json"), "--port", "0", ...given];
+  const child = spawn(PROGRAM, args, {
+    cwd: home,
+    env: {
+      PATH: process.env.PATH,
+      HOME: home,
+      XDG_CONFIG_HOME: join(home, "config"),
+      XDG_DATA_HOME: join(home, "data"),
+      XDG_CACHE_HOME: join(home, "cache"),
+      XDG_STATE_HOME: join(home, "state"),
+      DEV_ENGINE_DIR: engineHome,
+      TIDEWELL_MANAGE_OPENCODE: "1",
+      TIDEWELL_OPENCODE_BIN: ENGINE,
+      TIDEWELL_ENGINE_V2_PREVIEW: "off",
+      TIDEWELL_TOKEN: "client-token",
+      TIDEWELL_HOST_TOKEN: "host-token",
+      ...options.env,
+    },
+    stdio: ["ignore", options.stdout ?? "pipe", "pipe"],
+  });
+  const output = collectOutput(child);
+  const exit = once(child, "close").then(([code, signal]) => code ?? signal);
+  const engines = () => readRecords<EngineStart>(join(engineHome, "processes.jsonl"));
+  const engineCalls = () => readRecords<EngineCall>(join(engineHome, "calls.jsonl"));
+  onTestFinished(async () => {
+    child.kill("SIGKILL");
+    await exit;
+    for (const { pid } of await engines()) if (isAlive(pid)) process.kill(pid, "SIGKILL");
+  });
+  const kill = (signal: NodeJS.Signals) => void child.kill(signal);
+  return { pid: child.pid ?? 0, home, output, exit, engines, engineCalls, kill };
+}
+
+/** Resolves when the program has announced its address and its engine serves. */
+export async function startProgram(options: ProgramOptions = {}): Promise<RunningProgram> {
+  const program = await spawnProgram(options);
+  return connect(program, await announcedUrl(program));
+}
+
+/** For a program that does not announce itself. */
+export async function connect(program: Program, url: string): Promise<RunningProgram> {
+  const request = (method: string, path: string, options?: CallOptions) =>
+    call(`${url}${path}`, method, options);
+  const { body } = await request("GET", "/workspaces");
+  return {
+    ...program,
+    url,
+    ids: body.items.map(({ id }: { id: string }) => id),
+    call: request,
+    events: (id) => openEvents(url, id),
+  };
+}
+
+async function announcedUrl({ output, exit }: Program): Promise<string> {
+  let ended: number | string | undefined;
+  exit.then((outcome) => {
+    ended = outcome;
+  });
+  await until(() => {
+    if (ended !== undefined) throw new Error(`The program ended (${ended}): ${output.stderr}`);
+    return output.stdout.includes("Workspaces: ");
+  });
+  return /server listening on (\S+)/.exec(output.stdout)?.[1] ?? "";
+}
+
+export function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+function collectOutput(child: ChildProcess): Program["output"] {
+  const output = { stdout: "", stderr: "" };
+  for (const name of ["stdout", "stderr"] as const) {
+    child[name]?.setEncoding("utf8").on("data", (text: string) => {
+      output[name] += text;
+    });
+  }
+  return output;
+}
+
+async function readRecords<T>(path: string): Promise<T[]> {
+  const text = await readFile(path, "utf8").catch(() => "");
+  return text
+    .split("\n")
+    .slice(0, -1)
+    .map((line) => JSON.parse(line));
+}
+
+/** As browsers do it: a stream that ends is opened anew, until the test ends. */
+async function openEvents(url: string, id: string): Promise<EngineEvent[]> {
+  const events: EngineEvent[] = [];
+  const leaving = new AbortController();
+  onTestFinished(() => leaving.abort());
+  const open = () =>
+    fetch(`${url}/workspace/${id}/opencode/event`, {
+      headers: { Authorization: "Bearer client-token" },
+      signal: leaving.signal,
+    });
+  const follow = async (response: Response) => {
+    let text = "";
+    for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      const frames = `${text}${chunk}`.split("\n\n");
+      text = frames.pop() ?? "";
+      events.push(...frames.map((frame) => JSON.parse(frame.replace(/^data: /, ""))));
+    }
+  };
+  const first = await open();
+  const followForGood = async () => {
+    for (let response = first; !leaving.signal.aborted; response = await open()) {
+      await follow(response).catch(() => {});
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  };
+  followForGood().catch(() => {});
+  return events;
+}
