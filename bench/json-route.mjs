@@ -1,5 +1,5 @@
 // How many small JSON answers per second the server's listener gives, beside a bare node:http server.
-// By hand: node apps/server/bench/json-route.mjs [seconds per run]
+// By hand: node bench/json-route.mjs [seconds per run]
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -21,8 +21,8 @@ const SERVERS = {
     });
     server.listen(0, "127.0.0.1", () => process.send(server.address().port));`,
   listener: `
-    import { jsonResponse } from "../base/http.ts";
-    import { serve } from "../core/listener.ts";
+    import { jsonResponse } from "../apps/server/base/http.ts";
+    import { serve } from "../apps/server/core/listener.ts";
     const answer = (request) =>
       jsonResponse({ ok: request.headers.has("authorization"), uptimeMs: Math.round(performance.now()) });
     const { port } = await serve({ hostname: "127.0.0.1", port: 0, fetch: answer, idleTimeout: 120 });

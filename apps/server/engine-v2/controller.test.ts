@@ -137,7 +137,7 @@ describe("the engine's life", () => {
         /^Unable to resolve OpenCode v2 \(spawn opencode2 ENOENT; verified download: .*cannot be verified\)\. Set/,
       ),
     });
-    expect(log.mock.calls).toEqual([["warn", expect.stringContaining("not available"), expect.anything()]]);
+    expect(log.mock.calls).toEqual([["warn", expect.stringMatching(/not available, .*: Unable to resolve/)]]);
   });
 });
 

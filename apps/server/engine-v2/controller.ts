@@ -42,7 +42,15 @@ export function createEngineV2Preview(options: EngineV2PreviewOptions): EngineV2
 
 export class EngineV2Preview {
   readonly #options: EngineV2PreviewOptions;
-  readonly #report: EngineV2Report = { mirroredProviderIds: [], skippedProviderIds: [], catalogModelIds: [] };
+  /** The members stand in the order in which the status shows them. */
+  readonly #report: EngineV2Report = {
+    binSource: undefined,
+    mirroredProviderIds: [],
+    skippedProviderIds: [],
+    catalogModelIds: [],
+    lastMirroredAt: undefined,
+    lastError: undefined,
+  };
   readonly #choices = new KeyedChain();
   #state: EngineV2PreviewState;
   #run: EngineV2Run | undefined;
@@ -129,8 +137,8 @@ export class EngineV2Preview {
     const message = errorMessage(error);
     this.#report.lastError = `${message} ${OVERRIDE_ADVICE}`;
     const { config, logger = createServerLogger(config) } = this.#options;
-    logger.log("warn", "The second-generation engine is not available. Everything else is served.", {
-      "error.message": message,
-    });
+    // What the engine printed follows in further lines; the status has it.
+    const [reason] = message.split("\n");
+    logger.log("warn", `The second-generation engine is not available, everything else is served: ${reason}`);
   }
 }

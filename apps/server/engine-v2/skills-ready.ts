@@ -3,8 +3,8 @@
 import { readdir, readFile, realpath } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { sleep } from "../base/deadline.ts";
+import { parseFrontmatter } from "../base/front-matter.ts";
 import { isRecord } from "../base/util.ts";
-import { parseFrontmatter } from "../workspaces/front-matter.ts";
 
 const TIMEOUT_MS = 5000;
 const INTERVAL_MS = 100;

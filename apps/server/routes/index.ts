@@ -49,7 +49,10 @@ export function createRoutes(services: RouteServices): Route[] {
   registerPermissionRoutes({
     routes,
     engineMcpState,
-    isV2ChatRouting: () => engineV2Preview.status().chatRouting,
+    isV2ChatRouting: () => {
+      const { chatRouting, running } = engineV2Preview.status();
+      return chatRouting && running;
+    },
   });
   registerAuthorizedFolderRoutes(routes);
   registerEngineV2Routes({ routes, engineV2Preview });

@@ -4,11 +4,11 @@ import { basename, join } from "node:path";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { errorCode, errorMessage } from "../base/errors.ts";
 import { writeFileAtomic } from "../base/files.ts";
+import { buildFrontmatter, parseFrontmatter } from "../base/front-matter.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import type { JsonRecord } from "../base/util.ts";
 import { readBoundedRegularTextFile } from "../store/jsonc.ts";
 import { projectCommandsDir } from "./files.ts";
-import { buildFrontmatter, parseFrontmatter } from "./front-matter.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
 
 export type CommandScope = "workspace" | "global";

@@ -11,7 +11,7 @@ import {
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { buildFrontmatter, parseFrontmatter } from "./front-matter.ts";
+import { buildFrontmatter, parseFrontmatter } from "../base/front-matter.ts";
 import {
   buildSkillContent,
   deleteSkill,

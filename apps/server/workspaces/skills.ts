@@ -6,9 +6,9 @@ import { basename, dirname, join, resolve } from "node:path";
 import { liesWithin } from "../base/contain.ts";
 import { ApiError, errorCode, errorMessage } from "../base/errors.ts";
 import { writeFileAtomic } from "../base/files.ts";
+import { buildFrontmatter, parseFrontmatter } from "../base/front-matter.ts";
 import { exists } from "../base/util.ts";
 import { projectSkillsDir } from "./files.ts";
-import { buildFrontmatter, parseFrontmatter } from "./front-matter.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
 export type SkillScope = "project" | "global";

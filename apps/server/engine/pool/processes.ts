@@ -42,7 +42,7 @@ export async function startGeneration(pool: PoolState, fingerprint: string): Pro
   return generation;
 }
 
-function spawnEngine({ hooks, template }: PoolState): Promise<ManagedEngineHandle> {
+function spawnEngine({ hooks, template, disposal }: PoolState): Promise<ManagedEngineHandle> {
   if (hooks.spawn) return hooks.spawn(template);
   return createManagedOpencodeServer({
     bin: template.bin,
@@ -50,6 +50,7 @@ function spawnEngine({ hooks, template }: PoolState): Promise<ManagedEngineHandl
     env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
     excludedPorts: template.reservedPorts(),
     timeoutMs: template.spawnTimeoutMs || undefined,
+    signal: disposal.signal,
   });
 }
 
