@@ -47,7 +47,7 @@ async function serve(generation, { hostname, port, cors }, credentials) {
   }
   if (start.exit !== undefined) {
     control.logProcess(null);
-    await announce(start, "");
+    await Promise.all(await announce(start, ""));
     process.exit(start.exit);
   }
 
@@ -69,13 +69,16 @@ async function serve(generation, { hostname, port, cors }, credentials) {
   });
 }
 
-/** Readiness is one line on stdout, unless the control file prints something else. */
+/** Readiness is one line on stdout, unless the control file prints something else. Gives what is still being written. */
 async function announce({ delayMs = 0, print }, url, line = "") {
   await sleep(delayMs);
+  const writes = [];
   for (const [stream, text, repeat = 1] of print ?? [["out", line]]) {
-    process[`std${stream}`].write(text.replaceAll("{url}", url).repeat(repeat));
+    const output = text.replaceAll("{url}", url).repeat(repeat);
+    writes.push(new Promise((resolve) => process[`std${stream}`].write(output, resolve)));
     if (print) await sleep(20);
   }
+  return writes;
 }
 
 async function shutDown(server, agent, streams) {

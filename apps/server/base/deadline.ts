@@ -24,8 +24,9 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
     limit.abort(signal?.reason);
   };
   if (signal) {
-    // Many requests at a time may end with one signal; Node would take that for a leak.
-    setMaxListeners(0, signal);
+    // Many requests at a time may end with one signal; Node would take that for a leak. No limit at all is
+    // written Infinity: with 0, Node 20 refuses to tell the limit, and every fetch with the signal fails.
+    setMaxListeners(Infinity, signal);
     signal.addEventListener("abort", onAbort, { once: true, signal: limit.signal });
   }
   return limit.signal;

@@ -79,7 +79,7 @@ class Replayer {
         if (overflow || this.#options.primary()?.baseUrl !== connection.baseUrl) return;
       }
     } finally {
-      await reader.cancel().catch(() => {});
+      reader.cancel().catch(() => {});
     }
   }
 

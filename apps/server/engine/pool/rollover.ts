@@ -15,6 +15,7 @@ import {
   log,
   PoolDisposedError,
   type PoolState,
+  PROMPT_SETTLE_MS,
   primaryOf,
   promptedSince,
 } from "./state.ts";
@@ -202,7 +203,8 @@ export class Rollovers {
     const busy: WorkspaceInfo[] = [];
     for (const workspace of workspaces) {
       const primary = primaryOf(this.#pool);
-      const since = Date.now();
+      // A prompt may have been sent just before, and reach the engine after the question.
+      const since = Date.now() - PROMPT_SETTLE_MS;
       const isBusy = await hooks.engineBusy(config, workspace).catch(() => true);
       if (isBusy || (primary && promptedSince(primary, since).length > 0)) {
         busy.push(workspace);

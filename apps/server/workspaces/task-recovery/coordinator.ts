@@ -217,7 +217,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
 
     const signal = deadlineSignal(STOP_WINDOW_MS);
     // Every call of the checkpoint listens to it; Node would take that for a leak.
-    setMaxListeners(0, signal);
+    setMaxListeners(Infinity, signal);
     this.#stopSignal = signal;
     const waiting = candidates.values();
     const work = async () => {
