@@ -23,6 +23,8 @@ const server = spawn(process.execPath, [join(root, "dist/tidewell-server.js"), .
   stdio: ["inherit", "pipe", "inherit"],
 });
 server.stdout.pipe(process.stdout);
+// Whoever read the output may be gone (`npm start | head`). The server goes on, and must not face a full pipe.
+process.stdout.on("error", () => server.stdout.resume());
 if (serves) showExampleOnceReady();
 // From a terminal the server gets Ctrl+C itself; a second SIGINT would end it before it has cleaned up.
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => server.kill("SIGTERM"));

@@ -137,3 +137,21 @@ test("an engine that was killed is replaced at the third call that fails, and ev
   expect(await program.engines()).toHaveLength(2);
   await until(() => events.some(({ properties }) => properties?.sessionID === session));
 });
+
+test("no prompt is lost and no process left over, however often the engine is reloaded", async () => {
+  const program = await startProgram({ env: FAST });
+  const { newSession, prompt, answer, reload } = engineOf(program);
+  const talk = async (slowMs: number) => {
+    const session = await newSession();
+    for (let turn = 0; turn < 5; turn += 1) {
+      const [accepted, reloaded] = await Promise.all([prompt(session, `/slow ${slowMs}`), reload()]);
+      expect([accepted.status, reloaded.status]).toEqual([204, 200]);
+      expect((await answer(session)).info).toMatchObject({ finish: "stop" });
+    }
+  };
+  await Promise.all([0, 40, 200].map(talk));
+  program.kill("SIGTERM");
+  expect(await program.exit).toBe(0);
+  expect((await program.engines()).filter(({ pid }) => isAlive(pid))).toEqual([]);
+  expect(program.output.stderr).toBe("");
+});

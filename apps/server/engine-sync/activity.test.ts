@@ -1,4 +1,9 @@
 import { beforeEach, expect, it } from "vitest";
+import {
+  clearEngineInstanceReaperForConfig,
+  EngineInstanceReaper,
+  setEngineInstanceReaperForConfig,
+} from "../engine/instance-reaper.ts";
 import { EnginePool } from "../engine/pool/engine-pool.ts";
 import { clearEnginePoolForConfig, setEnginePoolForConfig } from "../engine/pool/for-config.ts";
 import { sendJson } from "../proxy/proxy.fixture.ts";
@@ -9,6 +14,7 @@ import {
   engineInstanceHasActiveSessions,
   probeWorkspaceActivity,
   requireWorkspaceRunModeIdle,
+  touchEngineWorkspaceInstance,
 } from "./activity.ts";
 import { type McpTestServer, startMcpTestServer } from "./mcp-engine.fixture.ts";
 
@@ -94,6 +100,19 @@ it("asks and disposes of an instance only on the engine that serves", async () =
   expect(await engineInstanceHasActiveSessions(config, elsewhere)).toBe(false);
   // One process, though the workspace and the pool both name it.
   expect((await probe()).busySessions).toBe(1);
+
+  const reaper = new EngineInstanceReaper({
+    engineBaseUrl: () => engine.url,
+    activeDirectory: () => null,
+    directoryBusy: async () => false,
+    dispose: async () => {},
+  });
+  setEngineInstanceReaperForConfig(config, reaper);
+  touchEngineWorkspaceInstance(config, workspace, engine.url);
+  // What an old engine still has to do is no use of the instance on the one that serves.
+  touchEngineWorkspaceInstance(config, workspace, elsewhere.engineBaseUrl);
+  expect(reaper.snapshot().map(({ engineBaseUrl }) => engineBaseUrl)).toEqual([engine.url]);
+  clearEngineInstanceReaperForConfig(config);
 
   await disposeIdleEngineInstance(config, state, instance);
   expect(engine.seen("/instance/dispose").map(({ query }) => query.get("directory"))).toEqual([

@@ -144,7 +144,7 @@ export async function disposeIdleEngineInstance(
   const target = primaryInstanceTarget(config, instance);
   if (!target) throw new Error("The managed engine connection is unavailable for the instance dispose");
   const state = activeEngineMcpServerState(config, serverState);
-  const dispose = () => disposeEngineInstance(target, { signal: state?.stopping.signal });
+  const dispose = () => disposeEngineInstance(config, target, { signal: state?.stopping.signal });
   const { ok, status } = await withoutMcpEvidence(state, instance.workspaceId, dispose);
   if (!ok) throw new Error(`OpenCode instance dispose failed with status ${status}`);
 }
@@ -159,6 +159,9 @@ export function touchEngineWorkspaceInstance(
   const directory = resolveOpencodeDirectory(workspace);
   const reaper = engineInstanceReaperForConfig(config);
   if (!directory || !reaper) return;
+  // What an old engine still finishes is no use of the instance on the engine that serves.
+  const pool = enginePoolForConfig(config);
+  if (pool && pool.primaryUrl() !== engineBaseUrl) return;
   const evicted = reaper.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
   if (evicted) void postEngineRefreshSync(config, workspace);
 }

@@ -128,11 +128,14 @@ async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
   const failures = registrations.flatMap(({ failure }) => failure ?? []);
   if (failures.length > 0) {
     if (worthAnotherPass(failures, pass.deferred)) scheduleDeferredEngineMcpSync(pass);
-    const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
-    createServerLogger(config).log("warn", message, {
-      "workspace.id": workspace.id,
-      "mcp.failed": namesOf(failures),
-    });
+    // A busy session can hold entries back for hours: that is said once, not at every try.
+    if (!pass.deferred || failures.some(({ deferredForActivity }) => !deferredForActivity)) {
+      const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
+      createServerLogger(config).log("warn", message, {
+        "workspace.id": workspace.id,
+        "mcp.failed": namesOf(failures),
+      });
+    }
   }
   const syncedNames = entries.map(([name]) => name);
   return { status: failures.length > 0 ? "failed" : "ok", syncedNames, failures };
@@ -195,7 +198,7 @@ function scheduleDeferredEngineMcpSync(pass: Pass): void {
       // set for; only the engine's address may have changed without notice.
       delete evidence.deferredSync;
       if (reconcileEngineMcpWorkspaceIdentity(config, state, workspace) !== evidence) return;
-      if (evidence.sync?.status !== "ok") runDeferredSync({ ...pass, onlyNames, deferred: true });
+      if (evidence.sync?.status !== "ok") runDeferredSync({ ...pass, onlyNames });
     },
     Math.min(delayMs, MAX_TIMER_MS),
   ).unref();
@@ -206,8 +209,10 @@ function runDeferredSync(pass: Pass): void {
   const { config, workspace } = pass;
   const logger = createServerLogger(config);
   const attributes = { "workspace.id": workspace.id };
-  logger.log("info", `Running deferred engine MCP sync for workspace ${workspace.id}.`, attributes);
-  runInTurn(pass).catch((error) => {
+  if (!pass.deferred) {
+    logger.log("info", `Running deferred engine MCP sync for workspace ${workspace.id}.`, attributes);
+  }
+  runInTurn({ ...pass, deferred: true }).catch((error) => {
     logger.log("warn", `Deferred engine MCP sync failed for workspace ${workspace.id}.`, {
       ...attributes,
       "mcp.failure.code": "deferred_runtime_mcp_sync_failed",

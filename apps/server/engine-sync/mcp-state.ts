@@ -1,5 +1,6 @@
 // What one running server knows about the MCP servers in its engine: what was delivered, what the engine said
 // of each, and which engine process that was. All of it in memory only, and never told to anybody.
+import { setMaxListeners } from "node:events";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import { perConfig } from "../base/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
@@ -81,10 +82,13 @@ let trustedGeneration = 0;
 export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServerState {
   const previous = states.get(config);
   if (previous) clearEngineMcpServerEvidence(previous);
+  const stopping = new AbortController();
+  // Many workspaces may be served at a time; Node would take their listeners for a leak.
+  setMaxListeners(Infinity, stopping.signal);
   const state: EngineMcpServerState = {
     refreshSyncQueue: new LatestTrailingWorkQueue(),
     registrationChain: new KeyedChain(),
-    stopping: new AbortController(),
+    stopping,
     ...previous,
     evidenceByWorkspace: new Map(),
   };

@@ -45,6 +45,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
       reloadInPlace: (owner, workspace, options) =>
         reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
       async postRefreshSync(owner, workspace) {
+        replayer.moveOn();
         // A change of engines that ends during the server's stop has nobody left to serve.
         const state = activeEngineMcpServerState(owner);
         if (!state || stopped.signal.aborted) return;

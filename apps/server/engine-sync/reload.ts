@@ -3,6 +3,7 @@
 import { envNumber } from "../base/env.ts";
 import { ApiError, errorMessage } from "../base/errors.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { duringInstanceDisposal } from "../engine/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../engine/instance-reaper.ts";
 import { enginePoolForConfig } from "../engine/pool/for-config.ts";
 import type { RolloverOutcome } from "../engine/pool/types.ts";
@@ -86,11 +87,14 @@ export async function withoutMcpEvidence<T>(
 
 /** The engine answers once the instance is gone. */
 export function disposeEngineInstance(
+  config: ServerConfig,
   target: EngineTarget,
   options: Pick<EngineCall, "signal" | "onTimeout"> = {},
 ): Promise<EngineAnswer> {
   const timeoutMs = envNumber("TIDEWELL_ENGINE_DISPOSE_TIMEOUT_MS", 30_000);
-  return callEngine(target, "/instance/dispose", { method: "POST", timeoutMs, ...options });
+  return duringInstanceDisposal(config, target.directory, () =>
+    callEngine(target, "/instance/dispose", { method: "POST", timeoutMs, ...options }),
+  );
 }
 
 async function disposeForReload(
@@ -112,11 +116,16 @@ async function disposeForReload(
       "OpenCode dispose did not complete in time; the reload stays pending",
       { baseUrl },
     );
-  const answer = await disposeEngineInstance(target, { signal, onTimeout: timedOut }).catch((error) => {
-    if (error instanceof ApiError) throw error;
-    const message = "OpenCode engine is not reachable; a full engine restart is required";
-    throw new ApiError(503, "opencode_engine_unreachable", message, { baseUrl, cause: errorMessage(error) });
-  });
+  const answer = await disposeEngineInstance(config, target, { signal, onTimeout: timedOut }).catch(
+    (error) => {
+      if (error instanceof ApiError) throw error;
+      const message = "OpenCode engine is not reachable; a full engine restart is required";
+      throw new ApiError(503, "opencode_engine_unreachable", message, {
+        baseUrl,
+        cause: errorMessage(error),
+      });
+    },
+  );
   if (!answer.ok) {
     const { status, text } = answer;
     throw new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", {

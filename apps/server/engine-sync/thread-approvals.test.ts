@@ -73,7 +73,7 @@ test("moves to the engine that has taken over, although the old one goes on, and
   ask("again", "a", "printf 2");
   await until(() => answered().length > 0);
   const old = await replaceEngine();
-  old.emit({ payload: { type: "message.part.updated" } });
+  replayer.moveOn();
   await until(isFollowed);
   expect(old.streams.size).toBe(0);
   ask("again", "a", "printf 2");

@@ -25,13 +25,16 @@ export interface ThreadApprovalReplayerOptions {
 }
 
 export interface ThreadApprovalReplayer {
+  /** Another engine serves now: goes over to it at once, before a conversation asks there. */
+  moveOn(): void;
   stop(): void;
 }
 
 export function startThreadApprovalReplayer(options: ThreadApprovalReplayerOptions): ThreadApprovalReplayer {
   const stopped = new AbortController();
-  void new Replayer(options, stopped.signal).run();
-  return { stop: () => stopped.abort() };
+  const replayer = new Replayer(options, stopped.signal);
+  void replayer.run();
+  return { moveOn: () => replayer.moveOn(), stop: () => stopped.abort() };
 }
 
 interface Ask {
@@ -47,26 +50,35 @@ class Replayer {
   readonly #signal: AbortSignal;
   /** Asks that wait for the user's reply. */
   readonly #asks = new Map<string, Ask>();
+  /** Ends the stream that is open, or the wait for the next one. */
+  #turn = new AbortController();
 
   constructor(options: ThreadApprovalReplayerOptions, signal: AbortSignal) {
     this.#options = options;
     this.#signal = signal;
+    signal.addEventListener("abort", () => this.moveOn(), { once: true });
+  }
+
+  moveOn(): void {
+    this.#turn.abort();
   }
 
   async run(): Promise<void> {
     const { primary, reconnectMs = RECONNECT_MS } = this.#options;
     while (!this.#signal.aborted) {
+      this.#turn = new AbortController();
+      const { signal } = this.#turn;
       const connection = primary();
       // A stream that cannot be opened, ends or fails is opened anew, on the engine that serves by then.
-      if (connection) await this.#follow(connection).catch(() => {});
-      await sleep(reconnectMs, this.#signal);
+      if (connection) await this.#follow(connection, signal).catch(() => {});
+      await sleep(reconnectMs, signal);
     }
   }
 
-  async #follow(connection: EngineConnection): Promise<void> {
+  async #follow(connection: EngineConnection, signal: AbortSignal): Promise<void> {
     const response = await loopbackFetch(new URL("/global/event", connection.baseUrl), {
       headers: authorization(connection),
-      signal: this.#signal,
+      signal,
     });
     const buffer = new BoundedSseFrameBuffer();
     const reader = response.ok ? response.body?.getReader() : undefined;
@@ -75,8 +87,7 @@ class Replayer {
       for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
         const { frames, overflow } = buffer.push(chunk.value);
         for (const frame of frames) await this.#read(frame, connection);
-        // An engine that is being replaced may go on for hours; new conversations are with the other one.
-        if (overflow || this.#options.primary()?.baseUrl !== connection.baseUrl) return;
+        if (overflow) return;
       }
     } finally {
       reader.cancel().catch(() => {});

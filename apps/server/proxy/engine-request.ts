@@ -7,6 +7,7 @@ import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
 import { loopbackDispatcher } from "../net/transports.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import type { EngineHeaders } from "./headers.ts";
+import { type LateWatcher, watchLater, watchNoMore } from "./late-watch.ts";
 
 export interface EngineRequest {
   /** Absolute and normalised, as `URL` gives it. */
@@ -15,6 +16,8 @@ export interface EngineRequest {
   headers: EngineHeaders;
   body?: Uint8Array | undefined;
   signal?: AbortSignal | undefined;
+  /** The request that this one answers; with its client's departure both end. */
+  reader?: Request | undefined;
 }
 
 type AnswerHeaders = Record<string, string | string[] | undefined>;
@@ -30,12 +33,15 @@ const DROPPED_HEADERS = new Set<string>([...HOP_BY_HOP_HEADERS, "content-encodin
  */
 export function requestEngine(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const { url, method, headers, body = null, signal } = request;
+    const { url, method, headers, body = null, signal, reader } = request;
     if (signal?.aborted) return reject(signal.reason);
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
-    const sent = { ...headers, "accept-encoding": "identity" };
-    const exchange = new Exchange(method, signal, resolve, reject);
+    const sent = ["accept-encoding", "identity"];
+    for (const name in headers) if (name !== "accept-encoding") sent.push(name, headers[name] ?? "");
+    const exchange = new Exchange(method, reader, resolve, reject);
+    if (signal) exchange.endWith(signal);
+    if (reader) watchLater(exchange);
     loopbackDispatcher.dispatch(
       { origin: url.slice(0, pathStart), path: url.slice(pathStart), method, headers: sent, body },
       exchange,
@@ -56,9 +62,11 @@ export async function readText(response: Response): Promise<string> {
   return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
 }
 
-class Exchange implements Dispatcher.DispatchHandler {
+class Exchange implements Dispatcher.DispatchHandler, LateWatcher {
+  slot = -1;
   readonly #method: string;
-  readonly #signal: AbortSignal | undefined;
+  readonly #reader: Request | undefined;
+  readonly #signals: AbortSignal[] = [];
   readonly #resolve: (response: Response) => void;
   readonly #reject: (error: unknown) => void;
   #controller?: Dispatcher.DispatchController;
@@ -70,15 +78,24 @@ class Exchange implements Dispatcher.DispatchHandler {
 
   constructor(
     method: string,
-    signal: AbortSignal | undefined,
+    reader: Request | undefined,
     resolve: (response: Response) => void,
     reject: (error: unknown) => void,
   ) {
     this.#method = method;
-    this.#signal = signal;
+    this.#reader = reader;
     this.#resolve = resolve;
     this.#reject = reject;
-    signal?.addEventListener("abort", this.#onAbort);
+  }
+
+  watch(): void {
+    if (this.#reader) this.endWith(this.#reader.signal);
+  }
+
+  endWith(signal: AbortSignal): void {
+    this.#signals.push(signal);
+    if (signal.aborted) this.#onAbort();
+    else signal.addEventListener("abort", this.#onAbort);
   }
 
   onRequestStart(controller: Dispatcher.DispatchController): void {
@@ -137,7 +154,8 @@ class Exchange implements Dispatcher.DispatchHandler {
 
   #finish(): void {
     this.#over = true;
-    this.#signal?.removeEventListener("abort", this.#onAbort);
+    watchNoMore(this);
+    for (const signal of this.#signals) signal.removeEventListener("abort", this.#onAbort);
   }
 
   #fail(error: Error): void {
@@ -149,7 +167,7 @@ class Exchange implements Dispatcher.DispatchHandler {
     this.#controller?.abort(error);
   }
 
-  readonly #onAbort = () => this.#fail(this.#signal?.reason);
+  readonly #onAbort = () => this.#fail(this.#signals.find(({ aborted }) => aborted)?.reason);
 }
 
 function answerHeaders(received: AnswerHeaders): [string, string][] {

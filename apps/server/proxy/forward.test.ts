@@ -224,6 +224,6 @@ test("a read ends at the engine when its client leaves; a write goes on", async 
     await request.catch(() => {});
   }
   await until(() => closed.length + finished.length === 3);
-  expect(closed).toEqual(["GET /slow", "GET /event"]);
+  expect(closed.sort()).toEqual(["GET /event", "GET /slow"]);
   expect(finished).toEqual(["POST /slow"]);
 });

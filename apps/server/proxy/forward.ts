@@ -3,13 +3,15 @@ import { resolveOpencodeDirectory } from "../base/engine-directory.ts";
 import { ApiError } from "../base/errors.ts";
 import { ensureWritable } from "../base/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+import { instanceDisposalEnd } from "../engine/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../engine/instance-reaper.ts";
 import type { EnginePool } from "../engine/pool/engine-pool.ts";
 import { enginePoolForConfig } from "../engine/pool/for-config.ts";
+import { isPrompt } from "../engine/pool/routing.ts";
 import type { EngineConnection } from "../engine/pool/types.ts";
 import { proxyEngineAggregateRead } from "./aggregate.ts";
 import { resolveWorkspaceOpencodeConnection } from "./connection.ts";
-import { discardBody } from "./engine-request.ts";
+import { discardBody, type EngineRequest } from "./engine-request.ts";
 import { buildOpencodeProxyUrl } from "./engine-url.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
@@ -52,11 +54,13 @@ interface Forward {
   headers: EngineHeaders;
 }
 
+type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader">;
+
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
-  const { request } = input;
-  const signal = engineSignal(input);
-  signal?.throwIfAborted();
+  const { request, recoverySignal } = input;
+  recoverySignal?.throwIfAborted();
   if (!isEngineRead(request.method)) ensureWritable(input.config);
+  await instanceFitForPrompt(input);
 
   const forward = address(input);
   const { config, workspace, pool, baseUrl, method, proxyPath } = forward;
@@ -71,7 +75,16 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   if (isSessionCommandProxyRequest(method, proxyPath)) {
     return acceptSessionCommand({ ...forward, url: engineUrl(forward), body });
   }
-  return relay(forward, body, signal);
+  // Only reads end with their client: a write that has begun is carried out.
+  const reader = method === "GET" ? request : undefined;
+  return relay(forward, { body, signal: recoverySignal, reader });
+}
+
+/** A folder's instance that is being thrown away would take the new turn with it. */
+async function instanceFitForPrompt(input: ProxyInput): Promise<void> {
+  const { config, request, url, workspace, proxyPath = url.pathname } = input;
+  if (!workspace || !isPrompt(request.method, proxyPath)) return;
+  await instanceDisposalEnd(config, resolveOpencodeDirectory(workspace));
 }
 
 /** Only reads end with their client: a write that has begun is carried out. */
@@ -128,21 +141,18 @@ function openEventStream(forward: Forward, pool: EnginePool, clientSignal: Abort
   });
 }
 
-async function relay(
-  forward: Forward,
-  body: Uint8Array | undefined,
-  signal: AbortSignal | undefined,
-): Promise<Response> {
+async function relay(forward: Forward, content: RequestContent): Promise<Response> {
   const { method, headers, fallback, proxyPath, search } = forward;
-  const sent = { method, body, signal };
-  const response = await sendToEngine(forward, { ...sent, url: engineUrl(forward), headers });
+  const { body, signal, reader } = content;
+  const request = { url: engineUrl(forward), method, headers, body, signal, reader };
+  const response = await sendToEngine(forward, request);
   if (response.status !== 404 || !fallback) return response;
 
   discardBody(response);
   return sendToEngine(
     { ...forward, baseUrl: fallback.baseUrl },
     {
-      ...sent,
+      ...request,
       url: buildOpencodeProxyUrl(fallback.baseUrl, proxyPath, search),
       headers: headersForEngineConnection(headers, fallback),
     },

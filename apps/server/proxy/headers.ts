@@ -44,7 +44,8 @@ export function scopeWorkspaceOpencodeRequest(
   search: string,
   directory: string | null,
 ): { headers: EngineHeaders; search: string } {
-  const { [DIRECTORY_HEADER]: _discarded, ...scoped } = headers;
+  const scoped = { ...headers };
+  if (DIRECTORY_HEADER in scoped) delete scoped[DIRECTORY_HEADER];
   const query = new URLSearchParams(search);
   query.delete("directory");
   if (directory !== null) {

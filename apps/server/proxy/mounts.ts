@@ -8,6 +8,7 @@ import type { TokenService } from "../core/tokens.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, validateEngineRequestBody } from "./gate.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
+import { proxiedSessionReadId } from "./proxy-path.ts";
 
 /** What a mount needs besides the path, whatever the engine's generation. */
 export interface EngineMountContext {
@@ -98,19 +99,23 @@ function proxyToWorkspace(
 ): Promise<Response> {
   const { config, taskRecovery } = context;
   const { request, url } = context.scope;
-  const signal = request.method === "GET" ? request.signal : undefined;
-  const proof = assertWorkspaceOwnsProxiedSessionRead(
-    config,
-    workspace,
-    request.method,
-    proxyPath,
-    false,
-    signal,
-  );
+  const proof = proveOwnership(config, workspace, request, proxyPath);
   const send = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
   return sendWithOwnershipProof(proof, () =>
     taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, send) : send(),
   );
+}
+
+async function proveOwnership(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  request: Request,
+  proxyPath: string,
+): Promise<void> {
+  const { method } = request;
+  if (proxiedSessionReadId(method, proxyPath) === undefined) return;
+  const signal = method === "GET" ? request.signal : undefined;
+  await assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, signal);
 }
 
 function noteProxied(scope: RequestScope, workspace: WorkspaceInfo | undefined): void {

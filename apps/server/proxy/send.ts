@@ -19,12 +19,17 @@ export async function sendToEngine(to: EngineAddressee, request: EngineRequest):
   try {
     response = await requestEngine(request);
   } catch (error) {
-    if (request.method === "GET" && isExpectedRequestCancellation(error, request.signal)) throw error;
+    if (isCancelledRead(request, error)) throw error;
     if (to.workspace) enginePoolForConfig(to.config)?.reportRequestFailure(to.baseUrl, error, to.workspace);
     throw isEngineConnectionFailure(error) ? opencodeUnreachableError(error, to.proxyPath) : error;
   }
   enginePoolForConfig(to.config)?.reportRequestSuccess(to.baseUrl);
   return response;
+}
+
+function isCancelledRead({ method, signal, reader }: EngineRequest, error: unknown): boolean {
+  if (method !== "GET") return false;
+  return [signal, reader?.signal].some((ending) => isExpectedRequestCancellation(error, ending));
 }
 
 export function opencodeUnreachableError(error: unknown, path: string): ApiError {

@@ -92,6 +92,33 @@ it("goes on as long as the engine tells something about the session, and no long
   expect(causes()).toEqual(["forced"]);
 });
 
+it("gives up all silent sessions at once, but none that was prompted a moment ago", async () => {
+  old.setBusy("/a", "run", "other");
+  await pass(GRACE_MS - 100);
+  fixture.pool.routeRequest("POST", "/session/run/message");
+  await pass(100);
+  expect(aborts()).toEqual([]);
+  const answer = old.answer.bind(old);
+  old.answer = async (method, url, signal) => {
+    if (url.pathname === "/session/run/abort") await new Promise(() => {});
+    return answer(method, url, signal);
+  };
+  await pass(POLL_MS);
+  expect(aborts()).toEqual(["POST /session/other/abort"]);
+  expect(fixture.pool.routeRequest("POST", "/session/other/message")?.target.role).toBe("primary");
+});
+
+it("soon finds a session that a running turn has begun, so that its questions reach the user", async () => {
+  const { pool } = fixture;
+  const passes = () =>
+    pool.shouldForwardEvent(pool.connections()[1]?.generationId ?? "", { sessionID: "part" });
+  old.emit({ payload: { properties: { sessionID: "part" } } });
+  old.setBusy("/a", "run", "part");
+  expect(passes()).toBe(false);
+  await pass(POLL_MS / 10);
+  expect(passes()).toBe(true);
+});
+
 it("does not take the sleep of the whole machine for silence", async () => {
   vi.setSystemTime(Date.now() + GRACE_MS * 4);
   await pass(POLL_MS * 2);

@@ -18,6 +18,8 @@ import {
 } from "./state.ts";
 import { abortSettleMs, drainActivityReconnectMs, drainPollMs, drainTimeoutMs } from "./tunables.ts";
 
+/** How soon a session is looked for that only this engine tells about. */
+const DISCOVERY_MS = 250;
 /** A timer that is late by more than this was not just held up by other work. */
 const SUSPENSION_MS = 60_000;
 
@@ -27,6 +29,8 @@ export class Drains {
   readonly #pool: PoolState;
   readonly #onRetired: () => void;
   readonly #watches = new Map<string, AbortController>();
+  /** The engine spoke of a session nobody owns: a running turn may have begun it for part of its work. */
+  #newcomer = false;
   readonly #waiters = new Set<() => void>();
 
   constructor(pool: PoolState, onRetired: () => void) {
@@ -40,7 +44,7 @@ export class Drains {
     const watch = new AbortController();
     this.#watches.set(generation.id, watch);
     void this.#retireWhenDone(generation, watch.signal);
-    void watchActivity(this.#pool, generation, watch.signal);
+    void this.#watchActivity(generation, watch.signal);
   }
 
   /** Closes a generation for good. Answers the failure of a process that would not end. */
@@ -72,6 +76,7 @@ export class Drains {
 
   async #retireWhenDone(generation: EngineGeneration, signal: AbortSignal): Promise<void> {
     const pollMs = drainPollMs();
+    let untilPollMs = pollMs;
     while (!signal.aborted) {
       const cause = await this.#reasonToRetire(generation, signal);
       if (signal.aborted) return;
@@ -79,11 +84,13 @@ export class Drains {
         await this.retire(generation, cause);
         return;
       }
-      const before = Date.now();
-      await sleep(pollMs, signal);
-      const suspendedMs = Date.now() - before - pollMs;
-      // While the whole machine slept, the engine could not tell anything either.
-      if (suspendedMs > SUSPENSION_MS && generation.drainDeadline) generation.drainDeadline += suspendedMs;
+      this.#newcomer = false;
+      do {
+        const ms = Math.min(untilPollMs, DISCOVERY_MS);
+        await pause(generation, ms, signal);
+        untilPollMs -= ms;
+      } while (untilPollMs > 0 && !signal.aborted && !this.#newcomer);
+      if (untilPollMs <= 0) untilPollMs = pollMs;
     }
   }
 
@@ -101,14 +108,13 @@ export class Drains {
     }
     if (signal.aborted) return undefined;
     if (!generation.handle.isAlive()) return "idle";
-    const remaining = new Set([
-      ...(activity.complete ? [] : known),
-      ...activity.sessionIds,
-      ...promptedSince(generation, since),
-    ]);
+    const prompted = promptedSince(generation, since);
+    const remaining = new Set([...(activity.complete ? [] : known), ...activity.sessionIds, ...prompted]);
     setActiveSessions(this.#pool, generation, remaining);
     if (activity.complete && remaining.size === 0) return "idle";
     if (generation.drainDeadline === null || Date.now() < generation.drainDeadline) return undefined;
+    // The engine has yet to tell that it is at work on it.
+    if (prompted.length > 0) return undefined;
     await this.#abortRemaining(generation, [...remaining], activity.complete, signal);
     return "forced";
   }
@@ -129,51 +135,50 @@ export class Drains {
         "engine.drain.activity_complete": complete,
       },
     );
-    for (const sessionId of sessionIds) {
-      if (signal.aborted) return;
-      await abortSession(this.#pool, generation, sessionId).catch(() => {});
-      // Its next prompt must not reach an engine that is about to close.
-      this.#pool.activeSessions.get(generation.id)?.delete(sessionId);
-    }
+    // Their next prompts must not reach an engine that is about to close.
+    this.#pool.activeSessions.get(generation.id)?.clear();
+    await Promise.all(sessionIds.map((id) => abortSession(this.#pool, generation, id).catch(() => {})));
     await sleep(abortSettleMs(), signal);
   }
-}
 
-/** Moves the end of the drain out with every event about one of its running sessions. */
-async function watchActivity(
-  pool: PoolState,
-  generation: EngineGeneration,
-  signal: AbortSignal,
-): Promise<void> {
-  while (!signal.aborted) {
-    try {
-      await followEvents(pool, generation, signal);
-    } catch {
-      // Whatever ended the stream, the next one follows.
+  async #watchActivity(generation: EngineGeneration, signal: AbortSignal): Promise<void> {
+    while (!signal.aborted) {
+      try {
+        await this.#followEvents(generation, signal);
+      } catch {
+        // Whatever ended the stream, the next one follows.
+      }
+      await sleep(drainActivityReconnectMs(), signal);
     }
-    await sleep(drainActivityReconnectMs(), signal);
+  }
+
+  async #followEvents(generation: EngineGeneration, signal: AbortSignal): Promise<void> {
+    const events = await openGlobalEvents(this.#pool, generation, signal);
+    if (!events) return;
+    const buffer = new BoundedSseFrameBuffer();
+    for await (const chunk of events) {
+      if (signal.aborted) return;
+      const { frames, overflow } = buffer.push(chunk);
+      for (const frame of frames) this.#noteActivity(generation, sseFramePayload(frame));
+      if (overflow) return;
+    }
+  }
+
+  /** Moves the end of the drain out with every event about one of its running sessions. */
+  #noteActivity(generation: EngineGeneration, payload: unknown): void {
+    const { activeSessions, sessionOwners } = this.#pool;
+    const active = activeSessions.get(generation.id);
+    const sessionIds = [...eventIdentifiers(payload).sessionIds];
+    if (sessionIds.some((id) => !sessionOwners.has(id))) this.#newcomer = true;
+    if (generation.drainDeadline === null || !sessionIds.some((id) => active?.has(id))) return;
+    generation.drainDeadline = Math.max(generation.drainDeadline, Date.now() + drainTimeoutMs());
   }
 }
 
-async function followEvents(
-  pool: PoolState,
-  generation: EngineGeneration,
-  signal: AbortSignal,
-): Promise<void> {
-  const events = await openGlobalEvents(pool, generation, signal);
-  if (!events) return;
-  const buffer = new BoundedSseFrameBuffer();
-  for await (const chunk of events) {
-    if (signal.aborted) return;
-    const { frames, overflow } = buffer.push(chunk);
-    for (const frame of frames) noteActivity(pool, generation, sseFramePayload(frame));
-    if (overflow) return;
-  }
-}
-
-function noteActivity(pool: PoolState, generation: EngineGeneration, payload: unknown): void {
-  const active = pool.activeSessions.get(generation.id);
-  if (!active?.size || generation.drainDeadline === null) return;
-  if (![...eventIdentifiers(payload).sessionIds].some((id) => active.has(id))) return;
-  generation.drainDeadline = Math.max(generation.drainDeadline, Date.now() + drainTimeoutMs());
+async function pause(generation: EngineGeneration, ms: number, signal: AbortSignal): Promise<void> {
+  const before = Date.now();
+  await sleep(ms, signal);
+  const suspendedMs = Date.now() - before - ms;
+  // While the whole machine slept, the engine could not tell anything either.
+  if (suspendedMs > SUSPENSION_MS && generation.drainDeadline) generation.drainDeadline += suspendedMs;
 }

@@ -39,7 +39,9 @@ export async function readSessionActivity(
   );
   if (!handle.isAlive()) return NOTHING_RUNS;
   const complete = answers.every((answer) => answer.complete);
-  if (!complete && !pool.disposal.signal.aborted) {
+  const isNews = !complete && !generation.activityUnclear;
+  generation.activityUnclear = !complete;
+  if (isNews && !pool.disposal.signal.aborted) {
     log(
       pool,
       "warn",

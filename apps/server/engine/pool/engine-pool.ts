@@ -3,7 +3,13 @@
 import type { ServerConfig, WorkspaceInfo } from "../../base/types.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
 import { Drains } from "./drain.ts";
-import { eventForwardMode, observePendingRequests, shouldForwardEvent } from "./events.ts";
+import {
+  endEventLeases,
+  eventForwardMode,
+  observePendingRequests,
+  openEventLease,
+  shouldForwardEvent,
+} from "./events.ts";
 import { portOf } from "./processes.ts";
 import { Recovery } from "./recovery.ts";
 import { Rollovers } from "./rollover.ts";
@@ -94,11 +100,11 @@ export class EnginePool {
   }
 
   openEventProxy(clientSignal?: AbortSignal | null): EngineEventLease {
-    return this.#pool.eventLeases.open(clientSignal);
+    return openEventLease(this.#pool, clientSignal);
   }
 
   eventProxyCount(): number {
-    return this.#pool.eventLeases.count;
+    return this.#pool.eventLeases.size;
   }
 
   eventForwardMode(generationId: string): EngineEventForwardMode {
@@ -133,7 +139,7 @@ export class EnginePool {
       failures.push(error);
     }
     this.#rollovers.dispose();
-    this.#pool.eventLeases.endAll();
+    endEventLeases(this.#pool);
     failures.push(...(await this.#closeEngines()));
     // An engine whose start was under way is closed by whoever started it.
     await this.#pool.replacement.settled("primary");

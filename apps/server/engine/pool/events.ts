@@ -1,12 +1,31 @@
 // While two engines run, each event reaches a client once: from the engine that owns what it is about.
 import { isRecord, type JsonRecord, nonBlank } from "../../base/util.ts";
-import { drainingOf, type PoolState, servingGeneration } from "./state.ts";
-import type { EngineEventForwardMode } from "./types.ts";
+import { drainingOf, type PoolState, rememberOwner, servingGeneration } from "./state.ts";
+import type { EngineEventForwardMode, EngineEventLease } from "./types.ts";
 
 const SESSION_KEYS = ["sessionID", "sessionId", "session_id"];
 const REQUEST_KEYS = ["requestID", "requestId", "permissionID", "questionID"];
 const LIST_KEYS = ["items", "permissions", "questions", "requests"];
 const MAX_DEPTH = 6;
+
+export function openEventLease(
+  { eventLeases }: PoolState,
+  clientSignal?: AbortSignal | null,
+): EngineEventLease {
+  const controller = new AbortController();
+  eventLeases.add(controller);
+  return {
+    signal: clientSignal ? AbortSignal.any([clientSignal, controller.signal]) : controller.signal,
+    release: () => void eventLeases.delete(controller),
+  };
+}
+
+/** The set of engines has changed: clients come back for a stream that is fed by the new one. */
+export function endEventLeases({ eventLeases }: PoolState): void {
+  const ended = [...eventLeases];
+  eventLeases.clear();
+  for (const controller of ended) controller.abort(new Error("OpenCode engine generation changed"));
+}
 
 /** Events are only parsed while it matters: with one engine that owns everything they pass as they are. */
 export function eventForwardMode(pool: PoolState, generationId: string): EngineEventForwardMode {
@@ -45,10 +64,11 @@ export function observePendingRequests(pool: PoolState, generationId: string, pa
     const requestId = firstText(record, ["id", ...REQUEST_KEYS]);
     const sessionOwner = sessionId === undefined ? undefined : pool.sessionOwners.get(sessionId);
     if (sessionId !== undefined && sessionOwner === undefined) {
-      pool.sessionOwners.set(sessionId, generationId);
+      rememberOwner(pool.sessionOwners, sessionId, generationId);
     }
     if (requestId === undefined) return [];
-    pool.requestOwners.set(requestId, servingGeneration(pool, sessionOwner)?.id ?? generationId);
+    const owner = servingGeneration(pool, sessionOwner)?.id ?? generationId;
+    rememberOwner(pool.requestOwners, requestId, owner);
     return [requestId];
   });
 }

@@ -12,6 +12,7 @@ import {
   updateEngineInstanceRole,
 } from "../registry.ts";
 import { waitForHealthy } from "./engine-calls.ts";
+import { endEventLeases } from "./events.ts";
 import {
   connectionFor,
   currentRecord,
@@ -125,7 +126,7 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
   }
   trust(pool, next);
   recordRole(pool, next, "primary");
-  pool.eventLeases.endAll();
+  endEventLeases(pool);
 }
 
 function pointConfigAt({ config }: PoolState, { handle }: EngineGeneration): void {

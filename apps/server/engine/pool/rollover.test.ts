@@ -161,9 +161,24 @@ it("does not rebuild a directory under a prompt that arrives while it looks for 
   expect(reloads).toEqual([]);
 });
 
+it("forgets a parked change with its workspace", async () => {
+  const { config, reload, writeConfig, engines } = await start({ engineBusy: async () => true });
+  await writeConfig("second");
+  expect(await reload("/b")).toEqual(PARKED);
+  config.workspaces.pop();
+  await vi.advanceTimersByTimeAsync(POLL_MS * 8);
+  await settle();
+  expect(engines).toHaveLength(1);
+});
+
 it.each<[string, Partial<EnginePoolHooks>, string]>([
   ["does not start", { spawn: () => Promise.reject(new Error("no such file")) }, "no such file"],
   ["never becomes healthy", { waitForHealthy: () => Promise.reject(new Error("ill")) }, "ill"],
+  [
+    "dies before it serves",
+    { prepareStandby: async () => Object.assign(fixture.engineAt(1), { alive: false }) },
+    "Standby OpenCode engine exited before it served",
+  ],
   ["misses a credential", { prepareStandby: () => Promise.reject(new Error("no key")) }, "no key"],
   [
     "takes too long to prepare",

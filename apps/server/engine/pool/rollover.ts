@@ -115,10 +115,13 @@ export class Rollovers {
       this.#run(request, waiters).catch(() => {});
       return;
     }
-    const request = this.#parkedIsDue ? this.#parked : undefined;
+    const parked = this.#parkedIsDue ? this.#parked : undefined;
     this.#parkedIsDue = false;
-    if (!request) return;
+    if (!parked) return;
     this.#forgetParked();
+    const known = new Set(this.#pool.config.workspaces.map(({ id }) => id));
+    const request = { ...parked, workspaces: parked.workspaces.filter(({ id }) => known.has(id)) };
+    if (request.workspaces.length === 0) return;
     this.#run(request, []).catch((error: unknown) =>
       log(this.#pool, "error", "Parked engine rollover failed.", {
         "engine.rollover.reason": request.reason,

@@ -81,6 +81,19 @@ it("learns from the lists of waiting requests whose they are", () => {
   expect(pool.observePendingRequests(primary, null)).toEqual([]);
 });
 
+it("does not remember for ever which sessions have once asked something", async () => {
+  const busy = await startPool();
+  const [{ generationId = "" } = {}] = busy.pool.connections();
+  for (let n = 0; n < 5000; n += 1) {
+    busy.pool.observePendingRequests(generationId, [{ id: `per_${n}`, sessionID: `ses_${n}` }]);
+  }
+  busy.engineAt(0).statuses.set("/a", "unreadable");
+  const outcome = await busy.reload("/a", { forceStandby: true });
+  expect(outcome).toMatchObject({ action: "rolled_over", drainingSessions: 200 });
+  expect(busy.pool.routeRequest("POST", "/session/ses_4999/message")?.target.role).toBe("draining");
+  await busy.stop();
+});
+
 it("ends the event streams of clients when the engines change, and no others", async () => {
   const { pool } = fixture;
   const client = new AbortController();

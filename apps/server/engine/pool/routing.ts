@@ -23,6 +23,11 @@ export function routeRequest(pool: PoolState, method: string, proxyPath: string)
   return { target: connectionFor(target), fallback: fallback ? connectionFor(fallback) : null };
 }
 
+/** Whether a request begins a turn. */
+export function isPrompt(method: string, proxyPath: string): boolean {
+  return classifyPath(method, proxyPath).prompts;
+}
+
 /** A running turn is never split across engines, but what is stored can be read from any of them. */
 function sessionOwner(
   pool: PoolState,

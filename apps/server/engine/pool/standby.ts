@@ -77,6 +77,9 @@ async function makeReady(
     );
     const demotion = change.previous && (await takeStock(pool, change.previous));
     pool.disposal.signal.throwIfAborted();
+    await step(pool, change, "Engine rollover standby was lost", async () => {
+      if (!next.handle.isAlive()) throw new Error("Standby OpenCode engine exited before it served");
+    });
     return demotion;
   } catch (error) {
     await closeGeneration(pool, next);

@@ -6,7 +6,6 @@ import { KeyedChain } from "../../base/keyed-chain.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../base/types.ts";
 import type { LogAttributes } from "../../log/redaction.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
-import { EventLeases } from "./event-leases.ts";
 import type { EngineConnection, EnginePoolHooks } from "./types.ts";
 
 export interface EngineGeneration {
@@ -22,6 +21,8 @@ export interface EngineGeneration {
   trustedIdentity: string | null;
   /** When a draining engine that stays silent is given up. */
   drainDeadline: number | null;
+  /** Its last answer about running sessions could not be read, which is in the log already. */
+  activityUnclear: boolean;
   /** Sessions that were sent a prompt, and when: the engine may not report them as busy yet. */
   readonly prompts: Map<string, number>;
   /** Set once the process is being ended; yields the failure when it would not end. */
@@ -46,7 +47,8 @@ export interface PoolState {
   readonly requestOwners: Map<string, string>;
   /** What runs on a draining generation, as last seen. */
   readonly activeSessions: Map<string, Set<string>>;
-  readonly eventLeases: EventLeases;
+  /** One for each client that follows events: they end when the set of engines changes. */
+  readonly eventLeases: Set<AbortController>;
   /** When the last engine was started for a configuration. */
   lastSpawnAt: number;
 }
@@ -67,7 +69,7 @@ export function createPoolState(input: Pick<PoolState, "config" | "template" | "
     sessionOwners: new Map(),
     requestOwners: new Map(),
     activeSessions: new Map(),
-    eventLeases: new EventLeases(),
+    eventLeases: new Set(),
     lastSpawnAt: 0,
   };
 }
@@ -81,6 +83,7 @@ export function newGeneration(
     spawnedAt: Date.now(),
     reloadedDirectories: new Map(),
     drainDeadline: null,
+    activityUnclear: false,
     prompts: new Map(),
   };
 }
@@ -117,18 +120,29 @@ export function setActiveSessions(
 ): void {
   const active = new Set(ids);
   pool.activeSessions.set(generation.id, active);
-  for (const [session, owner] of pool.sessionOwners) {
-    if (owner === generation.id && !active.has(session)) pool.sessionOwners.delete(session);
-  }
+  forgetOwned(pool.sessionOwners, generation);
   for (const session of active) pool.sessionOwners.set(session, generation.id);
 }
 
 /** From now on the sessions and requests of a generation go to the primary. */
 export function forgetOwnership(pool: PoolState, generation: EngineGeneration): void {
   pool.activeSessions.delete(generation.id);
-  for (const owners of [pool.sessionOwners, pool.requestOwners]) {
-    for (const [id, owner] of owners) if (owner === generation.id) owners.delete(id);
-  }
+  forgetOwned(pool.sessionOwners, generation);
+  forgetOwned(pool.requestOwners, generation);
+}
+
+function forgetOwned(owners: Map<string, string>, generation: EngineGeneration): void {
+  for (const [id, owner] of owners) if (owner === generation.id) owners.delete(id);
+}
+
+/** Of what was once seen to wait on an engine, the latest: the lists are read for as long as the server runs. */
+const MAX_REMEMBERED_OWNERS = 200;
+
+export function rememberOwner(owners: Map<string, string>, id: string, generationId: string): void {
+  owners.delete(id);
+  owners.set(id, generationId);
+  const [oldest] = owners.keys();
+  if (owners.size > MAX_REMEMBERED_OWNERS && oldest !== undefined) owners.delete(oldest);
 }
 
 /** Longer than any probe takes, whose start decides which prompts still count. */
