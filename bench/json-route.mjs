@@ -3,13 +3,12 @@
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
-import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
+import { getRequest, measureLoad } from "./load.mjs";
 
 const SECONDS = Number(process.argv[2] ?? 3);
-const CONNECTIONS = 32;
 const ROUNDS = 3;
 
 const SERVERS = {
@@ -29,14 +28,7 @@ const SERVERS = {
     process.send(port);`,
 };
 
-const REQUEST = [
-  "GET /health HTTP/1.1",
-  "Host: 127.0.0.1",
-  "Authorization: Bearer benchmark",
-  "Accept: application/json",
-  "User-Agent: benchmark",
-  "\r\n",
-].join("\r\n");
+const REQUEST = getRequest("/health", { Authorization: "Bearer benchmark", "User-Agent": "benchmark" });
 
 const folder = await mkdtemp(join(tmpdir(), "json-route-"));
 try {
@@ -71,39 +63,9 @@ async function measure(name) {
   const server = fork(programPath(name));
   try {
     const [port] = await once(server, "message");
-    return await requestRate(port);
+    return (await measureLoad(port, REQUEST, SECONDS)).rate;
   } finally {
     server.kill();
     await once(server, "exit");
   }
-}
-
-/** Each connection sends its next request when it has the whole answer; the first second warms up. */
-async function requestRate(port) {
-  let answers = 0;
-  const sockets = Array.from({ length: CONNECTIONS }, () => {
-    const socket = connect({ port, host: "127.0.0.1", noDelay: true }, () => socket.write(REQUEST));
-    let received = "";
-    socket.setEncoding("latin1").on("data", (text) => {
-      received += text;
-      if (!isWhole(received)) return;
-      received = "";
-      answers++;
-      socket.write(REQUEST);
-    });
-    return socket;
-  });
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  const [before, start] = [answers, performance.now()];
-  await new Promise((resolve) => setTimeout(resolve, SECONDS * 1000));
-  const rate = (answers - before) / ((performance.now() - start) / 1000);
-  for (const socket of sockets) socket.destroy();
-  return rate;
-}
-
-function isWhole(answer) {
-  const bodyStart = answer.indexOf("\r\n\r\n") + 4;
-  if (bodyStart < 4) return false;
-  const length = /\r\ncontent-length: (\d+)/i.exec(answer);
-  return length ? answer.length >= bodyStart + Number(length[1]) : answer.endsWith("\r\n0\r\n\r\n");
 }
