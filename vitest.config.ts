@@ -7,6 +7,7 @@ export default defineConfig({
     pool: "forks",
     testTimeout: 20_000,
     hookTimeout: 30_000,
+    globalSetup: ["tests/support/build.ts"],
     setupFiles: ["tests/support/clean-environment.ts"],
   },
 });

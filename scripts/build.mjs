@@ -1,16 +1,16 @@
 // Bundles the server into dist/ with everything it needs but native modules.
-import { chmodSync, cpSync, existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, cpSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const server = join(root, "apps/server");
 const out = join(root, "dist");
+const PLUGINS = "opencode-plugins";
 
 export async function build() {
   const { build: bundle } = await import("esbuild");
-  rmSync(out, { recursive: true, force: true });
-  await bundle({
+  const { metafile } = await bundle({
     absWorkingDir: root,
     entryPoints: {
       "tidewell-server": join(server, "main.ts"),
@@ -32,10 +32,18 @@ export async function build() {
       js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
     },
     logLevel: "warning",
+    metafile: true,
   });
-  const plugins = join(server, "agent/opencode-plugins");
-  if (existsSync(plugins)) cpSync(plugins, join(out, "opencode-plugins"), { recursive: true });
+  removeOthers(new Set(Object.keys(metafile.outputs).map((path) => basename(path))));
+  cpSync(join(server, "agent", PLUGINS), join(out, PLUGINS), { recursive: true });
   linkProgram();
+}
+
+/** Last, so that a program that is just starting still finds the pieces of the build before. */
+function removeOthers(built) {
+  for (const name of readdirSync(out)) {
+    if (!built.has(name) && name !== PLUGINS) rmSync(join(out, name), { recursive: true });
+  }
 }
 
 /** Puts the program where npm puts those of installed packages. */

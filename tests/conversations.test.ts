@@ -120,6 +120,19 @@ test("a busy engine finishes its turn beside the next one", async () => {
   expect(isAlive(fresh?.pid ?? 0)).toBe(true);
 });
 
+test("a prompt that comes while its folder's part of the engine is rebuilt is carried out", async () => {
+  const program = await startProgram();
+  const { post, newSession, prompt, answer, reload } = engineOf(program);
+  const session = await newSession();
+  await post("/__dev/hold", { path: "/instance/dispose", ms: 300 });
+  const reloaded = reload();
+  await until(async () => (await program.engineCalls()).some(({ path }) => path === "/instance/dispose"));
+  expect((await prompt(session, "/slow 400")).status).toBe(204);
+  expect((await answer(session)).info).toMatchObject({ finish: "stop" });
+  expect((await reloaded).status).toBe(200);
+  expect(await program.engines()).toHaveLength(1);
+});
+
 test("an engine that was killed is replaced at the third call that fails, and events go on", async () => {
   const program = await startProgram({ env: FAST });
   const { get, newSession, prompt, answer } = engineOf(program);

@@ -1,13 +1,16 @@
+import { getEventListeners } from "node:events";
+import { setImmediate as turn } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { deadlineSignal, withDeadline } from "./deadline.ts";
 
+setFlagsFromString("--expose_gc");
+const collectGarbage: () => void = runInNewContext("gc");
+
 const never = () => new Promise<never>(() => {});
 
 test("a deadline holds although nobody else holds its signal", async () => {
-  setFlagsFromString("--expose_gc");
-  const collectGarbage: () => void = runInNewContext("gc");
   const fired = new Promise((resolve) => {
     deadlineSignal(60, new AbortController().signal).addEventListener("abort", resolve);
   });
@@ -16,6 +19,15 @@ test("a deadline holds although nobody else holds its signal", async () => {
   const alive = setInterval(() => {}, 1000);
   await fired;
   clearInterval(alive);
+});
+
+test("a deadline leaves nothing behind on its caller's signal", async () => {
+  const { signal } = new AbortController();
+  const deadlines = [20, 20, 20].map((ms) => deadlineSignal(ms, signal));
+  await turn();
+  collectGarbage();
+  while (!deadlines.every(({ aborted }) => aborted)) await turn();
+  expect(getEventListeners(signal, "abort")).toEqual([]);
 });
 
 test("work ends with its result, its deadline or its caller, whichever comes first", async () => {

@@ -15,7 +15,11 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
     return limit.signal;
   }
   const timer = setTimeout(
-    () => limit.abort(new DOMException(`Timed out after ${ms} ms`, "TimeoutError")),
+    () => {
+      // Left to the limit's own signal, most listeners would stay: Node 20 forgets to remove them.
+      signal?.removeEventListener("abort", onAbort);
+      limit.abort(new DOMException(`Timed out after ${ms} ms`, "TimeoutError"));
+    },
     Math.min(Math.max(0, ms), MAX_TIMER_MS),
   );
   timer.unref();
@@ -27,7 +31,7 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
     // Many requests at a time may end with one signal; Node would take that for a leak. No limit at all is
     // written Infinity: with 0, Node 20 refuses to tell the limit, and every fetch with the signal fails.
     setMaxListeners(Infinity, signal);
-    signal.addEventListener("abort", onAbort, { once: true, signal: limit.signal });
+    signal.addEventListener("abort", onAbort, { once: true });
   }
   return limit.signal;
 }

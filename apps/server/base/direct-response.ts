@@ -1,6 +1,7 @@
 // A response whose body the listener writes as it is, without making a web stream of it first.
 import { Readable } from "node:stream";
 import { LazyBody } from "./lazy-body.ts";
+import { PlainHeaders } from "./plain-headers.ts";
 
 export type DirectPayload = string | Uint8Array | Readable;
 
@@ -19,7 +20,7 @@ export class DirectResponse extends LazyBody<Response> implements Response {
     super();
     this.#payload = payload;
     this.status = init.status ?? 200;
-    this.headers = new Headers(init.headers);
+    this.headers = init.headers instanceof PlainHeaders ? init.headers : new PlainHeaders(init.headers);
   }
 
   get ok(): boolean {

@@ -1,5 +1,5 @@
 // Small functions that several rooms need.
-import { createHash, randomUUID, timingSafeEqual } from "node:crypto";
+import { hash, randomUUID, timingSafeEqual } from "node:crypto";
 import { access, mkdir, readFile } from "node:fs/promises";
 import { errorCode } from "./errors.ts";
 
@@ -15,7 +15,7 @@ export function ensurePlainObject(value: unknown): JsonRecord {
 
 /** SHA-256 in lower-case hex: stored in place of tokens, so it must never change. */
 export function hashToken(text: string): string {
-  return createHash("sha256").update(text).digest("hex");
+  return hash("sha256", text);
 }
 
 export function shortId(): string {
@@ -24,8 +24,7 @@ export function shortId(): string {
 
 /** Compares secrets without telling by its duration how much of them agreed. */
 export function equalSecrets(given: string, expected: string): boolean {
-  const digest = (text: string) => createHash("sha256").update(text).digest();
-  return timingSafeEqual(digest(given), digest(expected));
+  return timingSafeEqual(Buffer.from(hashToken(given)), Buffer.from(hashToken(expected)));
 }
 
 export function parseList(text: string | undefined | null): string[] {

@@ -2,6 +2,7 @@
 // Its parts come into being when they are asked for, since most requests need few of them.
 import type { IncomingMessage } from "node:http";
 import { LazyBody } from "../base/lazy-body.ts";
+import { PlainHeaders } from "../base/plain-headers.ts";
 import { BodySource, readIncomingText } from "./body-source.ts";
 
 /** What the web's Request refuses. */
@@ -38,7 +39,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   }
 
   get headers(): Headers {
-    this.#headers ??= readHeaders(this.#incoming);
+    this.#headers ??= PlainHeaders.fromRecord(this.#incoming.headers);
     return this.#headers;
   }
 
@@ -49,6 +50,12 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
       if (!this.#answered) this.#observeClient();
     }
     return this.#abort.signal;
+  }
+
+  /** As `signal.aborted`, but without the cost of a signal. */
+  get clientHasLeft(): boolean {
+    if (this.#abort) return this.#abort.signal.aborted;
+    return !this.#answered && clientHasLeft(this.#incoming);
   }
 
   /** After this the end of a kept-alive connection no longer concerns the request. */
@@ -102,10 +109,9 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   }
 
   #observeClient(): void {
-    const { aborted, socket } = this.#incoming;
-    if (aborted || socket.destroyed) this.#onClientGone();
+    if (clientHasLeft(this.#incoming)) this.#onClientGone();
     this.#incoming.once("aborted", this.#onClientGone);
-    socket.once("close", this.#onClientGone);
+    this.#incoming.socket.once("close", this.#onClientGone);
   }
 
   readonly #onClientGone = () => {
@@ -113,11 +119,6 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   };
 }
 
-function readHeaders(incoming: IncomingMessage): Headers {
-  const headers = new Headers();
-  for (const [name, value] of Object.entries(incoming.headers)) {
-    if (Array.isArray(value)) for (const one of value) headers.append(name, one);
-    else if (value !== undefined) headers.set(name, value);
-  }
-  return headers;
+function clientHasLeft({ aborted, socket }: IncomingMessage): boolean {
+  return aborted || socket.destroyed;
 }

@@ -6,6 +6,7 @@ import { isRecord } from "../base/util.ts";
 import { logRequest, type ServerLogger } from "../log/logger.ts";
 import { captureServerException, isExpectedRequestCancellation } from "../net/telemetry.ts";
 import { withCors } from "./cors.ts";
+import { IncomingRequest } from "./incoming-request.ts";
 
 export class RequestScope {
   readonly request: Request;
@@ -47,7 +48,11 @@ export class RequestScope {
 
   /** As `finalize`, but a read whose client has gone ends as cancelled instead. */
   finalizeProxyResponse(response: Response): Response {
-    if (this.request.method === "GET" || this.request.method === "HEAD") this.request.signal.throwIfAborted();
+    const { request } = this;
+    const isRead = request.method === "GET" || request.method === "HEAD";
+    if (isRead && (!(request instanceof IncomingRequest) || request.clientHasLeft)) {
+      request.signal.throwIfAborted();
+    }
     return this.finalize(response);
   }
 

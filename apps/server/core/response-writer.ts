@@ -4,6 +4,9 @@ import { finished, Readable } from "node:stream";
 import { DirectResponse } from "../base/direct-response.ts";
 import { errorCode } from "../base/errors.ts";
 
+/** Up to here copying is cheaper. */
+const SMALL_BODY_BYTES = 16 * 1024;
+
 /** Completes when the response has been ended or given up. */
 export async function writeWebResponse(response: Response, outgoing: ServerResponse): Promise<void> {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
@@ -13,7 +16,8 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
     if (!response.headers.has("content-length")) {
       headers.push("content-length", String(Buffer.byteLength(payload)));
     }
-    outgoing.writeHead(response.status, headers).end(payload);
+    outgoing.writeHead(response.status, headers);
+    setImmediate(writeWhole, payload, outgoing);
     return;
   }
   const body = payload ?? response.body;
@@ -34,6 +38,16 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
     clearImmediate(headersDue);
     if (isWritable(outgoing)) outgoing.end();
   }
+}
+
+/** Head and body in one piece: `end` with a body would make two of them, and every piece costs a system call. */
+function writeWhole(body: string | Uint8Array, outgoing: ServerResponse): void {
+  outgoing.cork();
+  if (typeof body === "string") outgoing.write(body);
+  else if (body.length <= SMALL_BODY_BYTES) outgoing.write(Buffer.from(body.buffer, body.byteOffset, body.length).toString("latin1"), "latin1");
+  else outgoing.write(body);
+  outgoing.uncork();
+  outgoing.end();
 }
 
 export function isWritable(outgoing: ServerResponse): boolean {

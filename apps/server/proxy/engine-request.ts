@@ -1,9 +1,11 @@
 // One request to an engine. The answer passes through without web streams and without copies: this is the road
 // of everything that a client reads.
 import { Readable } from "node:stream";
-import type { Dispatcher } from "undici";
 import { DirectResponse } from "../base/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
+import { PlainHeaders } from "../base/plain-headers.ts";
+import type { AnswerHeaders } from "../net/answer-reader.ts";
+import { type ExchangeControl, type ExchangeHandler, isLocalRead, sendLocalRead } from "../net/local-reads.ts";
 import { loopbackDispatcher } from "../net/transports.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import type { EngineHeaders } from "./headers.ts";
@@ -20,12 +22,10 @@ export interface EngineRequest {
   reader?: Request | undefined;
 }
 
-type AnswerHeaders = Record<string, string | string[] | undefined>;
-
 const NO_BODY_STATUSES = new Set([204, 205, 304]);
 const BODY_BUFFER_BYTES = 128 * 1024;
 /** True of the connection to the engine only, or of the body before it was decoded. */
-const DROPPED_HEADERS = new Set<string>([...HOP_BY_HOP_HEADERS, "content-encoding", "content-length"]);
+const DROPPED_HEADERS = [...HOP_BY_HOP_HEADERS, "content-encoding", "content-length"];
 
 /**
  * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and
@@ -42,10 +42,9 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
     const exchange = new Exchange(method, reader, resolve, reject);
     if (signal) exchange.endWith(signal);
     if (reader) watchLater(exchange);
-    loopbackDispatcher.dispatch(
-      { origin: url.slice(0, pathStart), path: url.slice(pathStart), method, headers: sent, body },
-      exchange,
-    );
+    const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers: sent };
+    if (isLocalRead(method, addressed.origin)) sendLocalRead(addressed, exchange);
+    else loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
   });
 }
 
@@ -62,14 +61,14 @@ export async function readText(response: Response): Promise<string> {
   return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
 }
 
-class Exchange implements Dispatcher.DispatchHandler, LateWatcher {
+class Exchange implements ExchangeHandler, LateWatcher {
   slot = -1;
   readonly #method: string;
   readonly #reader: Request | undefined;
   readonly #signals: AbortSignal[] = [];
   readonly #resolve: (response: Response) => void;
   readonly #reject: (error: unknown) => void;
-  #controller?: Dispatcher.DispatchController;
+  #controller?: ExchangeControl;
   /** What arrives before it is clear whether the body needs a stream. */
   readonly #early: Buffer[] = [];
   #body?: Readable;
@@ -98,7 +97,7 @@ class Exchange implements Dispatcher.DispatchHandler, LateWatcher {
     else signal.addEventListener("abort", this.#onAbort);
   }
 
-  onRequestStart(controller: Dispatcher.DispatchController): void {
+  onRequestStart(controller: ExchangeControl): void {
     this.#controller = controller;
     if (this.#failure) controller.abort(this.#failure);
   }
@@ -117,7 +116,7 @@ class Exchange implements Dispatcher.DispatchHandler, LateWatcher {
     });
   }
 
-  onResponseData(controller: Dispatcher.DispatchController, chunk: Buffer): void {
+  onResponseData(controller: ExchangeControl, chunk: Buffer): void {
     if (!this.#body) this.#early.push(chunk);
     else if (!this.#body.push(chunk)) controller.pause();
   }
@@ -138,7 +137,9 @@ class Exchange implements Dispatcher.DispatchHandler, LateWatcher {
     }
     const body = new Readable({
       highWaterMark: BODY_BUFFER_BYTES,
-      read: () => this.#controller?.resume(),
+      read: () => {
+        if (!this.#over) this.#controller?.resume();
+      },
       destroy: (error, done) => {
         if (!this.#over) this.#fail(error ?? new Error("The answer is not wanted any more"));
         done(error);
@@ -170,13 +171,8 @@ class Exchange implements Dispatcher.DispatchHandler, LateWatcher {
   readonly #onAbort = () => this.#fail(this.#signals.find(({ aborted }) => aborted)?.reason);
 }
 
-function answerHeaders(received: AnswerHeaders): [string, string][] {
-  const headers: [string, string][] = [];
-  for (const name in received) {
-    const value = received[name];
-    if (value === undefined || DROPPED_HEADERS.has(name)) continue;
-    if (typeof value === "string") headers.push([name, value]);
-    else for (const item of value) headers.push([name, item]);
-  }
+function answerHeaders(received: AnswerHeaders): PlainHeaders {
+  const headers = PlainHeaders.fromRecord(received);
+  for (const name of DROPPED_HEADERS) headers.delete(name);
   return headers;
 }

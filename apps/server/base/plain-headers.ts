@@ -1,0 +1,86 @@
+// Headers for the two messages that every request has. The platform's own check, encode and sort at each step; here
+// names and values are checked once, when node:http reads or writes them.
+
+/** A list for repeated headers. */
+export type HeaderRecord = Record<string, string | string[] | undefined>;
+
+const COOKIE = "set-cookie";
+
+export class PlainHeaders implements Headers {
+  readonly #values = new Map<string, string>();
+  /** The one header whose lines cannot be joined. */
+  #cookies: string[] = [];
+
+  static fromRecord(record: HeaderRecord): PlainHeaders {
+    const headers = new PlainHeaders();
+    for (const name in record) {
+      const value = record[name];
+      if (typeof value === "string") headers.append(name, value);
+      else if (value) for (const one of value) headers.append(name, one);
+    }
+    return headers;
+  }
+
+  constructor(init: NonNullable<ResponseInit["headers"]> = []) {
+    const entries = Symbol.iterator in init ? init : Object.entries(init);
+    for (const [name = "", value = ""] of entries) this.append(name, String(value));
+  }
+
+  append(name: string, value: string): void {
+    const key = name.toLowerCase();
+    if (key === COOKIE) this.#cookies.push(value);
+    else {
+      const earlier = this.#values.get(key);
+      this.#values.set(key, earlier === undefined ? value : `${earlier}, ${value}`);
+    }
+  }
+
+  set(name: string, value: string): void {
+    this.delete(name);
+    this.append(name, value);
+  }
+
+  delete(name: string): void {
+    const key = name.toLowerCase();
+    if (key === COOKIE) this.#cookies = [];
+    else this.#values.delete(key);
+  }
+
+  get(name: string): string | null {
+    const key = name.toLowerCase();
+    if (key === COOKIE) return this.#cookies.length > 0 ? this.#cookies.join(", ") : null;
+    return this.#values.get(key) ?? null;
+  }
+
+  has(name: string): boolean {
+    return this.get(name) !== null;
+  }
+
+  getSetCookie(): string[] {
+    return [...this.#cookies];
+  }
+
+  forEach(visit: (value: string, name: string, headers: Headers) => void): void {
+    this.#values.forEach((value, name) => {
+      visit(value, name, this);
+    });
+    for (const cookie of this.#cookies) visit(cookie, COOKIE, this);
+  }
+
+  *entries(): Generator<[string, string], undefined> {
+    yield* this.#values;
+    for (const cookie of this.#cookies) yield [COOKIE, cookie];
+  }
+
+  *keys(): Generator<string, undefined> {
+    for (const [name] of this.entries()) yield name;
+  }
+
+  *values(): Generator<string, undefined> {
+    for (const [, value] of this.entries()) yield value;
+  }
+
+  [Symbol.iterator](): Generator<[string, string], undefined> {
+    return this.entries();
+  }
+}
