@@ -20,6 +20,9 @@ export async function build() {
     outdir: out,
     bundle: true,
     splitting: true,
+    // Half the text is half the time to load it.
+    minifyWhitespace: true,
+    minifySyntax: true,
     platform: "node",
     target: "node20",
     format: "esm",

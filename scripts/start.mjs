@@ -1,5 +1,4 @@
 // Starts the server with an engine. Options behind "--" are the server's own.
-import { spawn } from "node:child_process";
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { root } from "./build.mjs";
@@ -7,36 +6,27 @@ import { setUp } from "./setup.mjs";
 
 await setUp();
 
+const { env } = process;
 const args = process.argv.slice(2);
-const env = { ...process.env };
-const serves = !args.some((arg) => ["--help", "-h", "--version"].includes(arg));
 
-if (serves) {
+if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
+  await import("../dist/tidewell-server.js");
+} else {
   await chooseWorkspace();
   chooseEngine("TIDEWELL_OPENCODE_BIN", "opencode");
   chooseEngine("TIDEWELL_OPENCODE2_BIN", "opencode2");
   env.TIDEWELL_MANAGE_OPENCODE ??= "1";
+  if (env.npm_lifecycle_event) endWithParent();
+  const { runningConfig } = await import("../dist/tidewell-server.js");
+  if (runningConfig) showExample(runningConfig);
 }
-
-const server = spawn(process.execPath, [join(root, "dist/tidewell-server.js"), ...args], {
-  env,
-  stdio: ["inherit", "pipe", "inherit"],
-});
-server.stdout.pipe(process.stdout);
-// Whoever read the output may be gone (`npm start | head`). The server goes on, and must not face a full pipe.
-process.stdout.on("error", () => server.stdout.resume());
-if (serves) showExampleOnceReady();
-// From a terminal the server gets Ctrl+C itself; a second SIGINT would end it before it has cleaned up.
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => server.kill("SIGTERM"));
-if (env.npm_lifecycle_event) followParent();
-server.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
 
 /** Without a folder, here or in the server's configuration, the server works in one of its own. */
 async function chooseWorkspace() {
   if (args.includes("--workspace") || env.TIDEWELL_WORKSPACES || (await configuresWorkspaces())) return;
   const folder = join(root, "workspace");
   mkdirSync(folder, { recursive: true });
-  args.push("--workspace", folder);
+  process.argv.push("--workspace", folder);
 }
 
 async function configuresWorkspaces() {
@@ -80,28 +70,28 @@ function isProgram(path) {
   }
 }
 
-/** npm ends the shell in between, which tells nobody. */
-function followParent() {
+/**
+ * On SIGTERM npm ends only the shell in between. On Ctrl+C the server may hear of it twice, from the terminal and
+ * from npm, and must not take the second time for impatience.
+ */
+function endWithParent() {
   const parent = process.ppid;
-  setInterval(() => {
-    if (process.ppid !== parent) server.kill("SIGTERM");
+  const check = setInterval(() => {
+    if (process.ppid === parent) return;
+    clearInterval(check);
+    process.kill(process.pid, "SIGTERM");
   }, 250).unref();
+  process.on("SIGINT", () => {});
 }
 
 /** Something to paste that opens a conversation and gets an answer. */
-function showExampleOnceReady() {
-  let output = "";
-  server.stdout.on("data", function read(chunk) {
-    output += chunk;
-    const [, url] = /TideWell server listening on (http\S+?)(?=["\s])/.exec(output) ?? [];
-    if (!url || !/Workspaces: \d/.test(output)) return;
-    server.stdout.off("data", read);
-    const [, token = "<client token>"] = /Client token: ([\w-]+)/.exec(output) ?? [];
-    const post = `curl -s -H "Authorization: Bearer ${token}" ${url.replace("0.0.0.0", "127.0.0.1")}/opencode/session`;
-    const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
-    const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
-    console.log(
-      `\nTo open a conversation and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`,
-    );
-  });
+function showExample({ host, port, token, tokenSource }) {
+  const address = `http://${["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host}:${port}`;
+  const shown = tokenSource === "generated" ? token : "<client token>";
+  const post = `curl -s -H "Authorization: Bearer ${shown}" ${address}/opencode/session`;
+  const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
+  const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
+  console.log(
+    `\nTo open a conversation and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`,
+  );
 }

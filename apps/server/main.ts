@@ -1,17 +1,19 @@
 #!/usr/bin/env node
+// The program `tidewell-server`.
+
 import { serverUrl } from "./base/http-url.ts";
 import type { ServerConfig } from "./base/types.ts";
-// The program `tidewell-server`.
 import { SERVER_VERSION } from "./base/versions.ts";
 import { type CliArgs, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import { createServerLogger, type ServerLogger } from "./log/logger.ts";
 import { ServerRun } from "./server-run.ts";
 
-await main(parseCliArgs(process.argv.slice(2)));
+/** For a starter that goes on in the same process; nothing when no server runs. */
+export const runningConfig = await main(parseCliArgs(process.argv.slice(2)));
 
-async function main(args: CliArgs): Promise<void> {
-  if (args.help) return printHelp();
+async function main(args: CliArgs): Promise<ServerConfig | undefined> {
+  if (args.help) return void printHelp();
   if (args.version) return void console.log(SERVER_VERSION);
   const config = await resolveServerConfig(args);
   const logger = createServerLogger(config);
@@ -35,13 +37,14 @@ async function main(args: CliArgs): Promise<void> {
     await run.start();
   } catch (failure) {
     // The signal's own exit is on its way.
-    if (signalled) return;
+    if (signalled) return undefined;
     console.error(failure);
     process.exit(1);
   }
   const engine = run.engine?.handle;
   if (engine) logger.log("info", `Managed OpenCode listening on ${engine.url}`);
   announce(config, logger, args.verbose === true);
+  return config;
 }
 
 /** Only tokens that this run made are shown: they exist nowhere else. */

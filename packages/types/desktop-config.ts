@@ -1,24 +1,24 @@
 // The desktop policy that an organisation gives its members.
-import { z } from "zod";
+import * as z from "zod/mini";
 
 /** While it is false, a policy is stored and has no effect. */
 export const DESKTOP_POLICY_ENFORCEMENT_ENABLED: boolean = false;
 
 const executionSchema = z.looseObject({
   /** "deny" forbids every command. */
-  commands: z.string().optional(),
+  commands: z.optional(z.string()),
   /** Command patterns. */
-  blockedCommands: z.array(z.string()).optional(),
+  blockedCommands: z.optional(z.array(z.string())),
   /** When the list is there, even empty, the agent reaches no other origin. */
-  browserOrigins: z.array(z.string()).optional(),
-  blockBrowserUploads: z.boolean().optional(),
+  browserOrigins: z.optional(z.array(z.string())),
+  blockBrowserUploads: z.optional(z.boolean()),
 });
 
 /** Unknown members are kept: the control plane may be newer than this program. */
 export const desktopConfigSchema = z.looseObject({
-  allowCustomProviders: z.boolean().optional(),
-  allowZenModel: z.boolean().optional(),
-  execution: executionSchema.optional(),
+  allowCustomProviders: z.optional(z.boolean()),
+  allowZenModel: z.optional(z.boolean()),
+  execution: z.optional(executionSchema),
 });
 
 export type DesktopConfig = z.infer<typeof desktopConfigSchema>;

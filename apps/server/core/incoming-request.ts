@@ -11,6 +11,8 @@ const FORBIDDEN_METHODS = new Set(["CONNECT", "TRACE", "TRACK"]);
 export class IncomingRequest extends LazyBody<Request> implements Request {
   readonly method: string;
   readonly url: string;
+  /** `url`, parsed already. */
+  readonly location: URL;
   readonly cache = "default";
   readonly credentials = "same-origin";
   readonly destination = "";
@@ -34,7 +36,8 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     super();
     this.method = incoming.method || "GET";
     if (FORBIDDEN_METHODS.has(this.method)) throw new TypeError(`The method ${this.method} is not supported`);
-    this.url = new URL(`${origin}${incoming.url || "/"}`).href;
+    this.location = new URL(`${origin}${incoming.url || "/"}`);
+    this.url = this.location.href;
     this.#incoming = incoming;
   }
 

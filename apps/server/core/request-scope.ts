@@ -26,7 +26,7 @@ export class RequestScope {
 
   constructor(request: Request, config: ServerConfig, logger: ServerLogger) {
     this.request = request;
-    this.url = new URL(request.url);
+    this.url = request instanceof IncomingRequest ? request.location : new URL(request.url);
     this.config = config;
     this.#logger = logger;
   }

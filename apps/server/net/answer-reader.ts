@@ -1,11 +1,9 @@
 // One HTTP/1.1 answer to a GET request, out of the pieces in which it arrives.
-
-/** Repeated headers have a list. */
-export type AnswerHeaders = Record<string, string | string[] | undefined>;
+import { PlainHeaders } from "../base/plain-headers.ts";
 
 export interface AnswerSink {
   /** Interim answers are not told. */
-  onHead(status: number, headers: AnswerHeaders): void;
+  onHead(status: number, headers: PlainHeaders): void;
   onData(chunk: Buffer): void;
   onEnd(): void;
 }
@@ -81,7 +79,7 @@ export class AnswerReader {
     const status = Number(statusText);
     if (status >= 200) {
       const headers = parseHeaders(lines);
-      this.keepsAlive = minorVersion === "1" && !/\bclose\b/i.test(String(headers.connection));
+      this.keepsAlive = minorVersion === "1" && !/\bclose\b/i.test(headers.get("connection") ?? "");
       this.#chooseFraming(status, headers);
       this.#sink.onHead(status, headers);
       if (this.#part === "nothing") this.#finish();
@@ -89,16 +87,17 @@ export class AnswerReader {
     return end + 4;
   }
 
-  #chooseFraming(status: number, headers: AnswerHeaders): void {
-    const { "transfer-encoding": encoding, "content-length": length } = headers;
+  #chooseFraming(status: number, headers: PlainHeaders): void {
+    const encoding = headers.get("transfer-encoding");
+    const length = headers.get("content-length");
     if (NO_BODY_STATUSES.has(status)) {
       this.#part = "nothing";
-    } else if (encoding !== undefined) {
-      const isChunked = length === undefined && /^chunked$/i.test(String(encoding));
+    } else if (encoding !== null) {
+      const isChunked = length === null && /^chunked$/i.test(encoding);
       if (!isChunked) throw invalidAnswer("its length is ambiguous");
       this.#part = "chunk size";
-    } else if (length !== undefined) {
-      if (!/^\d{1,15}$/.test(String(length))) throw invalidAnswer("its length is no number");
+    } else if (length !== null) {
+      if (!/^\d{1,15}$/.test(length)) throw invalidAnswer("its length is no number");
       this.#bytesLeft = Number(length);
       this.#part = this.#bytesLeft > 0 ? "body" : "nothing";
     } else {
@@ -149,15 +148,13 @@ export function otherSideClosed(): Error {
   return Object.assign(new Error("other side closed"), { code: "ECONNRESET" });
 }
 
-function parseHeaders(lines: string[]): AnswerHeaders {
-  const headers: AnswerHeaders = Object.create(null);
+function parseHeaders(lines: string[]): PlainHeaders {
+  const headers = new PlainHeaders();
   for (const line of lines) {
     const colon = line.indexOf(":");
-    const name = line.slice(0, colon).toLowerCase();
+    const name = line.slice(0, colon);
     if (colon < 0 || !HEADER_NAME.test(name)) throw invalidAnswer("a header has no name");
-    const value = line.slice(colon + 1).trim();
-    const earlier = headers[name];
-    headers[name] = earlier === undefined ? value : [earlier, value].flat();
+    headers.append(name, line.slice(colon + 1).trim());
   }
   return headers;
 }

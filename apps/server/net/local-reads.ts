@@ -1,7 +1,8 @@
 // GET requests to services on this computer, over connections that stay open. For a small answer a general HTTP
 // client does several times the work. Everything else takes the way of `loopbackDispatcher`.
 import { connect, type Socket } from "node:net";
-import { type AnswerHeaders, AnswerReader, type AnswerSink, otherSideClosed } from "./answer-reader.ts";
+import type { HeaderRecord, PlainHeaders } from "../base/plain-headers.ts";
+import { AnswerReader, type AnswerSink, otherSideClosed } from "./answer-reader.ts";
 
 /** A running exchange, as its handler may influence it; no longer when it is over. */
 export interface ExchangeControl {
@@ -15,9 +16,9 @@ export interface ExchangeControl {
 export interface ExchangeHandler {
   /** Comes again when the request has to be sent on another connection. */
   onRequestStart(control: ExchangeControl): void;
-  onResponseStart(control: ExchangeControl, status: number, headers: AnswerHeaders): void;
+  onResponseStart(control: ExchangeControl, status: number, headers: HeaderRecord | PlainHeaders): void;
   onResponseData(control: ExchangeControl, chunk: Buffer): void;
-  onResponseEnd(control: ExchangeControl, trailers: AnswerHeaders): void;
+  onResponseEnd(control: ExchangeControl, trailers: HeaderRecord): void;
   onResponseError(control: ExchangeControl, error: Error): void;
 }
 
@@ -34,9 +35,8 @@ export function isLocalRead(method: string, origin: string): boolean {
   return method === "GET" && origin.startsWith(LOCAL_ORIGIN);
 }
 
-/** `headers` has names and values in turn. */
 export function sendLocalRead(
-  { origin, path, headers }: { origin: string; path: string; headers: readonly string[] },
+  { origin, path, headers }: { origin: string; path: string; headers: ReadonlyMap<string, string> },
   handler: ExchangeHandler,
 ): void {
   const port = Number(origin.slice(LOCAL_ORIGIN.length));
@@ -92,7 +92,7 @@ class Connection implements ExchangeControl, AnswerSink {
     this.#socket.destroy();
   }
 
-  onHead(status: number, headers: AnswerHeaders): void {
+  onHead(status: number, headers: PlainHeaders): void {
     this.#request?.handler.onResponseStart(this, status, headers);
   }
 
@@ -145,13 +145,12 @@ class Connection implements ExchangeControl, AnswerSink {
   }
 }
 
-function requestHead(port: number, path: string, headers: readonly string[]): string {
+function requestHead(port: number, path: string, headers: ReadonlyMap<string, string>): string {
   if (NOT_PRINTABLE.test(path)) throw new TypeError("The request's path has invalid characters");
   let head = `GET ${path} HTTP/1.1\r\nhost: 127.0.0.1:${port}\r\n`;
-  for (let at = 0; at < headers.length; at += 2) {
-    const value = headers[at + 1] ?? "";
-    if (NOT_IN_HEADERS.test(value)) throw new TypeError(`The header ${headers[at]} has invalid characters`);
-    head += `${headers[at]}: ${value}\r\n`;
+  for (const [name, value] of headers) {
+    if (NOT_IN_HEADERS.test(value)) throw new TypeError(`The header ${name} has invalid characters`);
+    head += `${name}: ${value}\r\n`;
   }
   return `${head}\r\n`;
 }

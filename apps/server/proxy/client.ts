@@ -63,9 +63,9 @@ export function createWorkspaceOpencodeClient(
   const call =
     (method: string): EngineCall =>
     async (path, { query, body, signal } = {}) => {
-      const received: EngineHeaders = {};
-      if (body !== undefined) received["content-type"] = "application/json";
-      if (connection.authHeader) received.authorization = connection.authHeader;
+      const received: EngineHeaders = new Map();
+      if (body !== undefined) received.set("content-type", "application/json");
+      if (connection.authHeader) received.set("authorization", connection.authHeader);
       const scoped = scopeWorkspaceOpencodeRequest(received, `${new URLSearchParams(query)}`, directory);
       return readResult(() =>
         send({
@@ -123,7 +123,7 @@ function connectionFor(
 
 function throughFetch(fetch: Transport): (request: EngineRequest) => Promise<Response> {
   return ({ url, method, headers, body = null, signal = null }) =>
-    fetch(url, { method, headers, body, signal });
+    fetch(url, { method, headers: [...headers], body, signal });
 }
 
 async function readResult(send: () => Promise<Response>): Promise<EngineResult> {

@@ -3,8 +3,7 @@
 import { Readable } from "node:stream";
 import { DirectResponse } from "../base/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
-import { PlainHeaders } from "../base/plain-headers.ts";
-import type { AnswerHeaders } from "../net/answer-reader.ts";
+import { type HeaderRecord, PlainHeaders } from "../base/plain-headers.ts";
 import { type ExchangeControl, type ExchangeHandler, isLocalRead, sendLocalRead } from "../net/local-reads.ts";
 import { loopbackDispatcher } from "../net/transports.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
@@ -25,7 +24,7 @@ export interface EngineRequest {
 const NO_BODY_STATUSES = new Set([204, 205, 304]);
 const BODY_BUFFER_BYTES = 128 * 1024;
 /** True of the connection to the engine only, or of the body before it was decoded. */
-const DROPPED_HEADERS = [...HOP_BY_HOP_HEADERS, "content-encoding", "content-length"];
+const DROPPED_HEADERS = new Set<string>([...HOP_BY_HOP_HEADERS, "content-encoding", "content-length"]);
 
 /**
  * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and
@@ -37,12 +36,11 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
     if (signal?.aborted) return reject(signal.reason);
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
-    const sent = ["accept-encoding", "identity"];
-    for (const name in headers) if (name !== "accept-encoding") sent.push(name, headers[name] ?? "");
+    headers.set("accept-encoding", "identity");
     const exchange = new Exchange(method, reader, resolve, reject);
     if (signal) exchange.endWith(signal);
     if (reader) watchLater(exchange);
-    const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers: sent };
+    const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers };
     if (isLocalRead(method, addressed.origin)) sendLocalRead(addressed, exchange);
     else loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
   });
@@ -102,17 +100,22 @@ class Exchange implements ExchangeHandler, LateWatcher {
     if (this.#failure) controller.abort(this.#failure);
   }
 
-  onResponseStart(_controller: unknown, status: number, headers: AnswerHeaders): void {
+  onResponseStart(_controller: unknown, status: number, received: HeaderRecord | PlainHeaders): void {
     // An interim answer; the real one follows.
     if (status < 200) return;
-    const init = { status, headers: answerHeaders(headers) };
+    const headers = received instanceof PlainHeaders ? received : PlainHeaders.fromRecord(received);
+    const encoding = headers.get("content-encoding");
+    headers.forEach((_value, name) => {
+      if (DROPPED_HEADERS.has(name)) headers.delete(name);
+    });
+    const init = { status, headers };
     if (this.#method === "HEAD" || NO_BODY_STATUSES.has(status)) {
       this.#resolve(new Response(null, init));
       return;
     }
     // By then all that came in one piece with the headers has been taken in: as a rule a small answer whole.
     queueMicrotask(() => {
-      if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(headers["content-encoding"]), init));
+      if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(encoding), init));
     });
   }
 
@@ -169,10 +172,4 @@ class Exchange implements ExchangeHandler, LateWatcher {
   }
 
   readonly #onAbort = () => this.#fail(this.#signals.find(({ aborted }) => aborted)?.reason);
-}
-
-function answerHeaders(received: AnswerHeaders): PlainHeaders {
-  const headers = PlainHeaders.fromRecord(received);
-  for (const name of DROPPED_HEADERS) headers.delete(name);
-  return headers;
 }

@@ -59,8 +59,10 @@ type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader">;
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
   const { request, recoverySignal } = input;
   recoverySignal?.throwIfAborted();
-  if (!isEngineRead(request.method)) ensureWritable(input.config);
-  await instanceFitForPrompt(input);
+  if (!isEngineRead(request.method)) {
+    ensureWritable(input.config);
+    await instanceFitForPrompt(input);
+  }
 
   const forward = address(input);
   const { config, workspace, pool, baseUrl, method, proxyPath } = forward;
@@ -105,6 +107,7 @@ function address(input: ProxyInput): Forward {
   }
   const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
   const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), url.search, directory);
+  if (own?.authHeader) scoped.headers.set("authorization", own.authHeader);
   return {
     config,
     workspace,
@@ -115,9 +118,7 @@ function address(input: ProxyInput): Forward {
     method,
     proxyPath,
     search: scoped.search,
-    headers: route
-      ? headersForEngineConnection(scoped.headers, route.target)
-      : { ...scoped.headers, ...(own?.authHeader && { authorization: own.authHeader }) },
+    headers: route ? headersForEngineConnection(scoped.headers, route.target) : scoped.headers,
   };
 }
 

@@ -3,7 +3,7 @@ import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
 import { buildEngineAuthProbeHeader } from "../engine/registry.ts";
 
 /** By lower-case name. */
-export type EngineHeaders = Record<string, string>;
+export type EngineHeaders = Map<string, string>;
 
 const DIRECTORY_HEADER = "x-opencode-directory";
 
@@ -21,12 +21,12 @@ const DROPPED_HEADERS = new Set([
 
 /** What a client sent, without its credentials. */
 export function engineRequestHeaders(received: Headers): EngineHeaders {
-  const headers: EngineHeaders = {};
+  const headers: EngineHeaders = new Map();
   received.forEach((value, name) => {
-    if (!DROPPED_HEADERS.has(name)) headers[name] = value;
+    if (!DROPPED_HEADERS.has(name)) headers.set(name, value);
   });
   // A connection can name further headers that are its own.
-  for (const name of received.get("connection")?.toLowerCase().split(",") ?? []) delete headers[name.trim()];
+  for (const name of received.get("connection")?.toLowerCase().split(",") ?? []) headers.delete(name.trim());
   return headers;
 }
 
@@ -35,7 +35,7 @@ export function headersForEngineConnection(
   connection: { username: string; password: string },
 ): EngineHeaders {
   const authorization = buildEngineAuthProbeHeader(connection.username, connection.password);
-  return { ...headers, authorization };
+  return new Map(headers).set("authorization", authorization);
 }
 
 /** Whatever folder the caller named is discarded, and the given one, if any, stands in header and query. */
@@ -44,12 +44,12 @@ export function scopeWorkspaceOpencodeRequest(
   search: string,
   directory: string | null,
 ): { headers: EngineHeaders; search: string } {
-  const scoped = { ...headers };
-  if (DIRECTORY_HEADER in scoped) delete scoped[DIRECTORY_HEADER];
+  const scoped = new Map(headers);
+  scoped.delete(DIRECTORY_HEADER);
   const query = new URLSearchParams(search);
   query.delete("directory");
   if (directory !== null) {
-    scoped[DIRECTORY_HEADER] = buildOpencodeDirectoryHeader(directory);
+    scoped.set(DIRECTORY_HEADER, buildOpencodeDirectoryHeader(directory));
     query.append("directory", directory);
   }
   return { headers: scoped, search: query.size > 0 ? `?${query}` : "" };

@@ -6,7 +6,7 @@ import { requireClient } from "../core/auth.ts";
 import type { RequestScope } from "../core/request-scope.ts";
 import type { TokenService } from "../core/tokens.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
-import { assertOpencodeProxyAllowed, validateEngineRequestBody } from "./gate.ts";
+import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
 import { proxiedSessionReadId } from "./proxy-path.ts";
 
@@ -73,8 +73,8 @@ export async function admitEngineRequest(context: EngineMountContext, proxyPath:
   scope.authMode = "client";
   const actor = await requireClient(request, config, tokens);
   assertOpencodeProxyAllowed(actor, request.method);
-  await validateEngineRequestBody(request);
-  await assertPolicy?.(request, proxyPath);
+  if (!isEngineRead(request.method)) await validateEngineRequestBody(request);
+  if (assertPolicy) await assertPolicy(request, proxyPath);
   return actor;
 }
 
@@ -99,23 +99,16 @@ function proxyToWorkspace(
 ): Promise<Response> {
   const { config, taskRecovery } = context;
   const { request, url } = context.scope;
-  const proof = proveOwnership(config, workspace, request, proxyPath);
-  const send = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
-  return sendWithOwnershipProof(proof, () =>
-    taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, send) : send(),
-  );
-}
-
-async function proveOwnership(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-  request: Request,
-  proxyPath: string,
-): Promise<void> {
+  const proxy = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
+  const send = () =>
+    taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
   const { method } = request;
-  if (proxiedSessionReadId(method, proxyPath) === undefined) return;
+  if (proxiedSessionReadId(method, proxyPath) === undefined) return send();
   const signal = method === "GET" ? request.signal : undefined;
-  await assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, signal);
+  return sendWithOwnershipProof(
+    assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, signal),
+    send,
+  );
 }
 
 function noteProxied(scope: RequestScope, workspace: WorkspaceInfo | undefined): void {

@@ -40,7 +40,7 @@ export function callEngineV2(
   const request = {
     url: url.href,
     method,
-    headers: headersForEngineConnection({ "content-type": "application/json" }, connection),
+    headers: headersForEngineConnection(new Map([["content-type", "application/json"]]), connection),
     body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
   };
   const send = async (limit: AbortSignal) => {

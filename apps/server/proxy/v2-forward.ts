@@ -64,7 +64,7 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   let body = await engineRequestBody(request);
   if (method === "POST" && path === "/api/session") {
     body = placedSession(body, workspace.path);
-    headers["content-type"] = "application/json";
+    headers.set("content-type", "application/json");
   }
   const response = await requestEngine({
     url: target.href,

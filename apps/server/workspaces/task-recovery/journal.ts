@@ -1,5 +1,5 @@
 // The sessions whose tasks may have to be resumed, on disk: who and where, never what was said.
-import { z } from "zod";
+import * as z from "zod/mini";
 import { errorMessage } from "../../base/errors.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../base/types.ts";
 import { createWorkspaceKvStore } from "../../store/kv-store.ts";
@@ -15,7 +15,7 @@ const recordSchema = z.object({
   /** "observing": sent, but not yet seen at work. "claimed": a continuation is on its way; never another one. */
   phase: z.enum(["observing", "running", "blocked", "claimed"]),
   /** The user message of the turn, once it has been seen. */
-  userId: z.string().nullable(),
+  userId: z.nullable(z.string()),
   /** A graceful stop saw the turn running, so an abort that follows is the stop's doing and not the user's. */
   shutdown: z.boolean(),
 });
