@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig } from "../base/types.ts";
-import { testConfig } from "../engine/registry.fixture.ts";
 import { writeGlobalRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../store/engine-config.ts";
 import { fastVariantId } from "./fast-variants.ts";
 import { builtInPluginPaths, managedPolicyPluginPath } from "./plugin-paths.ts";
@@ -87,7 +87,7 @@ describe("the file", () => {
 
   beforeEach(async () => {
     folder = await mkdtemp(join(tmpdir(), "runtime-config-"));
-    config = testConfig(join(folder, "state"));
+    config = testConfig({ configPath: join(folder, "state", "server.json") });
     path = tidewellRuntimeConfigFilePath(config);
   });
   afterEach(() => rm(folder, { recursive: true, force: true }));

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { resolveWithinRoot } from "./contain.ts";
+import { resolveWithinRoot, writtenPath } from "./contain.ts";
 
 let base: string;
 let root: string;
@@ -44,4 +44,11 @@ it.each([
 
 it("a root that does not exist fails as the system says", async () => {
   await expect(resolveWithinRoot(join(base, "none"), "a")).rejects.toMatchObject({ code: "ENOENT" });
+});
+
+it("tells where a file comes to lie, whatever links lead to the root", async () => {
+  const linked = join(root, "in");
+  symlinkSync("../../root-beside", join(linked, "out"));
+  expect(await writtenPath(linked, join(linked, "new/file"))).toBe(join(linked, "new/file"));
+  expect(await writtenPath(linked, join(linked, "out/file"))).toBe(join(base, "root-beside/file"));
 });

@@ -1,6 +1,6 @@
 // Keeping paths inside a folder.
 import { readlink, realpath } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { ApiError, errorCode } from "./errors.ts";
 
 /** As many links in a row as operating systems follow. */
@@ -15,6 +15,16 @@ export async function resolveWithinRoot(root: string, ...segments: string[]): Pr
   const candidate = resolve(realRoot, ...segments);
   if (!liesWithin(realRoot, await realTarget(candidate, MAX_LINKS))) throw escapes();
   return candidate;
+}
+
+/**
+ * Where a file that is written at this path comes to lie: at the path itself, unless a link on the way leads
+ * elsewhere. Links on the way to the root do not count.
+ */
+export async function writtenPath(root: string, path: string): Promise<string> {
+  const target = await realTarget(path, MAX_LINKS);
+  const unlinked = resolve(await realTarget(root, MAX_LINKS), relative(root, path));
+  return target === unlinked ? path : target;
 }
 
 export function assertAbsolute(path: string): void {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { testConfig } from "./config.fixture.ts";
 import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-directory.ts";
 import { loopbackServerUrl, serverUrl } from "./http-url.ts";
-import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 import {
   isAuthorizedRoot,
   resolveWorkspaceForInspection,
@@ -19,25 +19,6 @@ import {
 
 const build = (...entries: WorkspaceEntry[]) => buildWorkspaceInfos(entries, "/home/user");
 const remote: WorkspaceEntry = { workspaceType: "remote", baseUrl: "http://host:1" };
-
-function configWith(workspaces: WorkspaceInfo[], authorizedRoots: string[]): ServerConfig {
-  return {
-    host: "127.0.0.1",
-    port: 0,
-    token: "client",
-    hostToken: "host",
-    approval: { mode: "manual", timeoutMs: 1 },
-    corsOrigins: [],
-    workspaces,
-    authorizedRoots,
-    readOnly: false,
-    startedAt: 0,
-    tokenSource: "cli",
-    hostTokenSource: "cli",
-    logFormat: "pretty",
-    logRequests: false,
-  };
-}
 
 describe("workspace records", () => {
   it("derive what an entry leaves out", () => {
@@ -91,8 +72,10 @@ describe("workspace records", () => {
   it("start the managed engine in the first local folder", () => {
     const workspaces = build({ ...remote, path: "/remote" }, { path: " " }, { path: "/work" });
     expect(findManagedEngineWorkspace(workspaces)?.path).toBe("/work");
-    expect(resolveEngineRuntimeWorkspace(configWith(workspaces.slice(0, 1), []))).toBe(workspaces[0]);
-    expect(() => resolveEngineRuntimeWorkspace(configWith([], []))).toThrow(
+    expect(resolveEngineRuntimeWorkspace(testConfig({ workspaces: workspaces.slice(0, 1) }))).toBe(
+      workspaces[0],
+    );
+    expect(() => resolveEngineRuntimeWorkspace(testConfig())).toThrow(
       expect.objectContaining({ status: 400, code: "workspace_missing" }),
     );
   });
@@ -105,7 +88,7 @@ describe("finding a workspace", () => {
       { path: "/a", id: "x" },
       { path: "/b", id: "rem_x" },
     );
-    const config = configWith(workspaces, ["/"]);
+    const config = testConfig({ workspaces, authorizedRoots: ["/"] });
     const pathOf = async (id: string) => (await resolveWorkspaceWithoutBootstrap(config, id)).path;
     expect(await pathOf(" ws_ba58499e4e37 ")).toBe("/home/user/work");
     expect(await pathOf("rem_ws_ba58499e4e37")).toBe("/home/user/work");
@@ -114,10 +97,10 @@ describe("finding a workspace", () => {
   });
 
   it("refuses what lies outside the authorized roots, except a remote one for inspection", async () => {
-    const config = configWith(build({ id: "l", path: "/other" }, { ...remote, id: "r" }), [
-      "/work",
-      process.cwd(),
-    ]);
+    const config = testConfig({
+      workspaces: build({ id: "l", path: "/other" }, { ...remote, id: "r" }),
+      authorizedRoots: ["/work", process.cwd()],
+    });
     const refusal = { status: 403, code: "workspace_unauthorized" };
     await expect(resolveWorkspaceWithoutBootstrap(config, "l")).rejects.toMatchObject(refusal);
     await expect(resolveWorkspaceWithoutBootstrap(config, "r")).rejects.toMatchObject(refusal);

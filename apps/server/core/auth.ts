@@ -12,9 +12,10 @@ export async function requireClient(
   tokens: TokenService,
 ): Promise<Actor> {
   const token = bearerToken(request);
-  const scope = token && (await tokens.scopeForToken(token));
-  if (!token || !scope) throw new ApiError(401, "unauthorized", "Invalid bearer token");
-  return clientActor(request, token, scope);
+  const tokenHash = token && hashToken(token);
+  const scope = tokenHash && (await tokens.scopeForHash(tokenHash));
+  if (!tokenHash || !scope) throw new ApiError(401, "unauthorized", "Invalid bearer token");
+  return clientActor(request, tokenHash, scope);
 }
 
 export function requireHostToken(request: Request, config: ServerConfig): Actor {
@@ -35,7 +36,7 @@ export async function requireHost(
     const token = bearerToken(request);
     const scope = token && (await tokens.scopeForToken(token));
     if (!token || scope !== "owner") throw invalidHostToken();
-    return clientActor(request, token, scope);
+    return clientActor(request, hashToken(token), scope);
   }
 }
 
@@ -59,9 +60,9 @@ function bearerToken(request: Request): string | undefined {
   return /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "")?.[1];
 }
 
-function clientActor(request: Request, token: string, scope: TokenScope): Actor {
+function clientActor(request: Request, tokenHash: string, scope: TokenScope): Actor {
   const clientId = request.headers.get("X-TideWell-Client-Id");
-  return { type: "remote", ...(clientId !== null && { clientId }), tokenHash: hashToken(token), scope };
+  return { type: "remote", ...(clientId !== null && { clientId }), tokenHash, scope };
 }
 
 function invalidHostToken(): ApiError {

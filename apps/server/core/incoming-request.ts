@@ -55,10 +55,17 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#abort.signal;
   }
 
-  /** As `signal.aborted`, but without the cost of a signal. */
+  /** As `signal.aborted`; a signal costs as much as a good part of a small request. */
   get clientHasLeft(): boolean {
     if (this.#abort) return this.#abort.signal.aborted;
     return !this.#answered && clientHasLeft(this.#incoming);
+  }
+
+  /** As listening to `signal`, but for a GET or HEAD only: its message stays open until there is an answer. */
+  onClientLeft(notify: () => void): void {
+    this.#incoming.on("close", () => {
+      if (!this.#answered) notify();
+    });
   }
 
   /** After this the end of a kept-alive connection no longer concerns the request. */

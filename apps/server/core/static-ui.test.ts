@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig } from "../base/types.ts";
 import { serveStaticUi } from "./static-ui.ts";
 
@@ -33,23 +34,7 @@ interface Visit {
 }
 
 async function visit(path: string, { method = "GET", host = "127.0.0.1:8787", config }: Visit = {}) {
-  const settings: ServerConfig = {
-    host: "127.0.0.1",
-    port: 8787,
-    token: " client-token ",
-    hostToken: "host-token",
-    approval: { mode: "auto", timeoutMs: 1000 },
-    corsOrigins: ["*"],
-    workspaces: [],
-    authorizedRoots: [],
-    readOnly: false,
-    startedAt: 0,
-    tokenSource: "generated",
-    hostTokenSource: "generated",
-    logFormat: "pretty",
-    logRequests: false,
-    ...config,
-  };
+  const settings = testConfig({ port: 8787, token: " client-token ", corsOrigins: ["*"], ...config });
   const request = new Request(`http://127.0.0.1:8787${path}`, { method, headers: { host } });
   const answer = await serveStaticUi(request, settings);
   if (!answer) return undefined;

@@ -1,10 +1,11 @@
 // The scoped client tokens that the host issues. Only their digests are kept, in `tokens.json`.
+import { timingSafeEqual } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
 import { jsonFileText, writeFileAtomic } from "../base/files.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import type { ServerConfig, TokenScope } from "../base/types.ts";
-import { equalSecrets, hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../base/util.ts";
+import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../base/util.ts";
 
 export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
 
@@ -33,6 +34,7 @@ export class TokenService {
   readonly #config: ServerConfig;
   readonly #writes = new KeyedChain();
   readonly #byHash = new Map<string, TokenRecord>();
+  #configured?: { token: string; hash: Buffer };
   #tokens: TokenRecord[] = [];
   #loading?: Promise<void>;
   /** Why the file's records are unknown; such a file is never overwritten. */
@@ -84,10 +86,15 @@ export class TokenService {
 
   async scopeForToken(text: string): Promise<TokenScope | undefined> {
     const token = text.trim();
-    if (token === "") return undefined;
-    if (this.#config.token !== "" && equalSecrets(token, this.#config.token)) return "collaborator";
+    return token === "" ? undefined : this.scopeForHash(hashToken(token));
+  }
+
+  async scopeForHash(hash: string): Promise<TokenScope | undefined> {
+    const { token } = this.#config;
+    if (token !== this.#configured?.token) this.#configured = { token, hash: Buffer.from(hashToken(token)) };
+    if (token !== "" && timingSafeEqual(Buffer.from(hash), this.#configured.hash)) return "collaborator";
     await this.ensureLoaded();
-    return this.#byHash.get(hashToken(token))?.scope;
+    return this.#byHash.get(hash)?.scope;
   }
 
   #forget(record: TokenRecord): void {

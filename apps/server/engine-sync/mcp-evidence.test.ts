@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
-import { testConfig } from "../store/test-support.ts";
 import { sanitizeDiagnosticString } from "./diagnostic-text.ts";
 import {
   engineMcpRegistrationMaxAgeMs,

@@ -1,11 +1,6 @@
 // Which of the variables that a provider declares holds its credential; the others name regions or resources.
 
-const RANKS = [
-  /(?:^|_)API_KEY$/,
-  /(?:^|_)ACCESS_KEY_ID$/,
-  /(?:^|_)(?:BEARER_TOKEN(?:_|$)|TOKEN$)/,
-  /(?:^|_)KEY$/,
-];
+const RANKS = [/(?:^|_)API_KEY$/, /ACCESS_KEY_ID$/, /(?:^|_)BEARER_TOKEN(?:_|$)|TOKEN$/, /KEY$/];
 
 export function selectPrimaryCredentialEnvName(
   envNames: readonly string[],

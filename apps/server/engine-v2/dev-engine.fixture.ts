@@ -3,8 +3,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from "node:fs/promi
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import type { ServerConfig } from "../base/types.ts";
-import { testConfig } from "../engine/registry.fixture.ts";
+import { testConfig } from "../base/config.fixture.ts";
 
 export const DEV_ENGINE_V2_BIN = fileURLToPath(
   new URL("../../../tools/dev-engine/opencode2", import.meta.url),
@@ -34,7 +33,7 @@ export async function createEngineV2Storage(starts: unknown[] = []) {
   const script = (entries: unknown[]) => writeFile(join(home, "start.json"), JSON.stringify(entries));
   await mkdir(home, { recursive: true });
   await script(starts);
-  const config: ServerConfig = testConfig(folder);
+  const config = testConfig({ configPath: join(folder, "server.json") });
   async function log<T>(name: string): Promise<T[]> {
     const text = await readFile(join(home, `${name}.jsonl`), "utf8").catch(() => "");
     return text

@@ -97,6 +97,7 @@ describe("selectPrimaryCredentialEnvName", () => {
   it.each([
     [["AWS_REGION", "AWS_SECRET_KEY", "AWS_ACCESS_KEY_ID"], "AWS_ACCESS_KEY_ID"],
     [["A_TOKEN", "A_API_KEY"], "A_API_KEY"],
+    [["C_REGION", "C_APIKEY"], "C_APIKEY"],
     [["ONLY_NAME"], "ONLY_NAME"],
     [["B_REGION", "B_PROJECT"], "B_REGION"],
   ])("takes of %j: %s", (names, expected) => {

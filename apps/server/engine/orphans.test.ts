@@ -5,11 +5,12 @@ import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig } from "../base/types.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
 import { createManagedOpencodeServer, type ManagedEngineHandle } from "./launcher.ts";
 import { matchesEngineRecord, reapOrphanEngineInstances } from "./orphans.ts";
-import { testConfig, testRecord } from "./registry.fixture.ts";
+import { testRecord } from "./registry.fixture.ts";
 import {
   buildEngineAuthProbeHeader,
   type EngineRegistryRecord,
@@ -33,7 +34,7 @@ describe.skipIf(process.platform === "win32")("the reap at start-up", () => {
   beforeEach(async () => {
     home = await createDevEngineHome();
     folder = await mkdtemp(join(tmpdir(), "orphans-"));
-    config = testConfig(folder);
+    config = testConfig({ configPath: join(folder, "server.json") });
     engines = [];
     children = [];
   });

@@ -2,7 +2,8 @@ import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { testConfig, testRecord } from "./registry.fixture.ts";
+import { testConfig } from "../base/config.fixture.ts";
+import { testRecord } from "./registry.fixture.ts";
 import {
   engineRegistryFilePath,
   readEngineRegistry,
@@ -16,7 +17,7 @@ let config: ReturnType<typeof testConfig>;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "registry-"));
-  config = testConfig(join(folder, "state"));
+  config = testConfig({ configPath: join(folder, "state", "server.json") });
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { expect, test } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
 import { createServerLogger, logRequest } from "./logger.ts";
 import { redactLogAttributes } from "./redaction.ts";
@@ -19,23 +20,8 @@ const workspace: WorkspaceInfo = {
 };
 
 function config(overrides: Partial<ServerConfig> = {}): ServerConfig {
-  return {
-    host: "127.0.0.1",
-    port: 0,
-    token: "secret",
-    hostToken: "secret-of-the-host",
-    approval: { mode: "auto", timeoutMs: 1000 },
-    corsOrigins: [],
-    workspaces: [workspace],
-    authorizedRoots: [],
-    readOnly: false,
-    startedAt: 0,
-    tokenSource: "generated",
-    hostTokenSource: "generated",
-    logFormat: "pretty",
-    logRequests: true,
-    ...overrides,
-  };
+  const secrets = { token: "secret", hostToken: "secret-of-the-host" };
+  return testConfig({ ...secrets, workspaces: [workspace], ...overrides });
 }
 
 function recordingLogger(settings = config()) {

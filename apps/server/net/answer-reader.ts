@@ -42,7 +42,7 @@ export class AnswerReader {
       const taken = this.#take(bytes);
       if (taken === 0) {
         if (bytes.length > MAX_HEAD_BYTES) throw invalidAnswer("its head does not end");
-        this.#unfinished = bytes;
+        this.#unfinished = Buffer.from(bytes);
         return;
       }
       bytes = bytes.subarray(taken);
@@ -110,7 +110,7 @@ export class AnswerReader {
   #takeData(bytes: Buffer): number {
     const data = bytes.length > this.#bytesLeft ? bytes.subarray(0, this.#bytesLeft) : bytes;
     this.#bytesLeft -= data.length;
-    this.#sink.onData(data);
+    this.#sink.onData(Buffer.from(data));
     if (this.#bytesLeft === 0) {
       if (this.#part === "chunk") this.#part = "chunk end";
       else this.#finish();

@@ -23,12 +23,11 @@ export interface ExchangeHandler {
 }
 
 const LOCAL_ORIGIN = "http://127.0.0.1:";
-/** Shorter than services commonly wait, so that they seldom close a connection that is about to be used. */
-const IDLE_MS = 4000;
 const NOT_PRINTABLE = /[^\x21-\x7e]/;
 const NOT_IN_HEADERS = /[^\t\x20-\x7e\x80-\xff]/;
 
 /** The one that was used last is used next. */
+const received = Buffer.allocUnsafeSlow(64*1024);
 const idle: Connection[] = [];
 
 export function isLocalRead(method: string, origin: string): boolean {
@@ -61,15 +60,12 @@ class Connection implements ExchangeControl, AnswerSink {
 
   constructor(port: number) {
     this.port = port;
-    this.#socket = connect({ port, host: "127.0.0.1", noDelay: true })
+    this.#socket = connect({ port, host: "127.0.0.1", noDelay: true, onread: {buffer: received, callback: (length) => {this.#receive(received.subarray(0, length)); return true;}} })
       .unref()
-      .on("data", (chunk) => this.#receive(chunk))
-      .on("timeout", () => !this.#request && this.#socket.destroy())
       .on("error", (error) => {
         this.#failure = error;
       })
       .on("close", () => this.#close());
-    this.#socket.setTimeout(IDLE_MS);
   }
 
   send(request: LocalRead): void {

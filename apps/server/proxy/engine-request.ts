@@ -4,11 +4,11 @@ import { Readable } from "node:stream";
 import { DirectResponse } from "../base/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
 import { type HeaderRecord, PlainHeaders } from "../base/plain-headers.ts";
+import { IncomingRequest } from "../core/incoming-request.ts";
 import { type ExchangeControl, type ExchangeHandler, isLocalRead, sendLocalRead } from "../net/local-reads.ts";
 import { loopbackDispatcher } from "../net/transports.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import type { EngineHeaders } from "./headers.ts";
-import { type LateWatcher, watchLater, watchNoMore } from "./late-watch.ts";
 
 export interface EngineRequest {
   /** Absolute and normalised, as `URL` gives it. */
@@ -37,9 +37,10 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
     headers.set("accept-encoding", "identity");
-    const exchange = new Exchange(method, reader, resolve, reject);
+    const exchange = new Exchange(method, resolve, reject);
     if (signal) exchange.endWith(signal);
-    if (reader) watchLater(exchange);
+    if (reader instanceof IncomingRequest) exchange.endWithClient(reader);
+    else if (reader) exchange.endWith(reader.signal);
     const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers };
     if (isLocalRead(method, addressed.origin)) sendLocalRead(addressed, exchange);
     else loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
@@ -59,10 +60,8 @@ export async function readText(response: Response): Promise<string> {
   return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
 }
 
-class Exchange implements ExchangeHandler, LateWatcher {
-  slot = -1;
+class Exchange implements ExchangeHandler {
   readonly #method: string;
-  readonly #reader: Request | undefined;
   readonly #signals: AbortSignal[] = [];
   readonly #resolve: (response: Response) => void;
   readonly #reject: (error: unknown) => void;
@@ -75,18 +74,16 @@ class Exchange implements ExchangeHandler, LateWatcher {
 
   constructor(
     method: string,
-    reader: Request | undefined,
     resolve: (response: Response) => void,
     reject: (error: unknown) => void,
   ) {
     this.#method = method;
-    this.#reader = reader;
     this.#resolve = resolve;
     this.#reject = reject;
   }
 
-  watch(): void {
-    if (this.#reader) this.endWith(this.#reader.signal);
+  endWithClient(reader: IncomingRequest): void {
+    reader.onClientLeft(() => this.#fail(reader.signal.reason));
   }
 
   endWith(signal: AbortSignal): void {
@@ -158,7 +155,6 @@ class Exchange implements ExchangeHandler, LateWatcher {
 
   #finish(): void {
     this.#over = true;
-    watchNoMore(this);
     for (const signal of this.#signals) signal.removeEventListener("abort", this.#onAbort);
   }
 

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
 import { serve } from "../core/listener.ts";
 import { isBelow, parseWorkspaceMount, parseWorkspaceOpencodeMount } from "../core/mount-paths.ts";
@@ -19,7 +20,6 @@ import { TokenService } from "../core/tokens.ts";
 import type { ManagedEngineHandle } from "../engine/launcher.ts";
 import { EnginePool } from "../engine/pool/engine-pool.ts";
 import { setEnginePoolForConfig } from "../engine/pool/for-config.ts";
-import { testConfig } from "../engine/registry.fixture.ts";
 import {
   type EngineMountContext,
   proxyUnscopedOpencodeMount,
@@ -131,15 +131,15 @@ export async function startProxyServer(
     }),
   );
   for (const { path } of workspaces) await mkdir(path);
-  const config: ServerConfig = {
-    ...testConfig(folder),
+  const config = testConfig({
+    configPath: join(folder, "server.json"),
     token: "client",
     workspaces,
     authorizedRoots: [folder],
     opencodeBaseUrl: engine.url,
     opencodeUsername: engine.username,
     opencodePassword: engine.password,
-  };
+  });
   const tokens = new TokenService(config);
   const standbys: FakeEngine[] = [];
   const pool = options.pooled ? createPool(config, engine, standbys) : undefined;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { testConfig } from "../engine/registry.fixture.ts";
+import { testConfig } from "../base/config.fixture.ts";
 import {
   admitSessionCommand,
   COMMAND_ADMISSION_CAPACITY,
@@ -63,7 +63,7 @@ test("a command that never reached the engine stays admitted", async () => {
 
 test("admissions are forgotten after 24 hours, or when too many newer ones came", () => {
   vi.useFakeTimers();
-  const config = testConfig("/");
+  const config = testConfig();
   const admit = (messageId: string, fingerprint = "f") =>
     admitSessionCommand(config, "scope", { messageId, fingerprint });
   expect(admit("old")).toBe("accepted");

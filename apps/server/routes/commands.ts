@@ -7,7 +7,7 @@ import { addRoute, type Route } from "../core/route-table.ts";
 import { commandFilePath, deleteCommand, listCommands, upsertCommand } from "../workspaces/commands.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
 import { sanitizeCommandName } from "../workspaces/validators.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 
 export function registerCommandRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/commands", "client", async (context) => {
@@ -23,13 +23,11 @@ export function registerCommandRoutes(routes: Route[]): void {
     const workspace = await beginWrite(context);
     const body = ensurePlainObject(await readJsonBody(context.request));
     const name = String(body.name ?? "");
-    const paths = [commandFilePath(workspace.path, name)];
     const action = "commands.upsert";
-    await requireApproval(context, {
-      workspaceId: workspace.id,
+    await requireFileApproval(context, workspace, {
       action,
       summary: `Upsert command ${name}`,
-      paths,
+      path: commandFilePath(workspace.path, name),
     });
 
     const path = await upsertCommand(workspace.path, {

@@ -30,7 +30,7 @@ import { buildConfigTrigger } from "../workspaces/reload-events.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
 import { readTidewellConfigForWorkspace } from "../workspaces/tidewell-document.ts";
 import { shownTo, textShownTo } from "./viewer-redaction.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 
 export function registerConfigRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/config", "client", async (context) => {
@@ -179,7 +179,7 @@ async function writeOpencodeConfig(context: RouteContext): Promise<Response> {
   const path = resolveOpencodeConfigFilePath(scope, workspace.path);
   const action = SCOPE_ACTIONS[scope];
   const summary = `Write ${scope} OpenCode config`;
-  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [path] });
+  await requireFileApproval(context, workspace, { action, summary, path });
 
   const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
   const changed = (await readRawOpencodeConfig(path)).content !== content;

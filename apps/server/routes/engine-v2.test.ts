@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { testConfig } from "../engine/registry.fixture.ts";
+import { testConfig } from "../base/config.fixture.ts";
 import { createEngineV2Preview } from "../engine-v2/controller.ts";
 import { registerEngineV2Routes } from "./engine-v2.ts";
 import { CLIENT, serveRoutes } from "./route-test-server.ts";
@@ -17,7 +17,8 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 function start(readOnly = false) {
-  const engineV2Preview = createEngineV2Preview({ config: testConfig(folder), deferStart: true });
+  const config = testConfig({ configPath: join(folder, "server.json") });
+  const engineV2Preview = createEngineV2Preview({ config, deferStart: true });
   const { call } = serveRoutes({ readOnly }, (routes) => registerEngineV2Routes({ routes, engineV2Preview }));
   return (method: string, path: string, body?: unknown) => call(method, path, { body, headers: CLIENT });
 }

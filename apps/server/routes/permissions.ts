@@ -26,7 +26,7 @@ import { opencodeConfigPath } from "../workspaces/files.ts";
 import { buildConfigTrigger } from "../workspaces/reload-events.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
 import { type RunMode, readWorkspaceRunMode, setWorkspaceRunMode } from "../workspaces/run-mode.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+import { beginWrite, recordWrite, requireFileApproval } from "./write-pattern.ts";
 
 const ENGINE_READ_LIMIT_MS = 30_000;
 
@@ -97,7 +97,7 @@ export function registerPermissionRoutes(options: PermissionRouteOptions): void 
     await requireWorkspaceRunModeIdle(config, workspace);
     const action = "config.write";
     const summary = APPROVAL_SUMMARIES[mode];
-    await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [path] });
+    await requireFileApproval(context, workspace, { action, summary, path });
 
     return withEngineDirectoryFence(config, workspace, async () => {
       // The approval may have waited while a conversation began.

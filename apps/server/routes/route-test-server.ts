@@ -1,4 +1,5 @@
 // For tests: a few routes behind the real dispatcher, without listener and engine.
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig } from "../base/types.ts";
 import { createDispatcher } from "../core/dispatch.ts";
 import type { Route } from "../core/route-table.ts";
@@ -13,23 +14,7 @@ export interface RouteAnswer {
 }
 
 export function serveRoutes(overrides: Partial<ServerConfig>, register: (routes: Route[]) => void) {
-  const config: ServerConfig = {
-    host: "127.0.0.1",
-    port: 0,
-    token: "client-token",
-    hostToken: "host-token",
-    approval: { mode: "auto", timeoutMs: 10_000 },
-    corsOrigins: [],
-    workspaces: [],
-    authorizedRoots: [],
-    readOnly: false,
-    startedAt: Date.now(),
-    tokenSource: "generated",
-    hostTokenSource: "generated",
-    logFormat: "pretty",
-    logRequests: false,
-    ...overrides,
-  };
+  const config = testConfig(overrides);
   const routes: Route[] = [];
   register(routes);
   const noEngine = () => Promise.reject(new Error("These tests have no engine"));

@@ -5,6 +5,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -83,6 +84,23 @@ test("the host is asked about the folder that would really go, and can refuse", 
   expect(await answer).toMatchObject({ status: 403, body: { code: "write_denied" } });
   expect(existsSync(folder)).toBe(true);
   expect(await call("DELETE", "/unknown")).toMatchObject({ status: 404 });
+});
+
+test("the host is told where a linked skill would be written, and nothing is when the link changes", async () => {
+  const { approvals, call } = start("manual");
+  const first = join(root, "first");
+  const second = join(root, "second");
+  const link = join(root, ".opencode");
+  for (const folder of [first, second]) mkdirSync(folder);
+  symlinkSync(first, link, "junction");
+  const answer = call("POST", "", { name: " one ", content: "Body", description: "d" });
+  const [request] = await vi.waitUntil(() => (approvals.pending().length ? approvals.pending() : undefined));
+  expect(request?.paths).toEqual([join(root, "first/skills/one/SKILL.md")]);
+  rmSync(link);
+  symlinkSync(second, link, "junction");
+  approvals.respond(request?.id ?? "", "allow");
+  expect(await answer).toMatchObject({ status: 409, body: { code: "write_target_changed" } });
+  expect(existsSync(join(root, "second/skills"))).toBe(false);
 });
 
 test("posted front matter that does not parse is an unexpected error, and nothing is written", async () => {

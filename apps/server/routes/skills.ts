@@ -1,21 +1,20 @@
 // Listing, reading, writing and deleting the skills of a workspace.
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { ApiError } from "../base/errors.ts";
 import { jsonResponse, readJsonBody } from "../base/http.ts";
 import { ensurePlainObject } from "../base/util.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { projectSkillsDir } from "../workspaces/files.ts";
 import { resolveWorkspace } from "../workspaces/resolve.ts";
 import {
   deleteSkill,
   listSkills,
   renderSkillContentForResponse,
   type SkillPayload,
+  skillFilePath,
   skillNotFound,
   upsertSkill,
 } from "../workspaces/skills.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 
 export function registerSkillRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/skills", "client", async (context) => {
@@ -35,11 +34,10 @@ export function registerSkillRoutes(routes: Route[]): void {
     const workspace = await beginWrite(context);
     const payload = readPayload(await readJsonBody(context.request));
     const { name, description = "" } = payload;
-    await requireApproval(context, {
-      workspaceId: workspace.id,
+    await requireFileApproval(context, workspace, {
       action: "skills.upsert",
       summary: `Upsert skill ${name}`,
-      paths: [join(projectSkillsDir(workspace.path), name, "SKILL.md")],
+      path: skillFilePath(workspace.path, name),
     });
     const { path, action } = await upsertSkill(workspace.path, payload);
     await recordWrite(context, workspace, {

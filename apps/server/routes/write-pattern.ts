@@ -1,5 +1,6 @@
 // The steps that client writes share, in their order: writable server, scope, workspace, validation by the
 // route, approval, the act itself, reload event, audit entry, push into the engine, answer.
+import { writtenPath } from "../base/contain.ts";
 import { parseFlag } from "../base/env.ts";
 import { ApiError } from "../base/errors.ts";
 import { ensureWritable } from "../base/http.ts";
@@ -33,6 +34,22 @@ export async function requireApproval(context: RouteContext, input: ApprovalInpu
   if (!allowed) {
     throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });
   }
+}
+
+/**
+ * As `requireApproval`, for writing one file. The host is told where the file really lies, and no link can lead
+ * the write elsewhere while it decides.
+ */
+export async function requireFileApproval(
+  context: RouteContext,
+  workspace: WorkspaceInfo,
+  { action, summary, path }: { action: string; summary: string; path: string },
+): Promise<void> {
+  const place = await writtenPath(workspace.path, path);
+  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [place] });
+  if ((await writtenPath(workspace.path, path)) === place) return;
+  const message = "The file's place changed while the write waited for approval";
+  throw new ApiError(409, "write_target_changed", message, { path });
 }
 
 export interface WriteRecord {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import {
   ENGINE_GLOBAL_RUNTIME_CONFIG_ID,
   listRuntimeOpencodeConfigRows,
@@ -16,7 +17,7 @@ import {
   writeManagedDesktopPolicy,
   writeRuntimeOpencodeConfig,
 } from "./engine-config.ts";
-import { byHand, type TestHome, testConfig, testHome } from "./test-support.ts";
+import { byHand, type TestHome, testHome } from "./test-support.ts";
 
 function listen(listener: RuntimeConfigWriteListener): void {
   onTestFinished(onRuntimeOpencodeConfigWrite(listener));

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { onTestFinished } from "vitest";
+import { testConfig } from "../base/config.fixture.ts";
 import type { ServerConfig } from "../base/types.ts";
 
 export interface TestHome {
@@ -21,26 +22,6 @@ export function testHome(overrides: Partial<ServerConfig> = {}): TestHome {
     folder,
     database: join(folder, "state", "runtime.sqlite"),
     config: testConfig({ configPath, ...overrides }),
-  };
-}
-
-export function testConfig(overrides: Partial<ServerConfig>): ServerConfig {
-  return {
-    host: "127.0.0.1",
-    port: 0,
-    token: "client",
-    hostToken: "host",
-    approval: { mode: "auto", timeoutMs: 1000 },
-    corsOrigins: [],
-    workspaces: [],
-    authorizedRoots: [],
-    readOnly: false,
-    startedAt: 0,
-    tokenSource: "generated",
-    hostTokenSource: "generated",
-    logFormat: "text",
-    logRequests: false,
-    ...overrides,
   };
 }
 

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { expect, test } from "vitest";
-import { byHand, testConfig, testHome } from "./test-support.ts";
+import { testConfig } from "../base/config.fixture.ts";
+import { byHand, testHome } from "./test-support.ts";
 import {
   hasTidewellWorkspaceConfig,
   mergeTidewellWorkspaceConfigs,

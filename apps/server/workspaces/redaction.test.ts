@@ -62,11 +62,19 @@ it("keeps keys that an object would swallow", () => {
   expect(redactManagedRuntimeConfigContent(text)).toContain('"__proto__"');
 });
 
-it("hides the values of a file that does not parse", () => {
-  expect(redactManagedRuntimeConfigContent("plain Bearer SECRET text")).toBe("plain Bearer [redacted] text");
-  expect(redactManagedRuntimeConfigContent('{"a" : "SECRET", "b": ["SECRET\\"SECRET"], "c": "SECRET')).toBe(
-    '{"a" : "[redacted]", "b": ["[redacted]"], "c": "[redacted]"',
-  );
+it("shows a file with comments without them", () => {
+  const text = '{\n  // "apiKey": SECRET\n  "a": 1, /* token SECRET */ "password": "SECRET",\n}';
+  expect(JSON.parse(redactManagedRuntimeConfigContent(text))).toEqual({ a: 1, password: "[redacted]" });
+});
+
+it.each([
+  ["plain Bearer SECRET text", "plain Bearer [redacted] text"],
+  ['{"a" : "SECRET", "b": ["SECRET\\"SECRET"]', '{"a" : [redacted], "b": [[redacted]]'],
+  ['{"a": SECRET", "b": "SECRET" // old: SECRET\n}', '{"a": [redacted], "b": [redacted]\n}'],
+  ["// SECRET", "[redacted]"],
+  ["{ apiKey: SECRET, /* SECRET */ }", "{ [redacted], [redacted] }"],
+])("hides the values of a text that does not parse: %s", (text, shown) => {
+  expect(redactManagedRuntimeConfigContent(text)).toBe(shown);
 });
 
 it("lists the settings that a runtime configuration holds", () => {

@@ -3,6 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { tidewellRuntimeConfigFilePath } from "../agent/runtime-config-file.ts";
 import type { ServerConfig } from "../base/types.ts";
 import { isRecord, type JsonRecord } from "../base/util.ts";
+import { parseJsonc } from "../store/jsonc-text.ts";
 
 const REDACTED = "[redacted]";
 
@@ -28,14 +29,10 @@ export function redactManagedRuntimeValue(
   return redact(value, path, insideMcpHeaders ? "all" : "none");
 }
 
+/** Comments are left out: people keep old keys in them. */
 export function redactManagedRuntimeConfigContent(text: string): string {
-  let content: unknown;
-  try {
-    content = JSON.parse(text);
-  } catch {
-    return redactUnparsed(text);
-  }
-  return JSON.stringify(redactManagedRuntimeValue(content), null, 2);
+  const { root, value } = parseJsonc(text);
+  return root ? JSON.stringify(redactManagedRuntimeValue(value), null, 2) : redactUnparsed(text);
 }
 
 export function redactBearerTokens(text: string): string {
@@ -139,10 +136,15 @@ function isCredentialName(name: string): boolean {
   return CREDENTIAL_NAME.test(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
 }
 
-/** A broken file does not tell which value is a credential, so every quoted value goes. */
+/**
+ * A broken file does not tell which value is a credential, nor where a text or a comment ends: only what is
+ * surely a key, and the signs between the values, stay.
+ */
 function redactUnparsed(text: string): string {
-  const hidden = text.replace(/"(?:[^"\\]|\\.)*(?:"(\s*:)?|$)/gs, (found, colon: string | undefined) =>
-    colon ? found : `"${REDACTED}"`,
+  const isProse = !/["':=]|\/[/*]/.test(text);
+  if (isProse) return redactBearerTokens(text);
+  return text.replace(
+    /("[\w$-]+"\s*:)|[^\s{}[\],]+(?:[ \t]+[^\s{}[\],]+)*/g,
+    (_found, key: string | undefined) => key ?? REDACTED,
   );
-  return redactBearerTokens(hidden);
 }

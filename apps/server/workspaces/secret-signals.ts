@@ -22,7 +22,6 @@ interface NameWords {
 
 const COMMON_SECRET_KEY_PATTERNS: readonly [Signal, (name: NameWords) => boolean][] = [
   ["apiKey", ({ words, joined }) => joined.includes("apikey") || (words.has("api") && words.has("key"))],
-  ["key", ({ joined }) => joined === "key"],
   ["token", ({ words, joined }) => words.has("token") || /(?:auth|access|refresh)token/.test(joined)],
   ["Bearer", ({ words, joined }) => words.has("bearer") || joined.includes("authorization")],
   ["secret", ({ words }) => words.has("secret")],
@@ -34,16 +33,14 @@ const COMMON_SECRET_KEY_PATTERNS: readonly [Signal, (name: NameWords) => boolean
 /** What the name of a member says about its value. */
 export function detectSensitiveKeySignals(key: string, value: unknown): Signal[] {
   const pieces = splitNameIntoTokens(key);
-  const name = { words: new Set(pieces), joined: pieces.join("") };
-  const signals = COMMON_SECRET_KEY_PATTERNS.filter(([, matches]) => matches(name)).map(([signal]) => signal);
-  if (name.words.has("public") && name.words.has("key")) {
-    return signals.filter((signal) => signal !== "privateKey");
-  }
   // "key" alone names all kinds of things; only its value can tell.
   if (pieces.length === 1 && pieces[0] === "key") {
     return typeof value === "string" && looksLikeGenericSecretValue(value) ? ["key"] : [];
   }
-  return signals;
+  const name = { words: new Set(pieces), joined: pieces.join("") };
+  const signals = COMMON_SECRET_KEY_PATTERNS.filter(([, matches]) => matches(name)).map(([signal]) => signal);
+  const isPublicKey = name.words.has("public") && name.words.has("key");
+  return isPublicKey ? signals.filter((signal) => signal !== "privateKey") : signals;
 }
 
 /** "apiKey", "API_KEY" and "x-api-key" all hold the words "api" and "key". */

@@ -169,12 +169,17 @@ export function buildSkillContent(payload: SkillPayload): { name: string; conten
   return { name, content: content.endsWith("\n") ? content : `${content}\n` };
 }
 
+/** Where `upsertSkill` writes; it refuses names that would lead elsewhere. */
+export function skillFilePath(workspaceRoot: string, name: string): string {
+  return join(projectSkillsDir(workspaceRoot), name.trim(), SKILL_FILE);
+}
+
 export async function upsertSkill(
   workspaceRoot: string,
   payload: SkillPayload,
 ): Promise<{ path: string; action: "added" | "updated" }> {
   const { name, content } = buildSkillContent(payload);
-  const path = join(projectSkillsDir(workspaceRoot), name, SKILL_FILE);
+  const path = skillFilePath(workspaceRoot, name);
   const action = (await exists(path)) ? "updated" : "added";
   await writeFileAtomic(path, content);
   return { path, action };

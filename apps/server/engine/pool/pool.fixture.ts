@@ -2,6 +2,7 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { testConfig } from "../../base/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../base/types.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { removeEngineInstance } from "../registry.ts";
@@ -188,21 +189,5 @@ function serverConfig(folder: string, paths: string[]): ServerConfig {
   const workspaces = paths.map(
     (path): WorkspaceInfo => ({ id: path, name: path, path, preset: "", workspaceType: "local" }),
   );
-  return {
-    host: "127.0.0.1",
-    port: 0,
-    token: "token",
-    hostToken: "host",
-    configPath: join(folder, "server.json"),
-    approval: { mode: "auto", timeoutMs: 0 },
-    corsOrigins: [],
-    workspaces,
-    authorizedRoots: [],
-    readOnly: false,
-    startedAt: 0,
-    tokenSource: "generated",
-    hostTokenSource: "generated",
-    logFormat: "pretty",
-    logRequests: false,
-  };
+  return testConfig({ configPath: join(folder, "server.json"), workspaces });
 }
