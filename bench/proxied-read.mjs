@@ -14,9 +14,13 @@ const ROUNDS = 3;
 
 const ROLES = {
   async upstream() {
-    const body = JSON.stringify({ agents: Array.from({ length: 10 }, (_, index) => ({ name: `agent ${index}` })) });
+    const body = JSON.stringify({
+      agents: Array.from({ length: 10 }, (_, index) => ({ name: `agent ${index}` })),
+    });
     const server = createServer((_request, response) => {
-      response.writeHead(200, { "Content-Type": "application/json", "Content-Length": body.length }).end(body);
+      response
+        .writeHead(200, { "Content-Type": "application/json", "Content-Length": body.length })
+        .end(body);
     });
     server.keepAliveTimeout = 60_000;
     server.listen(0, "127.0.0.1", () => process.send(server.address().port));

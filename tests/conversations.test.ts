@@ -133,23 +133,30 @@ test("a prompt that comes while its folder's part of the engine is rebuilt is ca
   expect(await program.engines()).toHaveLength(1);
 });
 
-test("an engine that was killed is replaced at the third call that fails, and events go on", async () => {
-  const program = await startProgram({ env: FAST });
-  const { get, newSession, prompt, answer } = engineOf(program);
-  const [first] = await program.engines();
-  const events = await program.events(program.ids[0] ?? "");
-  process.kill(first?.pid ?? 0, "SIGKILL");
-  const calls = await Promise.all(
-    [1, 2, 3].map(() => program.call("GET", `/workspace/${program.ids[0]}/opencode/config`)),
-  );
-  expect(calls.map(({ status }) => status)).toEqual([502, 502, 502]);
-  await until(async () => Array.isArray(await get("/session")));
-  const session = await newSession();
-  await prompt(session, "Hello again");
-  await answer(session);
-  expect(await program.engines()).toHaveLength(2);
-  await until(() => events.some(({ properties }) => properties?.sessionID === session));
-});
+test.each([
+  "config",
+  // Read from every live engine, which is another road.
+  "session/status",
+])(
+  "an engine that was killed is replaced at the third failing call of %s, and events go on",
+  async (path) => {
+    const program = await startProgram({ env: FAST });
+    const { get, newSession, prompt, answer } = engineOf(program);
+    const [first] = await program.engines();
+    const events = await program.events(program.ids[0] ?? "");
+    process.kill(first?.pid ?? 0, "SIGKILL");
+    const calls = await Promise.all(
+      [1, 2, 3].map(() => program.call("GET", `/workspace/${program.ids[0]}/opencode/${path}`)),
+    );
+    expect(calls.map(({ status }) => status)).toEqual([502, 502, 502]);
+    await until(async () => Array.isArray(await get("/session")));
+    const session = await newSession();
+    await prompt(session, "Hello again");
+    await answer(session);
+    expect(await program.engines()).toHaveLength(2);
+    await until(() => events.some(({ properties }) => properties?.sessionID === session));
+  },
+);
 
 test("no prompt is lost and no process left over, however often the engine is reloaded", async () => {
   const program = await startProgram({ env: FAST });

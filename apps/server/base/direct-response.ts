@@ -3,7 +3,7 @@ import { Readable } from "node:stream";
 import { LazyBody } from "./lazy-body.ts";
 import { PlainHeaders } from "./plain-headers.ts";
 
-export type DirectPayload = string | Uint8Array | Readable;
+export type DirectPayload = string | Buffer | Readable;
 
 /** To everyone but the listener an ordinary response. */
 export class DirectResponse extends LazyBody<Response> implements Response {

@@ -36,8 +36,9 @@ export class PlainHeaders implements Headers {
   }
 
   set(name: string, value: string): void {
-    this.delete(name);
-    this.append(name, value);
+    const key = name.toLowerCase();
+    if (key === COOKIE) this.#cookies = [value];
+    else this.#values.set(key, value);
   }
 
   delete(name: string): void {

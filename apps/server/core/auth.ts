@@ -12,10 +12,9 @@ export async function requireClient(
   tokens: TokenService,
 ): Promise<Actor> {
   const token = bearerToken(request);
-  const tokenHash = token && hashToken(token);
-  const scope = tokenHash && (await tokens.scopeForHash(tokenHash));
-  if (!tokenHash || !scope) throw new ApiError(401, "unauthorized", "Invalid bearer token");
-  return clientActor(request, tokenHash, scope);
+  const scope = token && (await tokens.scopeForToken(token));
+  if (!token || !scope) throw new ApiError(401, "unauthorized", "Invalid bearer token");
+  return clientActor(request, token, scope);
 }
 
 export function requireHostToken(request: Request, config: ServerConfig): Actor {
@@ -36,7 +35,7 @@ export async function requireHost(
     const token = bearerToken(request);
     const scope = token && (await tokens.scopeForToken(token));
     if (!token || scope !== "owner") throw invalidHostToken();
-    return clientActor(request, hashToken(token), scope);
+    return clientActor(request, token, scope);
   }
 }
 
@@ -60,9 +59,9 @@ function bearerToken(request: Request): string | undefined {
   return /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "")?.[1];
 }
 
-function clientActor(request: Request, tokenHash: string, scope: TokenScope): Actor {
+function clientActor(request: Request, token: string, scope: TokenScope): Actor {
   const clientId = request.headers.get("X-TideWell-Client-Id");
-  return { type: "remote", ...(clientId !== null && { clientId }), tokenHash, scope };
+  return { type: "remote", ...(clientId !== null && { clientId }), tokenHash: hashToken(token), scope };
 }
 
 function invalidHostToken(): ApiError {

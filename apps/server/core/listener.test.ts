@@ -166,7 +166,7 @@ test("the head of a quiet stream arrives before its first chunk", async () => {
   await answer.body?.cancel();
 });
 
-test("a body that fails halfway leaves what was written, and other requests go on", async () => {
+test("a body that fails halfway ends its connection behind what was written, and other requests go on", async () => {
   const failing = () => {
     let pulls = 0;
     return new ReadableStream({
@@ -178,13 +178,12 @@ test("a body that fails halfway leaves what was written, and other requests go o
   };
   const { url } = await listen((request) => {
     if (request.url.endsWith("/health")) return new Response("ok");
-    // With a promised length the client has to notice that bytes are missing.
-    const headers = request.url.endsWith("/sized") ? { "content-length": "100" } : undefined;
-    return new Response(failing(), { headers });
+    return new Response(failing());
   });
-  expect(await (await fetch(url)).text()).toBe("first");
-  await expect(fetch(`${url}/sized`).then((answer) => answer.text())).rejects.toThrow();
-  expect(errors).toHaveBeenCalledTimes(2);
+  const reader = (await fetch(url)).body?.getReader();
+  expect(Buffer.from((await reader?.read())?.value ?? "").toString()).toBe("first");
+  await expect(reader?.read()).rejects.toThrow();
+  expect(errors).toHaveBeenCalledTimes(1);
   expect((await fetch(`${url}/health`)).status).toBe(200);
 });
 

@@ -1,10 +1,11 @@
 // Writes a response object to one connection, at the pace of the client.
 import type { ServerResponse } from "node:http";
 import { finished, Readable } from "node:stream";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { DirectResponse } from "../base/direct-response.ts";
 import { errorCode } from "../base/errors.ts";
+import { writeTogether } from "../net/write-together.ts";
 
-/** Up to here copying is cheaper. */
 const SMALL_BODY_BYTES = 16 * 1024;
 
 /** Completes when the response has been ended or given up. */
@@ -12,12 +13,12 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   if (!isWritable(outgoing)) return dropBody(payload ?? response.body);
   const headers = headerLines(response.headers);
-  if (typeof payload === "string" || payload instanceof Uint8Array) {
+  if (typeof payload === "string" || Buffer.isBuffer(payload)) {
     if (!response.headers.has("content-length")) {
       headers.push("content-length", String(Buffer.byteLength(payload)));
     }
     outgoing.writeHead(response.status, headers);
-    setImmediate(writeWhole, payload, outgoing);
+    writeTogether(() => writeWhole(payload, outgoing));
     return;
   }
   const body = payload ?? response.body;
@@ -31,8 +32,9 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
   try {
     await (body instanceof Readable ? writeNodeStream(body, outgoing) : writeWebStream(body, outgoing));
   } catch (failure) {
-    // A client that was promised more bytes would take the next answer for them.
-    if (response.headers.has("content-length")) outgoing.destroy();
+    // Only a cut connection tells the client that something is missing. What was written before still goes out.
+    await nextTurn();
+    outgoing.destroy();
     throw failure;
   } finally {
     clearImmediate(headersDue);
@@ -40,12 +42,15 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
   }
 }
 
-/** Head and body in one piece: `end` with a body would make two of them, and every piece costs a system call. */
-function writeWhole(body: string | Uint8Array, outgoing: ServerResponse): void {
+/**
+ * Head and body in one piece: each piece costs a system call, and `end` with a body would make two. node:http joins
+ * the head with text only, which is worth the detour for a small body.
+ */
+function writeWhole(body: string | Buffer, outgoing: ServerResponse): void {
+  if (!isWritable(outgoing)) return;
   outgoing.cork();
-  if (typeof body === "string") outgoing.write(body);
-  else if (body.length <= SMALL_BODY_BYTES) outgoing.write(Buffer.from(body.buffer, body.byteOffset, body.length).toString("latin1"), "latin1");
-  else outgoing.write(body);
+  if (typeof body === "string" || body.length > SMALL_BODY_BYTES) outgoing.write(body);
+  else outgoing.write(body.toString("latin1"), "latin1");
   outgoing.uncork();
   outgoing.end();
 }

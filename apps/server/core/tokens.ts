@@ -34,7 +34,8 @@ export class TokenService {
   readonly #config: ServerConfig;
   readonly #writes = new KeyedChain();
   readonly #byHash = new Map<string, TokenRecord>();
-  #configured?: { token: string; hash: Buffer };
+  /** The configured token with its digest. */
+  #client?: { token: string; hash: Buffer };
   #tokens: TokenRecord[] = [];
   #loading?: Promise<void>;
   /** Why the file's records are unknown; such a file is never overwritten. */
@@ -86,15 +87,19 @@ export class TokenService {
 
   async scopeForToken(text: string): Promise<TokenScope | undefined> {
     const token = text.trim();
-    return token === "" ? undefined : this.scopeForHash(hashToken(token));
-  }
-
-  async scopeForHash(hash: string): Promise<TokenScope | undefined> {
-    const { token } = this.#config;
-    if (token !== this.#configured?.token) this.#configured = { token, hash: Buffer.from(hashToken(token)) };
-    if (token !== "" && timingSafeEqual(Buffer.from(hash), this.#configured.hash)) return "collaborator";
+    if (token === "") return undefined;
+    const hash = hashToken(token);
+    if (this.#isClientToken(hash)) return "collaborator";
     await this.ensureLoaded();
     return this.#byHash.get(hash)?.scope;
+  }
+
+  /** Takes the same time for every wrong token. */
+  #isClientToken(hash: string): boolean {
+    const { token } = this.#config;
+    if (token === "") return false;
+    if (this.#client?.token !== token) this.#client = { token, hash: Buffer.from(hashToken(token)) };
+    return timingSafeEqual(Buffer.from(hash), this.#client.hash);
   }
 
   #forget(record: TokenRecord): void {

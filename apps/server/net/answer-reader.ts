@@ -4,6 +4,7 @@ import { PlainHeaders } from "../base/plain-headers.ts";
 export interface AnswerSink {
   /** Interim answers are not told. */
   onHead(status: number, headers: PlainHeaders): void;
+  /** The chunk is the sink's own. */
   onData(chunk: Buffer): void;
   onEnd(): void;
 }
@@ -33,7 +34,7 @@ export class AnswerReader {
     this.#sink = sink;
   }
 
-  /** Fails when the bytes are no valid answer. */
+  /** Keeps none of the given bytes. Fails when they are no valid answer. */
   push(received: Buffer): void {
     this.untouched = false;
     let bytes = this.#unfinished ? Buffer.concat([this.#unfinished, received]) : received;
@@ -51,7 +52,9 @@ export class AnswerReader {
 
   /** The other side has closed the connection. Fails when something is missing. */
   close(): void {
-    if (this.#part !== "body" || this.#bytesLeft !== Infinity) throw otherSideClosed();
+    if (this.#part !== "body" || this.#bytesLeft !== Infinity) {
+      throw Object.assign(new Error("other side closed"), { code: "ECONNRESET" });
+    }
     this.#finish();
   }
 
@@ -64,7 +67,9 @@ export class AnswerReader {
       case "chunk":
         return this.#takeData(bytes);
       case "nothing":
-        throw invalidAnswer("it goes on after its end");
+        // Nobody can tell what the next answer would begin with.
+        this.keepsAlive = false;
+        return bytes.length;
       default:
         return this.#takeLine(bytes);
     }
@@ -141,11 +146,6 @@ export class AnswerReader {
     this.complete = true;
     this.#sink.onEnd();
   }
-}
-
-/** What becomes of a request whose connection ends too early. */
-export function otherSideClosed(): Error {
-  return Object.assign(new Error("other side closed"), { code: "ECONNRESET" });
 }
 
 function parseHeaders(lines: string[]): PlainHeaders {

@@ -1,14 +1,15 @@
-// GET requests to services on this computer, over connections that stay open. For a small answer a general HTTP
-// client does several times the work. Everything else takes the way of `loopbackDispatcher`.
+// GET requests to services on this computer, over connections that stay open until the service closes them. A general
+// HTTP client does several times the work for a small answer. All else takes the way of `loopbackDispatcher`.
+
 import { connect, type Socket } from "node:net";
 import type { HeaderRecord, PlainHeaders } from "../base/plain-headers.ts";
-import { AnswerReader, type AnswerSink, otherSideClosed } from "./answer-reader.ts";
+import { AnswerReader, type AnswerSink } from "./answer-reader.ts";
+import { writeTogether } from "./write-together.ts";
 
-/** A running exchange, as its handler may influence it; no longer when it is over. */
+/** Only while the exchange runs: afterwards the connection may belong to another. */
 export interface ExchangeControl {
   pause(): void;
   resume(): void;
-  /** The handler hears no more. */
   abort(reason: Error): void;
 }
 
@@ -27,8 +28,9 @@ const NOT_PRINTABLE = /[^\x21-\x7e]/;
 const NOT_IN_HEADERS = /[^\t\x20-\x7e\x80-\xff]/;
 
 /** The one that was used last is used next. */
-const received = Buffer.allocUnsafeSlow(64*1024);
 const idle: Connection[] = [];
+/** One buffer serves all connections, for each deals at once with what it has received. */
+const received = Buffer.alloc(64 * 1024);
 
 export function isLocalRead(method: string, origin: string): boolean {
   return method === "GET" && origin.startsWith(LOCAL_ORIGIN);
@@ -54,25 +56,30 @@ class Connection implements ExchangeControl, AnswerSink {
   readonly port: number;
   readonly #socket: Socket;
   #request: LocalRead | undefined;
-  #answer: AnswerReader | undefined;
+  #answer = new AnswerReader(this);
   #isFresh = true;
-  #failure: Error | undefined;
+  #failure: unknown;
 
   constructor(port: number) {
     this.port = port;
-    this.#socket = connect({ port, host: "127.0.0.1", noDelay: true, onread: {buffer: received, callback: (length) => {this.#receive(received.subarray(0, length)); return true;}} })
+    const callback = (length: number) => {
+      this.#receive(received.subarray(0, length));
+      return true;
+    };
+    this.#socket = connect({ port, host: "127.0.0.1", noDelay: true, onread: { buffer: received, callback } })
       .unref()
       .on("error", (error) => {
-        this.#failure = error;
+        this.#failure ??= error;
       })
-      .on("close", () => this.#close());
+      .on("close", () => this.#onClose());
   }
 
   send(request: LocalRead): void {
     this.#request = request;
-    this.#answer = new AnswerReader(this);
     request.handler.onRequestStart(this);
-    if (this.#request) setImmediate(() => this.#socket.write(request.head, "latin1"));
+    writeTogether(() => {
+      if (this.#request === request) this.#socket.write(request.head, "latin1");
+    });
   }
 
   pause(): void {
@@ -97,46 +104,48 @@ class Connection implements ExchangeControl, AnswerSink {
   }
 
   onEnd(): void {
-    this.#request?.handler.onResponseEnd(this, {});
-  }
-
-  #receive(chunk: Buffer): void {
-    const answer = this.#answer;
-    try {
-      // Without a request nothing may come.
-      if (!this.#request || !answer) throw otherSideClosed();
-      answer.push(chunk);
-    } catch (error) {
-      this.#socket.destroy(error instanceof Error ? error : undefined);
-      return;
-    }
-    if (answer.complete) this.#release(answer);
-  }
-
-  #release({ keepsAlive }: AnswerReader): void {
+    const request = this.#request;
     this.#request = undefined;
-    this.#isFresh = false;
-    if (!keepsAlive || this.#socket.destroyed) {
+    request?.handler.onResponseEnd(this, {});
+  }
+
+  #receive(bytes: Buffer): void {
+    try {
+      // Nothing may come without a request.
+      if (this.#request) this.#answer.push(bytes);
+      else this.#socket.destroy();
+    } catch (error) {
+      this.#failure = error;
       this.#socket.destroy();
-      return;
     }
+    if (this.#answer.complete) this.#release();
+  }
+
+  #release(): void {
+    const { keepsAlive } = this.#answer;
+    this.#answer = new AnswerReader(this);
+    this.#isFresh = false;
+    if (!keepsAlive) this.#socket.destroy();
+    if (this.#socket.destroyed) return;
     this.#socket.resume();
     idle.push(this);
   }
 
-  #close(): void {
+  #onClose(): void {
     const place = idle.indexOf(this);
     if (place >= 0) idle.splice(place, 1);
     const request = this.#request;
-    const answer = this.#answer;
-    if (!request || !answer) return;
-    // The service gave the connection up while the request was on its way. Reads may be sent twice.
-    if (!this.#isFresh && answer.untouched) return new Connection(this.port).send(request);
+    if (!request) return;
+    // The service gave up a waiting connection while the request was on its way. A read may be sent again.
+    if (!this.#isFresh && this.#answer.untouched) {
+      new Connection(this.port).send(request);
+      return;
+    }
     try {
       if (this.#failure) throw this.#failure;
-      answer.close();
+      this.#answer.close();
     } catch (error) {
-      request.handler.onResponseError(this, error instanceof Error ? error : otherSideClosed());
+      request.handler.onResponseError(this, error instanceof Error ? error : new Error(String(error)));
     }
   }
 }

@@ -16,16 +16,21 @@ export class BoundedSseFrameBuffer {
   readonly #maxFrameChars: number;
   readonly #decoder = new TextDecoder();
   #buffered = "";
+  #lastTwo = "";
 
   constructor(maxFrameChars = ENGINE_SSE_FRAME_MAX_CHARS) {
     this.#maxFrameChars = maxFrameChars;
   }
 
   push(chunk: Uint8Array): SseFrames {
+    const text = this.#decoder.decode(chunk, { stream: true });
     // A delimiter may have begun in the last two characters; what lies before them was searched already.
-    const searchFrom = Math.max(0, this.#buffered.length - 2);
-    this.#buffered += this.#decoder.decode(chunk, { stream: true });
-    const frames = this.#takeFrames(searchFrom);
+    const unsearched = this.#lastTwo + text;
+    const searchFrom = this.#buffered.length - this.#lastTwo.length;
+    this.#buffered += text;
+    // A search in all that is buffered would copy it together, again with every chunk of a long frame.
+    const frames = unsearched.search(DELIMITER) < 0 ? [] : this.#takeFrames(searchFrom);
+    this.#lastTwo = (frames.length > 0 ? this.#buffered : unsearched).slice(-2);
     return { frames, overflow: this.#buffered.length > this.#maxFrameChars };
   }
 

@@ -3,6 +3,7 @@
 import { deadlineSignal } from "../base/deadline.ts";
 import { ApiError } from "../base/errors.ts";
 import { jsonResponse } from "../base/http.ts";
+import type { WorkspaceInfo } from "../base/types.ts";
 import { isRecord } from "../base/util.ts";
 import type { EnginePool } from "../engine/pool/engine-pool.ts";
 import type { EngineConnection } from "../engine/pool/types.ts";
@@ -17,6 +18,7 @@ const ID_KEYS = ["id", "requestID", "requestId", "permissionID", "questionID"];
 
 export interface FanOutInput {
   pool: EnginePool;
+  workspace?: WorkspaceInfo | undefined;
   /** The live engines, the primary first. */
   connections: EngineConnection[];
   proxyPath: string;
@@ -81,9 +83,15 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
     // Only the primary's refusal is passed on.
     if (connection.role !== "primary") discardBody(response);
     return { connection, response };
-  } catch {
+  } catch (error) {
+    reportFailure(input, connection, error);
     return undefined;
   }
+}
+
+/** A client that only looks on must have a dead engine replaced as well. */
+export function reportFailure(input: FanOutInput, { baseUrl }: EngineConnection, error: unknown): void {
+  if (input.workspace) input.pool.reportRequestFailure(baseUrl, error, input.workspace);
 }
 
 async function readJson(response: Response): Promise<unknown> {

@@ -5,7 +5,12 @@ import { DirectResponse } from "../base/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../base/http.ts";
 import { type HeaderRecord, PlainHeaders } from "../base/plain-headers.ts";
 import { IncomingRequest } from "../core/incoming-request.ts";
-import { type ExchangeControl, type ExchangeHandler, isLocalRead, sendLocalRead } from "../net/local-reads.ts";
+import {
+  type ExchangeControl,
+  type ExchangeHandler,
+  isLocalRead,
+  sendLocalRead,
+} from "../net/local-reads.ts";
 import { loopbackDispatcher } from "../net/transports.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import type { EngineHeaders } from "./headers.ts";
@@ -72,11 +77,7 @@ class Exchange implements ExchangeHandler {
   #over = false;
   #failure?: Error;
 
-  constructor(
-    method: string,
-    resolve: (response: Response) => void,
-    reject: (error: unknown) => void,
-  ) {
+  constructor(method: string, resolve: (response: Response) => void, reject: (error: unknown) => void) {
     this.#method = method;
     this.#resolve = resolve;
     this.#reject = reject;
@@ -110,8 +111,9 @@ class Exchange implements ExchangeHandler {
       this.#resolve(new Response(null, init));
       return;
     }
-    // By then all that came in one piece with the headers has been taken in: as a rule a small answer whole.
-    queueMicrotask(() => {
+    // By then all that came in one piece with the headers has been taken in: as a rule a small answer whole. A
+    // promise does it for less than queueMicrotask, which keeps account of who called.
+    void Promise.resolve().then(() => {
       if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(encoding), init));
     });
   }

@@ -7,7 +7,7 @@ import { ApiError } from "../base/errors.ts";
 import type { EnginePool } from "../engine/pool/engine-pool.ts";
 import type { EngineConnection, EngineEventLease } from "../engine/pool/types.ts";
 import { BoundedSseFrameBuffer } from "../net/sse-frame-buffer.ts";
-import type { FanOutInput } from "./aggregate.ts";
+import { type FanOutInput, reportFailure } from "./aggregate.ts";
 import { discardBody, requestEngine } from "./engine-request.ts";
 import { buildOpencodeProxyUrl } from "./engine-url.ts";
 import { headersForEngineConnection } from "./headers.ts";
@@ -172,7 +172,8 @@ async function establish(
       { signal: leaseSignal, onTimeout: () => new Error("OpenCode event stream establishment timed out") },
     );
     return { connection, response };
-  } catch {
+  } catch (error) {
+    reportFailure(input, connection, error);
     return undefined;
   }
 }

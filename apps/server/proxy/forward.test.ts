@@ -200,6 +200,17 @@ test("an engine that hangs up without an answer is unreachable too", async () =>
   expect((await server.request("/workspace/a/opencode/config")).status).toBe(502);
 });
 
+test("an answer that the engine breaks off does not look complete", async () => {
+  let breakOff = () => {};
+  engine.on.set("/config", (_request, response) => {
+    response.writeHead(200).write("first");
+    breakOff = () => response.destroy();
+  });
+  const response = await server.request("/workspace/a/opencode/config");
+  breakOff();
+  await expect(response.text()).rejects.toThrow();
+});
+
 test("a read ends at the engine when its client leaves; a write goes on", async () => {
   const closed: string[] = [];
   const finished: string[] = [];
