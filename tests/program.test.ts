@@ -78,7 +78,7 @@ test("ends the engine of a server that was killed, and no other process", async 
   const stranger = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"], { stdio: "ignore" });
   onTestFinished(() => void stranger.kill("SIGKILL"));
   await once(stranger, "spawn");
-  const [, left] = await next.engines();
+  const left = (await next.engines()).at(-1);
   process.kill(left?.pid ?? 0, "SIGKILL");
   const registry = join(killed.home, "engine-instances.json");
   const records = JSON.parse(await readFile(registry, "utf8"));

@@ -20,7 +20,6 @@ const ENTRY = { type: "remote", url: "http://tools" };
 
 let server: McpTestServer;
 beforeEach(async () => {
-  vi.stubEnv("TIDEWELL_ENGINE_DISPOSE_TIMEOUT_MS", "50");
   server = await startMcpTestServer();
   await server.setEntries({ tools: ENTRY });
 });
@@ -48,7 +47,6 @@ it("does not trust what was delivered to an instance while it was torn down", as
     clients.set("tools", { status: "connected" });
     sendJson(response, true);
   });
-  vi.stubEnv("TIDEWELL_ENGINE_DISPOSE_TIMEOUT_MS", "10000");
   await reload();
   expect(server.posted()).toEqual(["tools", "tools"]);
 });
@@ -65,7 +63,9 @@ it("says why a reload failed, and what was known of the instance is gone", async
   expect(recorded()).toBe("not-recorded");
 
   engine.on.set("/instance/dispose", () => {});
+  vi.stubEnv("TIDEWELL_ENGINE_DISPOSE_TIMEOUT_MS", "50");
   await expect(reload()).rejects.toMatchObject({ status: 504, code: "opencode_reload_timeout" });
+  vi.unstubAllEnvs();
   await engine.close();
   await expect(reload()).rejects.toMatchObject({ status: 503, code: "opencode_engine_unreachable" });
   config.opencodeBaseUrl = "nowhere";

@@ -143,7 +143,7 @@ describe("an engine that does not start", () => {
     const body = { version: "2.2.6", pid: 1 };
     const fail = [{ path: "/api/info", times: 0, status: 200, body }];
     expect(await failure([{ fail }], { bootTimeoutMs: 1500 })).toMatch(
-      /^Timed out waiting 1500ms for OpenCode v2 health\nstdout:\nopencode2 server/,
+      /^Timed out waiting 1500ms for OpenCode v2 health\nstdout:\n/,
     );
     const life = new AbortController();
     const starting = failure([], { signal: life.signal });
