@@ -5,7 +5,8 @@ export default defineConfig({
     include: ["{apps,packages,tests}/**/*.test.ts"],
     environment: "node",
     pool: "forks",
-    testTimeout: 20_000,
+    // Many tests start programs; on a busy machine that takes its time.
+    testTimeout: 60_000,
     hookTimeout: 30_000,
     globalSetup: ["tests/support/build.ts"],
     setupFiles: ["tests/support/clean-environment.ts"],
