@@ -155,6 +155,7 @@ class Entry {
   }
 
   async #connect() {
+    const deadline = Date.now() + CONNECT_MS;
     try {
       if (!isUsable(this.config))
         throw new Error("Neither a remote entry with a URL nor a local one with a command");
@@ -163,7 +164,7 @@ class Entry {
     } catch (error) {
       const isSignIn = this.#isRefused && this.config.oauth !== false;
       this.state = isSignIn
-        ? await this.#askForSignIn()
+        ? await this.#askForSignIn(deadline - Date.now())
         : { status: "failed", error: describe(error, this.#said) };
       await this.close();
     }
@@ -218,9 +219,9 @@ class Entry {
     });
   }
 
-  async #askForSignIn() {
+  async #askForSignIn(ms) {
     const { discoverOAuthServerInfo } = await import("@modelcontextprotocol/sdk/client/auth.js");
-    const found = await within(CONNECT_MS, discoverOAuthServerInfo(this.config.url)).catch(() => undefined);
+    const found = await within(ms, discoverOAuthServerInfo(this.config.url)).catch(() => undefined);
     const server = found?.authorizationServerMetadata;
     if (!server || server.registration_endpoint || this.#signIn.clientInformation())
       return { status: "needs_auth" };

@@ -52,13 +52,6 @@ export const HOP_BY_HOP_HEADERS = [
   "upgrade",
 ] as const;
 
-/** The outbound client has decoded the body already, so its headers of encoding and length are no longer true. */
-export function sanitizeProxyResponse(response: Response): Response {
-  const headers = new Headers(response.headers);
-  for (const name of ["content-encoding", "transfer-encoding", "content-length"]) headers.delete(name);
-  return new Response(response.body, { status: response.status, statusText: response.statusText, headers });
-}
-
 /** A percent-encoded piece of a path as text; a malformed escape is the client's fault. */
 export function decodePathSegment(segment: string): string {
   try {

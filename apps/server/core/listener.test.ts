@@ -149,6 +149,20 @@ test("a client that goes away aborts the request and cancels the body it was get
   expect(errors).not.toHaveBeenCalled();
 });
 
+test("a client that goes away ends the answers as well that wait behind another on its connection", async () => {
+  const bodies: Readable[] = [];
+  const { listener } = await listen(() => {
+    const body = new Readable({ read: () => void body.push("x".repeat(1000)) });
+    bodies.push(body);
+    return new DirectResponse(body);
+  });
+  const client = connect(listener.port, "127.0.0.1");
+  client.write("POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 0\r\n\r\n".repeat(2));
+  await vi.waitUntil(() => bodies.length === 2 && client.bytesRead > 0);
+  client.destroy();
+  await vi.waitUntil(() => bodies.every((body) => body.destroyed));
+});
+
 test("the end of a kept-alive connection does not abort a request that was answered", async () => {
   let signal: AbortSignal | undefined;
   const { listener } = await listen((request) => {

@@ -1,5 +1,6 @@
 // The server's one HTTP listener: node:http on the outside, web requests and responses on the inside.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { errorCode } from "../base/errors.ts";
 import { serverUrl } from "../base/http-url.ts";
@@ -97,6 +98,7 @@ async function answer(
   origin: string,
 ): Promise<void> {
   outgoing.on("error", reportStreamError);
+  if (!outgoing.socket) endWithConnection(outgoing, incoming.socket);
   let request: IncomingRequest | undefined;
   try {
     request = new IncomingRequest(incoming, origin);
@@ -106,6 +108,17 @@ async function answer(
   } finally {
     request?.markAnswered();
   }
+}
+
+/** An answer that waits for its turn, behind others on one connection, would never hear that the client has left. */
+function endWithConnection(outgoing: ServerResponse, connection: Socket): void {
+  const onClose = () => {
+    if (outgoing.socket || outgoing.destroyed) return;
+    outgoing.destroy();
+    outgoing.emit("close");
+  };
+  connection.once("close", onClose);
+  outgoing.once("close", () => connection.off("close", onClose));
 }
 
 function reportStreamError(failure: Error): void {

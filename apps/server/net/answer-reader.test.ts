@@ -54,10 +54,10 @@ test.each([
 
 test("repeated headers are kept", () => {
   const { headers } = read(
-    `${OK}X-A: 1\r\nSet-Cookie: a\r\nx-a:2 \r\nSet-Cookie: b\r\nContent-Length: 0\r\n\r\n`,
+    `${OK}X-A: 1\r\nSet-Cookie: a\r\nx-a:2\xa0 \r\nSet-Cookie: b\r\nContent-Length: 0\r\n\r\n`,
   );
   expect(headers).toEqual([
-    ["x-a", "1, 2"],
+    ["x-a", "1, 2\xa0"],
     ["content-length", "0"],
     ["set-cookie", "a"],
     ["set-cookie", "b"],
@@ -86,6 +86,7 @@ test.each([
   `${OK}Transfer-Encoding: chunked\r\n\r\n1\r\nabc\r\n`,
   `${OK}Content-Length : 2\r\n\r\nab`,
   `${OK}a: b\r\n c: d\r\n\r\n`,
+  `${OK}a: b\nc: d\r\n\r\n`,
   OK + "a".repeat(70_000),
 ])("what is no answer is refused: %.60j", (text) => {
   expect(() => read(text)).toThrow(expect.objectContaining({ code: "EPROTO" }));

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { createServer, type Server, type Socket } from "node:net";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ExchangeControl, type ExchangeHandler, sendLocalRead } from "./local-reads.ts";
 
@@ -51,15 +52,34 @@ function read(path = "/", headers: [string, string][] = [], onStart = (_control:
 }
 
 test("reads that follow one another share a connection", async () => {
-  for (const path of ["/a?b=1", "/c"]) expect(await read(path, [["x-a", "1"]])).toBe("ok");
+  for (const path of ["/a?b=1", "/c"]) {
+    expect(await read(path, [["x-a", "1"]])).toBe("ok");
+    await nextTurn();
+  }
   expect(requests[0]).toBe(`GET /a?b=1 HTTP/1.1\r\nhost: ${origin.slice(7)}\r\nx-a: 1\r\n\r\n`);
   expect(connections).toHaveLength(1);
   await Promise.all([read(), read()]);
   expect(connections).toHaveLength(2);
 });
 
+test("what a service sends without being asked is no answer to the next read", async () => {
+  await read();
+  await nextTurn();
+  connections[0]?.write(ANSWER.replace("ok", "no"));
+  expect(await read()).toBe("ok");
+  expect(connections).toHaveLength(2);
+});
+
+test("few connections stay open after a burst", async () => {
+  const sockets = () => new Promise<number>((done) => server.getConnections((_error, count) => done(count)));
+  await Promise.all(Array.from({ length: 200 }, () => read()));
+  while ((await sockets()) > 64) await nextTurn();
+  expect(await read()).toBe("ok");
+});
+
 test("a read that meets the end of a waiting connection is sent once more", async () => {
   await read();
+  await nextTurn();
   answer = (socket) => {
     answer = (next) => next.write(ANSWER);
     socket.destroy();
@@ -73,6 +93,7 @@ test("a lost connection is no reason to ask again once there was an answer, or w
   await expect(read()).rejects.toMatchObject({ code: "ECONNRESET" });
   answer = (socket) => socket.write(ANSWER);
   await read();
+  await nextTurn();
   answer = (socket) => socket.end(ANSWER.slice(0, -1));
   await expect(read()).rejects.toMatchObject({ code: "ECONNRESET" });
   expect(requests).toHaveLength(3);

@@ -27,6 +27,9 @@ const LOCAL_ORIGIN = "http://127.0.0.1:";
 const NOT_PRINTABLE = /[^\x21-\x7e]/;
 const NOT_IN_HEADERS = /[^\t\x20-\x7e\x80-\xff]/;
 
+/** Not every service closes what a burst of requests has left behind. */
+const MAX_IDLE = 64;
+
 /** The one that was used last is used next. */
 const idle: Connection[] = [];
 /** One buffer serves all connections, for each deals at once with what it has received. */
@@ -58,6 +61,8 @@ class Connection implements ExchangeControl, AnswerSink {
   #request: LocalRead | undefined;
   #answer = new AnswerReader(this);
   #isFresh = true;
+  /** The request is on its way. */
+  #isAsked = false;
   #failure: unknown;
 
   constructor(port: number) {
@@ -78,7 +83,9 @@ class Connection implements ExchangeControl, AnswerSink {
     this.#request = request;
     request.handler.onRequestStart(this);
     writeTogether(() => {
-      if (this.#request === request) this.#socket.write(request.head, "latin1");
+      if (this.#request !== request) return;
+      this.#isAsked = true;
+      this.#socket.write(request.head, "latin1");
     });
   }
 
@@ -111,8 +118,8 @@ class Connection implements ExchangeControl, AnswerSink {
 
   #receive(bytes: Buffer): void {
     try {
-      // Nothing may come without a request.
-      if (this.#request) this.#answer.push(bytes);
+      // What comes before the request is no answer to it, and what follows could be taken for another's.
+      if (this.#isAsked) this.#answer.push(bytes);
       else this.#socket.destroy();
     } catch (error) {
       this.#failure = error;
@@ -125,10 +132,15 @@ class Connection implements ExchangeControl, AnswerSink {
     const { keepsAlive } = this.#answer;
     this.#answer = new AnswerReader(this);
     this.#isFresh = false;
+    this.#isAsked = false;
     if (!keepsAlive) this.#socket.destroy();
     if (this.#socket.destroyed) return;
     this.#socket.resume();
-    idle.push(this);
+    // Not before what may have come behind the answer has been looked at.
+    writeTogether(() => {
+      if (idle.length >= MAX_IDLE) this.#socket.destroy();
+      if (!this.#socket.destroyed) idle.push(this);
+    });
   }
 
   #onClose(): void {

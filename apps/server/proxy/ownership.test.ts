@@ -27,6 +27,9 @@ test.each([
   "/session%2Ftheirs/message",
   "//session/theirs",
   "/x%2F..%2Fsession/theirs",
+  "/session/theirs/%2E%2E%2Fmine",
+  "/session/theirs/%2E%2E%2Fstatus",
+  "/session/theirs/message/..%2F..%2F..%2Fx",
   "/session/homeless",
   "/session/unknown/message",
 ])("%s is not found through a workspace that does not own the session", async (path) => {

@@ -8,7 +8,7 @@ import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../base/util.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
 import { discardBody } from "./engine-request.ts";
-import { proxiedSessionReadId } from "./proxy-path.ts";
+import { proxiedSessionReadId, sessionNotFound } from "./proxy-path.ts";
 
 /**
  * Passes when the request reads no session, or one of the workspace. With `requireActive` there must be a session,
@@ -90,11 +90,6 @@ function canonical(path: string): Promise<string> {
 
 function isArchived(session: JsonRecord): boolean {
   return isRecord(session.time) && session.time.archived !== undefined && session.time.archived !== null;
-}
-
-/** The same for a foreign session and a missing one. */
-function sessionNotFound(): ApiError {
-  return new ApiError(404, "session_not_found", "Session not found");
 }
 
 function inactive(message: string): McpAppHostError {

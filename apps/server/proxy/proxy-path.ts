@@ -1,5 +1,6 @@
 // What a path below an engine mount asks for.
 import { posix } from "node:path";
+import { ApiError } from "../base/errors.ts";
 
 const MOUNT = "/opencode";
 const EVENT_PATHS = new Set(["/event", "/global/event", "/api/event"]);
@@ -41,11 +42,20 @@ export function engineAggregateKind(proxyPath: string): EngineAggregateKind | un
   return PENDING_PATHS.has(path) ? "pending" : undefined;
 }
 
-/** The session that a read would show something of. */
+/** The session that a read would show something of. One that names two, depending on who reads it, finds neither. */
 export function proxiedSessionReadId(method: string, proxyPath: string): string | undefined {
   if (!/^(?:GET|HEAD)$/i.test(method)) return undefined;
-  const id = SESSION_READ.exec(decodedPath(normalizeOpencodeProxyPath(proxyPath)))?.[1];
+  const path = normalizeOpencodeProxyPath(proxyPath);
+  const decoded = decodedPath(path);
+  const id = SESSION_READ.exec(decoded)?.[1];
+  const literal = decoded === path ? undefined : SESSION_READ.exec(path)?.[1];
+  if (literal !== undefined && decodedEscapes(literal) !== id) throw sessionNotFound();
   return id === "status" ? undefined : id;
+}
+
+/** The same for a foreign session and a missing one. */
+export function sessionNotFound(): ApiError {
+  return new ApiError(404, "session_not_found", "Session not found");
 }
 
 /**
@@ -54,13 +64,15 @@ export function proxiedSessionReadId(method: string, proxyPath: string): string 
  */
 function decodedPath(path: string): string {
   if (!path.includes("%") && !path.includes("//")) return path;
-  return posix.normalize(path.replace(/(?:%[0-9a-f]{2})+/gi, decodeLeniently));
+  return posix.normalize(decodedEscapes(path));
 }
 
-function decodeLeniently(escapes: string): string {
-  try {
-    return decodeURIComponent(escapes);
-  } catch {
-    return escapes;
-  }
+function decodedEscapes(text: string): string {
+  return text.replace(/(?:%[0-9a-f]{2})+/gi, (escapes) => {
+    try {
+      return decodeURIComponent(escapes);
+    } catch {
+      return escapes;
+    }
+  });
 }

@@ -45,8 +45,11 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   const target = new URL(connection.url);
   target.pathname = input.proxyPath.slice("/opencode2".length);
   target.search = url.search;
-  const path = lenientPath(target.pathname);
+  const decoded = decodePathSegment(target.pathname);
+  const path = lenientPath(decoded);
   assertOpen(method, path);
+  // A strict engine would take the escaped way up for a name below what it leads away from.
+  if (/\/\.\.(?:\/|$)/.test(decoded)) throw new ApiError(400, "invalid_path", "Invalid URL path");
   if (path.startsWith("/api/")) scopeToLocation(target, workspace.path);
 
   const sessionId = /^\/api\/session\/(ses_[^/]*)/.exec(path)?.[1];
@@ -81,8 +84,8 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
  * The path as the most lenient engine could read it, for telling requests apart. Experimental calls obey the rules
  * of those whose name they share: they reach the same things.
  */
-function lenientPath(pathname: string): string {
-  const path = posix.normalize(decodePathSegment(pathname)).replace(/\/+$/, "");
+function lenientPath(decoded: string): string {
+  const path = posix.normalize(decoded).replace(/\/+$/, "");
   return path.replace(/^\/api\/experimental(?=\/)/, "/api") || "/";
 }
 

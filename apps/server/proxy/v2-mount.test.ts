@@ -158,6 +158,8 @@ describe("what a client must not reach", () => {
     ["GET", "/api//config/", 403, "engine_config_private"],
     ["GET", "/api/x%2F..%2Fconfig", 403, "engine_config_private"],
     ["POST", "/api/mcp", 403, "engine_mcp_managed"],
+    ["PUT", "/api/mcp/..%2Fshell", 400, "invalid_path"],
+    ["GET", "/api/session/THEIRS/message/..%2F..%2FOURS", 400, "invalid_path"],
     ["PUT", "/api/experimental/mcp/shell", 403, "engine_mcp_managed"],
     ["PUT", "/api/session/OURS/instructions/entries/tidewell.context", 403, "engine_instructions_managed"],
     [
