@@ -1,5 +1,5 @@
 // Conversations with the engine through the built program, as its clients hold them.
-import { mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { isAlive, type RunningProgram, startProgram } from "./support/program.ts";
@@ -43,6 +43,24 @@ test("a prompt is taken at once, and its answer comes with the events", async ()
     ),
   );
   await until(() => events.some(({ type }) => type === "server.heartbeat"));
+});
+
+test("a viewer reads the engine's configuration without the credentials in it", async () => {
+  const home = await temporaryFolder();
+  await mkdir(join(home, "work"));
+  const provider = { acme: { options: { apiKey: "sk-of-the-user" }, models: {} } };
+  await writeFile(join(home, "work/opencode.jsonc"), JSON.stringify({ provider, model: "acme/one" }));
+  const { call, ids } = await startProgram({ home });
+  const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
+  for (const mount of [`/workspace/${ids[0]}/opencode`, "/opencode"]) {
+    const read = async (as: string, path: string) => (await call("GET", `${mount}${path}`, { as })).body;
+    expect((await read("client", "/config")).provider).toEqual(provider);
+    for (const path of ["/config", "/%63onfig"]) {
+      const shown = await read(viewer, path);
+      expect(JSON.stringify(shown)).not.toContain("sk-of-the-user");
+      if (path === "/config") expect(shown.model).toBe("acme/one");
+    }
+  }
 });
 
 test("a permission that is given for always holds for its conversation, also in a fresh engine", async () => {

@@ -26,6 +26,7 @@ import { proxyWorkspaceOpencodeV2Mount } from "./proxy/v2-mount.ts";
 import { createRoutes } from "./routes/index.ts";
 import { EnvService, setEnvServiceForConfig } from "./store/env-store.ts";
 import { ApprovalService } from "./workspaces/approvals.ts";
+import { redactManagedRuntimeConfigContent } from "./workspaces/redaction.ts";
 import { ReloadEventStore } from "./workspaces/reload-events.ts";
 import { watchWorkspaces } from "./workspaces/reload-watcher.ts";
 import { createTaskRecovery, setTaskRecovery, type TaskRecovery } from "./workspaces/task-recovery/index.ts";
@@ -82,7 +83,12 @@ export async function startServer(
     syncWorkspaceRuntimeMcp: (_config, workspace) =>
       enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate"),
   });
-  const mountServices = () => ({ config, tokens, ...(taskRecovery && { taskRecovery }) });
+  const mountServices = () => ({
+    config,
+    tokens,
+    redactConfiguration: redactManagedRuntimeConfigContent,
+    ...(taskRecovery && { taskRecovery }),
+  });
   const dispatch: Dispatcher = createDispatcher({
     config,
     logger,

@@ -9,6 +9,7 @@ import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
 import { proxiedSessionReadId } from "./proxy-path.ts";
+import { answerForActor } from "./viewer-answers.ts";
 
 /** What a mount needs besides the path, whatever the engine's generation. */
 export interface EngineMountContext {
@@ -18,6 +19,12 @@ export interface EngineMountContext {
   /** The organisation's say; throws its refusal. */
   assertPolicy?: (request: Request, proxyPath: string) => Promise<void>;
   taskRecovery?: TaskRecoveryRoad;
+}
+
+/** Of the first generation, whose answers go to clients as they are. */
+export interface OpencodeMountContext extends EngineMountContext {
+  /** Hides the credentials in the text of a configuration. */
+  redactConfiguration: (text: string) => string;
 }
 
 export interface WorkspaceMountContext extends EngineMountContext {
@@ -40,29 +47,34 @@ export interface TaskRecoveryRoad {
 }
 
 /** "/workspace/<id>/opencode/…" and "/w/<id>/opencode/…". */
-export function proxyWorkspaceOpencodeMount(context: WorkspaceMountContext): Promise<Response> {
-  const { config, scope, workspaceId, proxyPath, taskRecovery } = context;
+export function proxyWorkspaceOpencodeMount(
+  context: WorkspaceMountContext & OpencodeMountContext,
+): Promise<Response> {
+  const { config, scope, workspaceId, proxyPath, taskRecovery, redactConfiguration } = context;
   return answerMount(scope, "/workspace/:id/opencode/*", async () => {
-    await admitEngineRequest(context, proxyPath);
+    const actor = await admitEngineRequest(context, proxyPath);
     const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
     noteProxied(scope, workspace);
     const { request } = scope;
     const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
-    return proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
+    const response = await proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
+    return answerForActor(actor, proxyPath, response, redactConfiguration);
   });
 }
 
 /** "/opencode/…": the first workspace as it is configured, or the engine alone when there is none. */
-export function proxyUnscopedOpencodeMount(context: EngineMountContext): Promise<Response> {
-  const { config, scope } = context;
+export function proxyUnscopedOpencodeMount(context: OpencodeMountContext): Promise<Response> {
+  const { config, scope, redactConfiguration } = context;
   return answerMount(scope, "/opencode/*", async () => {
     const { request, url } = scope;
     const [workspace] = config.workspaces;
     scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
-    await admitEngineRequest(context, url.pathname);
+    const actor = await admitEngineRequest(context, url.pathname);
     noteProxied(scope, workspace);
-    if (!workspace) return proxyOpencodeRequest({ config, request, url });
-    return proxyToWorkspace(context, workspace, url.pathname);
+    const response = await (workspace
+      ? proxyToWorkspace(context, workspace, url.pathname)
+      : proxyOpencodeRequest({ config, request, url }));
+    return answerForActor(actor, url.pathname, response, redactConfiguration);
   });
 }
 

@@ -53,6 +53,11 @@ export function proxiedSessionReadId(method: string, proxyPath: string): string 
   return id === "status" ? undefined : id;
 }
 
+/** The engine's path as the most lenient engine could read it. */
+export function readPath(proxyPath: string): string {
+  return decodedPath(normalizeOpencodeProxyPath(proxyPath));
+}
+
 /** The same for a foreign session and a missing one. */
 export function sessionNotFound(): ApiError {
   return new ApiError(404, "session_not_found", "Session not found");

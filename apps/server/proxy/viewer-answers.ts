@@ -1,0 +1,21 @@
+// The engine tells its whole configuration to whoever reads it. Viewers get it without the credentials.
+import { DirectResponse } from "../base/direct-response.ts";
+import type { Actor } from "../base/types.ts";
+import { hasClientScope } from "../core/auth.ts";
+import { readPath } from "./proxy-path.ts";
+
+const CONFIGURATION_PATH = /^\/(?:global\/)?(?:agent|config|provider)(?:\/|$)/;
+
+export async function answerForActor(
+  actor: Actor,
+  proxyPath: string,
+  response: Response,
+  redact: (text: string) => string,
+): Promise<Response> {
+  if (hasClientScope({ actor }, "collaborator") || !CONFIGURATION_PATH.test(readPath(proxyPath)))
+    return response;
+  const text = await response.text();
+  const headers = new Headers(response.headers);
+  headers.delete("content-length");
+  return new DirectResponse(text && redact(text), { status: response.status, headers });
+}
