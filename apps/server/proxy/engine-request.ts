@@ -28,8 +28,14 @@ export interface EngineRequest {
 
 const NO_BODY_STATUSES = new Set([204, 205, 304]);
 const BODY_BUFFER_BYTES = 128 * 1024;
-/** True of the connection to the engine only, or of the body before it was decoded. */
-const DROPPED_HEADERS = new Set<string>([...HOP_BY_HOP_HEADERS, "content-encoding", "content-length"]);
+/** True of the connection to the engine only, or of the body before it was decoded; or not the engine's to say. */
+const DROPPED_HEADERS = new Set<string>([
+  ...HOP_BY_HOP_HEADERS,
+  "content-encoding",
+  "content-length",
+  "access-control-allow-origin",
+  "access-control-allow-credentials",
+]);
 
 /**
  * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and

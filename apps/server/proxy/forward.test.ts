@@ -105,6 +105,7 @@ test("engine answers pass unchanged, paging headers included, without what was t
       link: '</next>; rel="next"',
       "set-cookie": ["a=1", "b=2"],
       "keep-alive": "timeout=1",
+      "access-control-allow-origin": "*",
     });
     response.end(gzipSync('{"message":"no"}'));
   });
@@ -112,6 +113,8 @@ test("engine answers pass unchanged, paging headers included, without what was t
   expect(response.status).toBe(401);
   expect(await response.json()).toEqual({ message: "no" });
   expect(response.headers.get("content-encoding")).toBeNull();
+  // Which pages may read an answer is this server's decision; here none may.
+  expect(response.headers.get("access-control-allow-origin")).toBeNull();
   expect(response.headers.get("x-next-cursor")).toBe("c2");
   expect(response.headers.get("link")).toBe('</next>; rel="next"');
   expect(response.headers.getSetCookie()).toEqual(["a=1", "b=2"]);
