@@ -86,7 +86,8 @@ function endWithParent() {
 
 /** Something to paste that opens a conversation and gets an answer. */
 function showExample({ host, port, token, tokenSource }) {
-  const address = `http://${["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host}:${port}`;
+  const reachable = ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host;
+  const address = `http://${reachable.includes(":") ? `[${reachable}]` : reachable}:${port}`;
   const shown = tokenSource === "generated" ? token : "<client token>";
   const post = `curl -s -H "Authorization: Bearer ${shown}" ${address}/opencode/session`;
   const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;

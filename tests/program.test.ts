@@ -22,7 +22,8 @@ test("help and version need no readable configuration, a start does and names th
   expect(help.stdout).toMatch(/^tidewell-server\n\nOptions:\n( {2}--.+\n)+$/);
   expect(version).toMatchObject({ code: 0, stdout: expect.stringMatching(/^\S+\n$/), stderr: "" });
   expect(start.code).toBe(1);
-  expect(start.stderr).toContain(join(home, "server.json"));
+  expect(start.stderr).toContain(`Error: ${join(home, "server.json")} is not valid JSON\n`);
+  expect(start.stderr.length).toBeLessThan(5000);
 });
 
 test("a port that is taken gives way to another one, which everybody is told", async () => {

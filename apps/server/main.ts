@@ -10,7 +10,11 @@ import { createServerLogger, type ServerLogger } from "./log/logger.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** For a starter that goes on in the same process; nothing when no server runs. */
-export const runningConfig = await main(parseCliArgs(process.argv.slice(2)));
+export const runningConfig = await main(parseCliArgs(process.argv.slice(2))).catch((failure) => {
+  // Left to Node, it would come with the line that threw, and in the bundle that is half the program.
+  console.error(failure);
+  process.exit(1);
+});
 
 async function main(args: CliArgs): Promise<ServerConfig | undefined> {
   if (args.help) return void printHelp();
@@ -38,8 +42,7 @@ async function main(args: CliArgs): Promise<ServerConfig | undefined> {
   } catch (failure) {
     // The signal's own exit is on its way.
     if (signalled) return undefined;
-    console.error(failure);
-    process.exit(1);
+    throw failure;
   }
   const engine = run.engine?.handle;
   if (engine) logger.log("info", `Managed OpenCode listening on ${engine.url}`);

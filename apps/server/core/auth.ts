@@ -11,10 +11,9 @@ export async function requireClient(
   _config: ServerConfig,
   tokens: TokenService,
 ): Promise<Actor> {
-  const token = bearerToken(request);
-  const scope = token && (await tokens.scopeForToken(token));
-  if (!token || !scope) throw new ApiError(401, "unauthorized", "Invalid bearer token");
-  return clientActor(request, token, scope);
+  const actor = await clientActor(request, tokens);
+  if (!actor) throw new ApiError(401, "unauthorized", "Invalid bearer token");
+  return actor;
 }
 
 export function requireHostToken(request: Request, config: ServerConfig): Actor {
@@ -32,10 +31,9 @@ export async function requireHost(
   try {
     return requireHostToken(request, config);
   } catch {
-    const token = bearerToken(request);
-    const scope = token && (await tokens.scopeForToken(token));
-    if (!token || scope !== "owner") throw invalidHostToken();
-    return clientActor(request, token, scope);
+    const actor = await clientActor(request, tokens);
+    if (actor?.scope !== "owner") throw invalidHostToken();
+    return actor;
   }
 }
 
@@ -55,13 +53,12 @@ export function scopeRank(scope: TokenScope): number {
   return Object.hasOwn(SCOPE_RANKS, scope) ? SCOPE_RANKS[scope] : 0;
 }
 
-function bearerToken(request: Request): string | undefined {
-  return /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "")?.[1];
-}
-
-function clientActor(request: Request, token: string, scope: TokenScope): Actor {
+async function clientActor(request: Request, tokens: TokenService): Promise<Actor | undefined> {
+  const [, token] = /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "") ?? [];
+  const client = token && (await tokens.identify(token));
+  if (!client) return undefined;
   const clientId = request.headers.get("X-TideWell-Client-Id");
-  return { type: "remote", ...(clientId !== null && { clientId }), tokenHash: hashToken(token), scope };
+  return { type: "remote", ...(clientId !== null && { clientId }), ...client };
 }
 
 function invalidHostToken(): ApiError {

@@ -4,7 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
 import { jsonFileText, writeFileAtomic } from "../base/files.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
-import type { ServerConfig, TokenScope } from "../base/types.ts";
+import type { Actor, ServerConfig, TokenScope } from "../base/types.ts";
 import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../base/util.ts";
 
 export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
@@ -86,12 +86,18 @@ export class TokenService {
   }
 
   async scopeForToken(text: string): Promise<TokenScope | undefined> {
+    return (await this.identify(text))?.scope;
+  }
+
+  /** Whose token it is; nothing when it is nobody's. */
+  async identify(text: string): Promise<Required<Pick<Actor, "tokenHash" | "scope">> | undefined> {
     const token = text.trim();
     if (token === "") return undefined;
-    const hash = hashToken(token);
-    if (this.#isClientToken(hash)) return "collaborator";
+    const tokenHash = hashToken(token);
+    if (this.#isClientToken(tokenHash)) return { tokenHash, scope: "collaborator" };
     await this.ensureLoaded();
-    return this.#byHash.get(hash)?.scope;
+    const scope = this.#byHash.get(tokenHash)?.scope;
+    return scope && { tokenHash, scope };
   }
 
   /** Takes the same time for every wrong token. */

@@ -16,7 +16,7 @@ const NO_BODY_STATUSES = new Set([204, 304]);
 const STATUS_LINE = /^HTTP\/1\.([01]) ([1-9]\d\d)(?: |$)/;
 const HEADER_NAME = /^[\w!#$%&'*+.^`|~-]+$/;
 const NOT_IN_HEADERS = /[^\t\x20-\xff]|\x7f/;
-const BLANKS = new Set([" ", "\t"]);
+const OUTER_BLANKS = /^[ \t]+|[ \t]+$/g;
 const CHUNK_SIZE = /^([\da-f]{1,12})[ \t]*(?:;|$)/i;
 
 export class AnswerReader {
@@ -157,18 +157,16 @@ function parseHeaders(lines: string[]): PlainHeaders {
     const name = line.slice(0, colon);
     if (colon < 0 || !HEADER_NAME.test(name)) throw invalidAnswer("a header has no name");
     if (NOT_IN_HEADERS.test(line)) throw invalidAnswer("a header has control characters");
-    headers.append(name, trimBlanks(line.slice(colon + 1)));
+    headers.append(name, fieldValue(line, colon + 1));
   }
   return headers;
 }
 
-/** Not `trim`, which would also take the last byte of some letters. */
-function trimBlanks(text: string): string {
-  let start = 0;
-  let end = text.length;
-  while (start < end && BLANKS.has(text.charAt(start))) start += 1;
-  while (end > start && BLANKS.has(text.charAt(end - 1))) end -= 1;
-  return text.slice(start, end);
+/** Without the blanks around it. Not by `trim`, which would also take the last byte of some letters. */
+function fieldValue(line: string, start: number): string {
+  const usual =
+    line[start] === " " && line[start + 1] !== " " && line[start + 1] !== "\t" && !/[ \t]$/.test(line);
+  return usual ? line.slice(start + 1) : line.slice(start).replace(OUTER_BLANKS, "");
 }
 
 function invalidAnswer(reason: string): Error {

@@ -6,14 +6,17 @@ import { readPath } from "./proxy-path.ts";
 
 const CONFIGURATION_PATH = /^\/(?:global\/)?(?:agent|config|provider)(?:\/|$)/;
 
-export async function answerForActor(
+export function answerForActor(
   actor: Actor,
   proxyPath: string,
   response: Response,
   redact: (text: string) => string,
-): Promise<Response> {
-  if (hasClientScope({ actor }, "collaborator") || !CONFIGURATION_PATH.test(readPath(proxyPath)))
-    return response;
+): Response | Promise<Response> {
+  const asIs = hasClientScope({ actor }, "collaborator") || !CONFIGURATION_PATH.test(readPath(proxyPath));
+  return asIs ? response : withoutCredentials(response, redact);
+}
+
+async function withoutCredentials(response: Response, redact: (text: string) => string): Promise<Response> {
   const text = await response.text();
   const headers = new Headers(response.headers);
   headers.delete("content-length");
