@@ -3,11 +3,7 @@
 const ON = new Set(["1", "true", "yes", "on"]);
 const OFF = new Set(["0", "false", "no", "off"]);
 
-/** On or off; anything else, unset included, gives the default. */
-export function envFlag(name: string, fallback = false, env: NodeJS.ProcessEnv = process.env): boolean {
-  return parseFlag(env[name]) ?? fallback;
-}
-
+/** On or off; nothing for anything else, unset included. */
 export function parseFlag(text: string | undefined | null): boolean | undefined {
   const value = text?.trim().toLowerCase() ?? "";
   if (ON.has(value)) return true;

@@ -4,7 +4,7 @@ import type { Actor } from "../base/types.ts";
 import { hasClientScope } from "../core/auth.ts";
 import { readPath } from "./proxy-path.ts";
 
-const CONFIGURATION_PATH = /^\/(?:global\/)?(?:agent|config|provider)(?:\/|$)/;
+const CONFIGURATION_PATH = /^\/(?:api\/|global\/)?(?:agent|config|model|provider)(?:\/|$)/;
 
 export function answerForActor(
   actor: Actor,
