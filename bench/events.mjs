@@ -16,7 +16,7 @@ const MEGABYTES = 200;
 const root = resolve(import.meta.dirname, "..");
 const folder = await mkdtemp(join(tmpdir(), "events-"));
 try {
-  const { FakeEngine, startProxyServer } = await load("apps/server/proxy/proxy.fixture.ts");
+  const { FakeEngine, startProxyServer } = await load("apps/server/engine/proxy/proxy.fixture.ts");
   const engine = await FakeEngine.start();
   const server = await startProxyServer(engine, { pooled: true });
   await measureEvents(engine, server);

@@ -20,8 +20,8 @@ const SERVERS = {
     });
     server.listen(0, "127.0.0.1", () => process.send(server.address().port));`,
   listener: `
-    import { jsonResponse } from "../apps/server/base/http.ts";
-    import { serve } from "../apps/server/core/listener.ts";
+    import { jsonResponse } from "../apps/server/platform/http/http.ts";
+    import { serve } from "../apps/server/platform/http/listener.ts";
     const answer = (request) =>
       jsonResponse({ ok: request.headers.has("authorization"), uptimeMs: Math.round(performance.now()) });
     const { port } = await serve({ hostname: "127.0.0.1", port: 0, fetch: answer, idleTimeout: 120 });

@@ -38,7 +38,7 @@ export async function build() {
     metafile: true,
   });
   removeOthers(new Set(Object.keys(metafile.outputs).map((path) => basename(path))));
-  cpSync(join(server, "agent", PLUGINS), join(out, PLUGINS), { recursive: true });
+  cpSync(join(server, "engine/configuration", PLUGINS), join(out, PLUGINS), { recursive: true });
   linkProgram();
 }
 

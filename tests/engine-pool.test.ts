@@ -4,12 +4,12 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { resolveServerConfig } from "../apps/server/core/config.ts";
-import { createManagedOpencodeServer } from "../apps/server/engine/launcher.ts";
-import { EnginePool } from "../apps/server/engine/pool/engine-pool.ts";
-import { computeEngineConfigFingerprint } from "../apps/server/engine/pool/fingerprint.ts";
-import type { EngineConnection } from "../apps/server/engine/pool/types.ts";
-import { buildEngineAuthProbeHeader } from "../apps/server/engine/registry.ts";
-import { loopbackFetch } from "../apps/server/net/transports.ts";
+import { createManagedOpencodeServer } from "../apps/server/engine/process/launcher.ts";
+import { EnginePool } from "../apps/server/engine/process/pool/engine-pool.ts";
+import { computeEngineConfigFingerprint } from "../apps/server/engine/process/pool/fingerprint.ts";
+import type { EngineConnection } from "../apps/server/engine/process/pool/types.ts";
+import { buildEngineAuthProbeHeader } from "../apps/server/engine/process/registry.ts";
+import { loopbackFetch } from "../apps/server/platform/http/transports.ts";
 
 beforeEach(() => {
   vi.stubEnv("TIDEWELL_ENGINE_DRAIN_POLL_MS", "50");

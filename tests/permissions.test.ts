@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { FakeEngine, sendJson } from "../apps/server/proxy/proxy.fixture.ts";
+import { FakeEngine, sendJson } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import { startTestServer } from "./support/server.ts";
 
 async function startWithEngine() {

@@ -8,8 +8,8 @@ import {
   createDevEngineHome,
   DEV_ENGINE_BIN,
   type DevEngineHome,
-} from "../apps/server/engine/dev-engine.fixture.ts";
-import { DEV_ENGINE_V2_BIN } from "../apps/server/engine-v2/dev-engine.fixture.ts";
+} from "../apps/server/engine/process/dev-engine.fixture.ts";
+import { DEV_ENGINE_V2_BIN } from "../apps/server/engine/v2/dev-engine.fixture.ts";
 
 interface EngineCall {
   at: number;

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { ensureWorkspaceFiles } from "../apps/server/workspaces/files.ts";
+import { ensureWorkspaceFiles } from "../apps/server/workspace/records/files.ts";
 import { startTestServer } from "./support/server.ts";
 
 const KEY = "sk-live-0123456789abcdefghijklmn";

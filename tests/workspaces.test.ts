@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import type { WorkspaceInfo } from "../apps/server/base/types.ts";
+import type { WorkspaceInfo } from "../apps/server/platform/model/types.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 const readServerJson = async (home: string) => JSON.parse(await readFile(join(home, "server.json"), "utf8"));

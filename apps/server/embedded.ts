@@ -1,11 +1,12 @@
 // The whole server, with its engine, inside another program's process.
-import { loopbackServerUrl } from "./base/http-url.ts";
-import type { ServerConfig } from "./base/types.ts";
+
 import type { CliArgs } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
-import type { ManagedEngineExecution } from "./engine/launcher.ts";
-import type { EnginePoolSnapshot } from "./engine/pool/types.ts";
-import { createServerLogger } from "./log/logger.ts";
+import type { ManagedEngineExecution } from "./engine/process/launcher.ts";
+import type { EnginePoolSnapshot } from "./engine/process/pool/types.ts";
+import { loopbackServerUrl } from "./platform/base/http-url.ts";
+import { createServerLogger } from "./platform/log/logger.ts";
+import type { ServerConfig } from "./platform/model/types.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** The settings of the command line, and what only a program can give. */

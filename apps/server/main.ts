@@ -1,12 +1,13 @@
 #!/usr/bin/env node
+
 // The program `tidewell-server`.
 
-import { serverUrl } from "./base/http-url.ts";
-import type { ServerConfig } from "./base/types.ts";
-import { SERVER_VERSION } from "./base/versions.ts";
 import { type CliArgs, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
-import { createServerLogger, type ServerLogger } from "./log/logger.ts";
+import { serverUrl } from "./platform/base/http-url.ts";
+import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
+import type { ServerConfig } from "./platform/model/types.ts";
+import { SERVER_VERSION } from "./platform/model/versions.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** For a starter that goes on in the same process; nothing when no server runs. */

@@ -3,29 +3,29 @@ import { randomUUID } from "node:crypto";
 import {
   keepTidewellRuntimeConfigFileFresh,
   writeTidewellRuntimeConfigFile,
-} from "./agent/runtime-config-file.ts";
-import { envText } from "./base/env.ts";
-import { loopbackServerUrl } from "./base/http-url.ts";
-import type { ServerConfig, WorkspaceInfo } from "./base/types.ts";
-import { ensureDir, nonBlank } from "./base/util.ts";
+} from "./engine/configuration/runtime-config-file.ts";
 import {
   createManagedOpencodeServer,
   type EngineSpawnTemplate,
   type ManagedEngineHandle,
-} from "./engine/launcher.ts";
-import { resolveOpencodeModelsUrl } from "./engine/models-url.ts";
-import { reapOrphanEngineInstances } from "./engine/orphans.ts";
-import type { EnginePool } from "./engine/pool/engine-pool.ts";
-import { computeEngineConfigFingerprint } from "./engine/pool/fingerprint.ts";
-import { clearEnginePoolForConfig } from "./engine/pool/for-config.ts";
+} from "./engine/process/launcher.ts";
+import { resolveOpencodeModelsUrl } from "./engine/process/models-url.ts";
+import { reapOrphanEngineInstances } from "./engine/process/orphans.ts";
+import type { EnginePool } from "./engine/process/pool/engine-pool.ts";
+import { computeEngineConfigFingerprint } from "./engine/process/pool/fingerprint.ts";
+import { clearEnginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import {
   buildEngineAuthProbeHeader,
   registerEngineInstance,
   removeEngineInstance,
-} from "./engine/registry.ts";
-import { clearTrustedOpencodeProcess, registerTrustedOpencodeProcess } from "./engine-sync/mcp-state.ts";
-import { createEnginePoolForConfig } from "./engine-sync/pool-wiring.ts";
-import type { ServerLogger } from "./log/logger.ts";
+} from "./engine/process/registry.ts";
+import { clearTrustedOpencodeProcess, registerTrustedOpencodeProcess } from "./engine/sync/mcp/mcp-state.ts";
+import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
+import { envText } from "./platform/base/env.ts";
+import { loopbackServerUrl } from "./platform/base/http-url.ts";
+import { ensureDir, nonBlank } from "./platform/base/util.ts";
+import type { ServerLogger } from "./platform/log/logger.ts";
+import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 
 export interface ManagedEngineOptions {
   /** Where the engine starts unless a folder is named. */

@@ -1,17 +1,17 @@
 // The whole server with its engine, from the configuration to the last release: what the program and the
 // in-process start have in common.
 
-import { errorMessage } from "./base/errors.ts";
-import type { ServerConfig } from "./base/types.ts";
-import { findManagedEngineWorkspace } from "./base/workspace-records.ts";
-import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine-sync/mcp-refresh-queue.ts";
-import type { ServerLogger } from "./log/logger.ts";
+import { stopTaskRecovery } from "./engine/recovery/index.ts";
+import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import { ManagedEngine } from "./managed-engine.ts";
+import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
+import { errorMessage } from "./platform/base/errors.ts";
+import type { ServerLogger } from "./platform/log/logger.ts";
+import type { ServerConfig } from "./platform/model/types.ts";
+import { findManagedEngineWorkspace } from "./platform/model/workspace-records.ts";
+import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
-import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./store/engine-config.ts";
-import { registerBuiltinMcp } from "./workspaces/builtin-mcp.ts";
-import { ensureLocalWorkspaceFiles } from "./workspaces/files.ts";
-import { stopTaskRecovery } from "./workspaces/task-recovery/index.ts";
+import { ensureLocalWorkspaceFiles } from "./workspace/records/files.ts";
 
 export interface ServerRunOptions {
   logger: ServerLogger;

@@ -1,35 +1,36 @@
 // One running server: its services, its routes, its listener. The engine belongs to whoever launches it.
-import { resolveOpencodeDirectory } from "./base/engine-directory.ts";
-import type { ServerConfig } from "./base/types.ts";
+
 import { createDispatcher, type Dispatcher } from "./core/dispatch.ts";
-import { serve } from "./core/listener.ts";
 import { TokenService } from "./core/tokens.ts";
 import { UiControlMailbox } from "./core/ui-control.ts";
 import {
   clearEngineInstanceReaperForConfig,
   EngineInstanceReaper,
   setEngineInstanceReaperForConfig,
-} from "./engine/instance-reaper.ts";
-import { enginePoolForConfig } from "./engine/pool/for-config.ts";
-import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine-sync/activity.ts";
-import { enqueueWorkspaceMcpRefreshSync } from "./engine-sync/mcp-refresh-queue.ts";
+} from "./engine/process/instance-reaper.ts";
+import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
+import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
+import { createTaskRecovery, setTaskRecovery, type TaskRecovery } from "./engine/recovery/index.ts";
+import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/activity.ts";
+import { enqueueWorkspaceMcpRefreshSync } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import {
   beginEngineMcpServerState,
   type EngineMcpServerState,
   invalidateEngineMcpServerState,
-} from "./engine-sync/mcp-state.ts";
-import { createEngineV2Preview } from "./engine-v2/controller.ts";
-import { createServerLogger, type ServerLogger } from "./log/logger.ts";
-import { captureServerException } from "./net/telemetry.ts";
-import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./proxy/mounts.ts";
-import { proxyWorkspaceOpencodeV2Mount } from "./proxy/v2-mount.ts";
+} from "./engine/sync/mcp/mcp-state.ts";
+import { createEngineV2Preview } from "./engine/v2/controller.ts";
+import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
+import { serve } from "./platform/http/listener.ts";
+import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
+import { captureServerException } from "./platform/log/telemetry.ts";
+import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
+import type { ServerConfig } from "./platform/model/types.ts";
+import { redactManagedRuntimeConfigContent } from "./platform/redaction/redaction.ts";
+import { EnvService, setEnvServiceForConfig } from "./platform/store/env-store.ts";
 import { createRoutes } from "./routes/index.ts";
-import { EnvService, setEnvServiceForConfig } from "./store/env-store.ts";
-import { ApprovalService } from "./workspaces/approvals.ts";
-import { redactManagedRuntimeConfigContent } from "./workspaces/redaction.ts";
-import { ReloadEventStore } from "./workspaces/reload-events.ts";
-import { watchWorkspaces } from "./workspaces/reload-watcher.ts";
-import { createTaskRecovery, setTaskRecovery, type TaskRecovery } from "./workspaces/task-recovery/index.ts";
+import { ApprovalService } from "./workspace/changes/approvals.ts";
+import { ReloadEventStore } from "./workspace/changes/reload-events.ts";
+import { watchWorkspaces } from "./workspace/changes/reload-watcher.ts";
 
 const KEEP_ALIVE_SECONDS = 120;
 

@@ -3,9 +3,9 @@ import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import type { ServerConfig } from "../../apps/server/base/types.ts";
 import type { CliArgs } from "../../apps/server/core/cli.ts";
 import { resolveServerConfig } from "../../apps/server/core/config.ts";
+import type { ServerConfig } from "../../apps/server/platform/model/types.ts";
 import { startServer } from "../../apps/server/start-server.ts";
 
 export interface Answer {

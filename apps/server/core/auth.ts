@@ -1,7 +1,7 @@
 // Who calls: the host by its own header, clients by a bearer token with a scope.
-import { ApiError } from "../base/errors.ts";
-import type { Actor, ServerConfig, TokenScope } from "../base/types.ts";
-import { equalSecrets, hashToken } from "../base/util.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { equalSecrets, hashToken } from "../platform/base/util.ts";
+import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 import type { TokenService } from "./tokens.ts";
 
 const SCOPE_RANKS: Record<TokenScope, number> = { viewer: 1, collaborator: 2, owner: 3 };

@@ -1,6 +1,7 @@
 // The command line of the server program.
-import type { ApprovalMode } from "../base/types.ts";
-import { parseList } from "../base/util.ts";
+
+import { parseList } from "../platform/base/util.ts";
+import type { ApprovalMode } from "../platform/model/types.ts";
 
 /** What was asked for; the in-process start hands in the same record. */
 export interface CliArgs {

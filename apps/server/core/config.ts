@@ -1,14 +1,21 @@
 // The configuration of one server: command line over environment over server.json over defaults.
 import { dirname, resolve } from "node:path";
 import { tidewellServerConfigPath } from "@tidewell/paths";
-import { parseFlag } from "../base/env.ts";
-import type { ServerConfig, TokenSource, WorkspaceInfo } from "../base/types.ts";
-import { isRecord, type JsonRecord, nonBlank, parseList, readJsonFile, shortId } from "../base/util.ts";
+import { parseFlag } from "../platform/base/env.ts";
+import {
+  isRecord,
+  type JsonRecord,
+  nonBlank,
+  parseList,
+  readJsonFile,
+  shortId,
+} from "../platform/base/util.ts";
+import type { ServerConfig, TokenSource, WorkspaceInfo } from "../platform/model/types.ts";
 import {
   buildWorkspaceInfos,
   type WorkspaceEntry,
   workspaceEntryFromJson,
-} from "../base/workspace-records.ts";
+} from "../platform/model/workspace-records.ts";
 import type { CliArgs } from "./cli.ts";
 
 const DEFAULT_HOST = "127.0.0.1";

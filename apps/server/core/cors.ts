@@ -1,5 +1,5 @@
 // Which browser pages may read the server's answers.
-import type { ServerConfig } from "../base/types.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
 
 const ALLOWED_HEADERS =
   "Authorization, Content-Type, X-TideWell-Host-Token, X-TideWell-Client-Id, X-OpenCode-Directory, X-Opencode-Directory, x-opencode-directory";

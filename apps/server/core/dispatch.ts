@@ -1,9 +1,9 @@
 // The one handler behind the listener: every request gets exactly one answer here.
-import { ApiError, formatError } from "../base/errors.ts";
-import { decodePathSegment, jsonResponse } from "../base/http.ts";
-import type { Actor, Approvals, ReloadEvents, ServerConfig } from "../base/types.ts";
-import type { ServerLogger } from "../log/logger.ts";
-import { isExpectedRequestCancellation } from "../net/telemetry.ts";
+import { ApiError, formatError } from "../platform/base/errors.ts";
+import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
+import type { ServerLogger } from "../platform/log/logger.ts";
+import { isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
+import type { Actor, Approvals, ReloadEvents, ServerConfig } from "../platform/model/types.ts";
 import { requireClient, requireHost, requireHostToken } from "./auth.ts";
 import {
   isBelow,

@@ -1,5 +1,5 @@
 // Paths that carry a workspace in front: the engine mounts, and "/w/<id>" as a client's base URL.
-import { decodePathSegment } from "../base/http.ts";
+import { decodePathSegment } from "../platform/http/http.ts";
 
 export interface MountPath {
   workspaceId: string;

@@ -1,12 +1,12 @@
 // What belongs to one request while it is answered: its log line, its finishing step, its failures.
-import { ApiError, errorMessage, formatError } from "../base/errors.ts";
-import { jsonResponse } from "../base/http.ts";
-import type { ServerConfig } from "../base/types.ts";
-import { isRecord } from "../base/util.ts";
-import { logRequest, type ServerLogger } from "../log/logger.ts";
-import { captureServerException, isExpectedRequestCancellation } from "../net/telemetry.ts";
+import { ApiError, errorMessage, formatError } from "../platform/base/errors.ts";
+import { isRecord } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { IncomingRequest } from "../platform/http/incoming-request.ts";
+import { logRequest, type ServerLogger } from "../platform/log/logger.ts";
+import { captureServerException, isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
 import { withCors } from "./cors.ts";
-import { IncomingRequest } from "./incoming-request.ts";
 
 export class RequestScope {
   readonly request: Request;

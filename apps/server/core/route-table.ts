@@ -1,6 +1,6 @@
 // The server's own HTTP API as one ordered table; the first route that matches wins.
-import { decodePathSegment } from "../base/http.ts";
-import type { Actor, Approvals, ReloadEvents, ServerConfig } from "../base/types.ts";
+import { decodePathSegment } from "../platform/http/http.ts";
+import type { Actor, Approvals, ReloadEvents, ServerConfig } from "../platform/model/types.ts";
 import type { TokenService } from "./tokens.ts";
 import type { UiControlMailbox } from "./ui-control.ts";
 

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { testConfig } from "../base/config.fixture.ts";
-import type { ServerConfig } from "../base/types.ts";
+import { testConfig } from "../platform/model/config.fixture.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
 import { serveStaticUi } from "./static-ui.ts";
 
 const ICON = Buffer.from([0x89, 0x50, 0xff, 0x00]);

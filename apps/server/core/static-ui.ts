@@ -1,12 +1,12 @@
 // Serves a web app from a folder, so that a browser pointed at the server gets the app and can use the API.
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
-import { resolveWithinRoot } from "../base/contain.ts";
-import { DirectResponse } from "../base/direct-response.ts";
-import { envText } from "../base/env.ts";
-import { ApiError, errorCode, formatError } from "../base/errors.ts";
-import { decodePathSegment, jsonResponse } from "../base/http.ts";
-import type { ServerConfig } from "../base/types.ts";
+import { resolveWithinRoot } from "../platform/base/contain.ts";
+import { envText } from "../platform/base/env.ts";
+import { ApiError, errorCode, formatError } from "../platform/base/errors.ts";
+import { DirectResponse } from "../platform/http/direct-response.ts";
+import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
 import { maySeeBootstrapToken } from "./bootstrap-host.ts";
 
 export interface StaticAnswer {

@@ -2,10 +2,10 @@
 import { timingSafeEqual } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
-import { jsonFileText, writeFileAtomic } from "../base/files.ts";
-import { KeyedChain } from "../base/keyed-chain.ts";
-import type { Actor, ServerConfig, TokenScope } from "../base/types.ts";
-import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../base/util.ts";
+import { jsonFileText, writeFileAtomic } from "../platform/base/files.ts";
+import { KeyedChain } from "../platform/base/keyed-chain.ts";
+import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../platform/base/util.ts";
+import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 
 export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import type { PermissionRule } from "../platform/model/permissions.ts";
 import {
   createAgentDiagnosticsEngineFetch,
   effectiveToolDecision,
-  type PermissionRule,
   validateEffectiveEngineSnapshot,
 } from "./agent-context-engine-inspection.ts";
 

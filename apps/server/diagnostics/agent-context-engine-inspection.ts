@@ -1,24 +1,13 @@
 // What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
-import { isRecord } from "../base/util.ts";
-import { matchesWildcard } from "../base/wildcard.ts";
-import type { Transport } from "../net/transports.ts";
-
-export type PermissionAction = "allow" | "ask" | "deny";
-
-export interface PermissionRule {
-  permission: string;
-  pattern: string;
-  action: PermissionAction;
-}
-
-export interface EngineAgent {
-  name: string;
-  mode: "primary" | "subagent" | "all" | null;
-  hidden: boolean;
-  prompt?: string;
-  /** In the engine's order; the last one that matches decides. */
-  permission: PermissionRule[];
-}
+import { isRecord } from "../platform/base/util.ts";
+import { matchesWildcard } from "../platform/base/wildcard.ts";
+import type { Transport } from "../platform/http/transports.ts";
+import {
+  type EngineAgent,
+  isPermissionAction,
+  type PermissionAction,
+  type PermissionRule,
+} from "../platform/model/permissions.ts";
 
 export interface EngineMcpEntry {
   name: string;
@@ -122,10 +111,6 @@ function readRule(entry: unknown): PermissionRule[] {
   const { permission, pattern, action } = entry;
   if (typeof permission !== "string" || typeof pattern !== "string" || !isPermissionAction(action)) return [];
   return [{ permission, pattern, action }];
-}
-
-export function isPermissionAction(value: unknown): value is PermissionAction {
-  return value === "allow" || value === "ask" || value === "deny";
 }
 
 function readMcpEntry([name, config]: [string, unknown]): EngineMcpEntry[] {

@@ -1,8 +1,9 @@
 // The host decides on the writes of its clients. A client never decides on its own.
-import { ApiError } from "../base/errors.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject } from "../base/util.ts";
+
 import { addRoute, type Route } from "../core/route-table.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
 export function registerApprovalRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/approvals", "host", ({ approvals }) =>

@@ -1,19 +1,23 @@
 // Reads and replaces the list of folders that the agent may reach outside the workspace.
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../base/util.ts";
+
 import { addRoute, type Route } from "../core/route-table.ts";
-import { writeGlobalRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../store/engine-config.ts";
-import { mergeOpencodeConfigs } from "../store/engine-config-merge.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import {
+  writeGlobalRuntimeOpencodeConfig,
+  writeRuntimeOpencodeConfig,
+} from "../platform/store/engine-config.ts";
+import { mergeOpencodeConfigs } from "../platform/store/engine-config-merge.ts";
+import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
 import {
   mergeAuthorizedFoldersIntoExternalDirectory,
   normalizeAuthorizedFolderPath,
   parseAuthorizedFoldersPayload,
   readAuthorizedFoldersFromOpencodeConfig,
-} from "../workspaces/authorized-folders.ts";
-import { readEffectiveOpencodeConfig } from "../workspaces/engine-config-view.ts";
-import { tidewellConfigPath } from "../workspaces/files.ts";
-import { buildConfigTrigger } from "../workspaces/reload-events.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+} from "../workspace/permissions/authorized-folders.ts";
+import { readEffectiveOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { tidewellConfigPath } from "../workspace/records/files.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
 
 const ACTION = "config.authorized_folders.write";

@@ -1,12 +1,17 @@
 // Clients list, write and delete a workspace's slash commands.
 import { dirname } from "node:path";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject } from "../base/util.ts";
 import { requireHost } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
-import { commandFilePath, deleteCommand, listCommands, upsertCommand } from "../workspaces/commands.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
-import { sanitizeCommandName } from "../workspaces/validators.ts";
+import { ensurePlainObject } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import {
+  commandFilePath,
+  deleteCommand,
+  listCommands,
+  upsertCommand,
+} from "../workspace/resources/commands.ts";
+import { sanitizeCommandName } from "../workspace/resources/validators.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 
 export function registerCommandRoutes(routes: Route[]): void {

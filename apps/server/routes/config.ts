@@ -4,31 +4,31 @@ import {
   type OpencodeConfigScope,
   resolveOpencodeConfigFilePath,
 } from "@tidewell/paths";
-import { buildTidewellRuntimeConfigObject } from "../agent/runtime-config-file.ts";
-import { ApiError } from "../base/errors.ts";
-import { writeFileAtomic } from "../base/files.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../base/util.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import {
+  readManagedRuntimeConfigDebug,
+  runtimeConfigKeys,
+} from "../engine/configuration/runtime-config-debug.ts";
+import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { writeFileAtomic } from "../platform/base/files.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
 import {
   readRuntimeOpencodeConfig,
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
-} from "../store/engine-config.ts";
-import { mergeRuntimeProviderUpdate } from "../store/engine-config-merge.ts";
-import { writeTidewellWorkspaceConfig } from "../store/workspace-config.ts";
-import { readLastAudit } from "../workspaces/audit.ts";
-import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspaces/engine-config-view.ts";
-import { readRawOpencodeConfig, tidewellConfigPath } from "../workspaces/files.ts";
-import {
-  readManagedRuntimeConfigDebug,
-  redactManagedRuntimeValue,
-  runtimeConfigKeys,
-} from "../workspaces/redaction.ts";
-import { buildConfigTrigger } from "../workspaces/reload-events.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
-import { readTidewellConfigForWorkspace } from "../workspaces/tidewell-document.ts";
+} from "../platform/store/engine-config.ts";
+import { mergeRuntimeProviderUpdate } from "../platform/store/engine-config-merge.ts";
+import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
+import { readLastAudit } from "../workspace/changes/audit.ts";
+import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
+import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { readRawOpencodeConfig, tidewellConfigPath } from "../workspace/records/files.ts";
+import { readTidewellConfigForWorkspace } from "../workspace/records/tidewell-document.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { shownTo, textShownTo } from "./viewer-redaction.ts";
 import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 

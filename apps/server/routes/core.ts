@@ -1,11 +1,12 @@
 // What the server says of itself: health, status, capabilities, who is asking, its workspaces.
-import { jsonResponse } from "../base/http.ts";
-import type { Actor, ServerConfig, WorkspaceInfo } from "../base/types.ts";
-import { OPENCODE_VERSION, SERVER_VERSION } from "../base/versions.ts";
+
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { buildCapabilities } from "../workspaces/capabilities.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
-import { serializeWorkspace } from "../workspaces/serialize.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import type { Actor, ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
+import { serializeWorkspace } from "../workspace/records/serialize.ts";
+import { buildCapabilities } from "./capabilities.ts";
+import { resolveWorkspace } from "./resolve.ts";
 
 export interface CoreRouteOptions {
   routes: Route[];

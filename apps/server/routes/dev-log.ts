@@ -2,11 +2,11 @@
 // is off unless TIDEWELL_DEV_LOG_FILE names its file.
 import { appendFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { envText } from "../base/env.ts";
-import { errorMessage } from "../base/errors.ts";
-import { jsonResponse } from "../base/http.ts";
-import { ensureDir, isRecord } from "../base/util.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
+import { envText } from "../platform/base/env.ts";
+import { errorMessage } from "../platform/base/errors.ts";
+import { ensureDir, isRecord } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
 
 const DISABLED = { ok: false, reason: "dev_log_disabled" };
 

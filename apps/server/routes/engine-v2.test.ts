@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { testConfig } from "../base/config.fixture.ts";
-import { createEngineV2Preview } from "../engine-v2/controller.ts";
+import { createEngineV2Preview } from "../engine/v2/controller.ts";
+import { testConfig } from "../platform/model/config.fixture.ts";
 import { registerEngineV2Routes } from "./engine-v2.ts";
 import { CLIENT, serveRoutes } from "./route-test-server.ts";
 

@@ -1,10 +1,11 @@
 // Shows and switches the second-generation engine.
-import { ApiError } from "../base/errors.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../base/http.ts";
-import { isRecord } from "../base/util.ts";
+
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
-import type { EngineV2Preview } from "../engine-v2/controller.ts";
+import type { EngineV2Preview } from "../engine/v2/controller.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { isRecord } from "../platform/base/util.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
 export function registerEngineV2Routes(options: { routes: Route[]; engineV2Preview: EngineV2Preview }): void {
   const { routes, engineV2Preview } = options;

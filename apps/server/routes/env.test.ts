@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { EnvService } from "../store/env-store.ts";
+import { EnvService } from "../platform/store/env-store.ts";
 import { registerEnvRoutes } from "./env.ts";
 import { CLIENT, serveRoutes } from "./route-test-server.ts";
 

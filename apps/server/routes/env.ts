@@ -1,15 +1,16 @@
 // The host's access to the user's environment variables. Only the host token opens these routes.
-import { ApiError } from "../base/errors.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../base/util.ts";
+
 import { addRoute, type Route } from "../core/route-table.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "../platform/base/util.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   type EnvRecord,
   type EnvService,
   EnvStoreReadError,
   InvalidEnvKeyError,
   isValidEnvKey,
-} from "../store/env-store.ts";
+} from "../platform/store/env-store.ts";
 import { parseOptionalBoolean } from "./write-pattern.ts";
 
 export interface EnvRouteOptions {

@@ -1,9 +1,10 @@
 // Gives a workspace's shareable setup to a client.
-import { jsonResponse } from "../base/http.ts";
+
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
-import { exportWorkspace, parseWorkspaceExportSensitiveMode } from "../workspaces/export.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { exportWorkspace, parseWorkspaceExportSensitiveMode } from "../workspace/resources/export.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { shownTo } from "./viewer-redaction.ts";
 
 export function registerExportRoutes(routes: Route[]): void {

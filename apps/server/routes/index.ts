@@ -1,9 +1,10 @@
 // The whole table. The order is part of the contract: the first route that matches wins.
-import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
+
 import type { Route } from "../core/route-table.ts";
-import type { EngineMcpServerState } from "../engine-sync/mcp-state.ts";
-import type { EngineV2Preview } from "../engine-v2/controller.ts";
-import type { EnvService } from "../store/env-store.ts";
+import type { EngineMcpServerState } from "../engine/sync/mcp/mcp-state.ts";
+import type { EngineV2Preview } from "../engine/v2/controller.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import type { EnvService } from "../platform/store/env-store.ts";
 import { registerApprovalRoutes } from "./approvals.ts";
 import { registerAuthorizedFolderRoutes } from "./authorized-folders.ts";
 import { registerCommandRoutes } from "./commands.ts";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { startTestServer } from "../../../tests/support/server.ts";
-import { FakeEngine, sendJson } from "../proxy/proxy.fixture.ts";
+import { FakeEngine, sendJson } from "../engine/proxy/proxy.fixture.ts";
 
 beforeEach(() => {
   vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "off");

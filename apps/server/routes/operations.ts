@@ -1,12 +1,13 @@
 // What the host and clients do with the running engine: ask whether it is at work, and have it read its
 // configuration again.
-import { jsonResponse } from "../base/http.ts";
+
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
-import { describeRuntimeActivity } from "../engine-sync/activity.ts";
-import type { EngineMcpServerState } from "../engine-sync/mcp-state.ts";
-import { reloadOpencodeEngine } from "../engine-sync/reload.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { describeRuntimeActivity } from "../engine/sync/activity.ts";
+import type { EngineMcpServerState } from "../engine/sync/mcp/mcp-state.ts";
+import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { resolveWorkspace } from "./resolve.ts";
 
 export function registerOperationRoutes(options: {
   routes: Route[];

@@ -1,31 +1,38 @@
 // How freely the agent may act in a workspace: its run mode, and the rules that are in effect.
 import { resolve } from "node:path";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
-import { buildTidewellRuntimeConfigObject } from "../agent/runtime-config-file.ts";
-import { deadlineSignal } from "../base/deadline.ts";
-import { resolveOpencodeDirectory } from "../base/engine-directory.ts";
-import { ApiError } from "../base/errors.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
-import { ensurePlainObject } from "../base/util.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import {
   createAgentDiagnosticsEngineFetch,
   type EffectiveEngineSnapshot,
   validateEffectiveEngineSnapshot,
 } from "../diagnostics/agent-context-engine-inspection.ts";
-import { requireWorkspaceRunModeIdle } from "../engine-sync/activity.ts";
-import { withEngineDirectoryFence } from "../engine-sync/engine-directory-fence.ts";
-import type { EngineMcpServerState } from "../engine-sync/mcp-state.ts";
-import { reloadOpencodeEngineInPlace } from "../engine-sync/reload.ts";
-import { loopbackFetch } from "../net/transports.ts";
-import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../proxy/client.ts";
-import { selectGoverningAgent, summarizeEffectivePermissions } from "../workspaces/effective-permissions.ts";
-import { readOpencodeConfig } from "../workspaces/engine-config-view.ts";
-import { opencodeConfigPath } from "../workspaces/files.ts";
-import { buildConfigTrigger } from "../workspaces/reload-events.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
-import { type RunMode, readWorkspaceRunMode, setWorkspaceRunMode } from "../workspaces/run-mode.ts";
+import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
+import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
+import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../engine/proxy/client.ts";
+import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
+import type { EngineMcpServerState } from "../engine/sync/mcp/mcp-state.ts";
+import { reloadOpencodeEngineInPlace } from "../engine/sync/reload.ts";
+import { deadlineSignal } from "../platform/base/deadline.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { loopbackFetch } from "../platform/http/transports.ts";
+import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
+import {
+  selectGoverningAgent,
+  summarizeEffectivePermissions,
+} from "../workspace/permissions/effective-permissions.ts";
+import {
+  type RunMode,
+  readWorkspaceRunMode,
+  setWorkspaceRunMode,
+} from "../workspace/permissions/run-mode.ts";
+import { readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { opencodeConfigPath } from "../workspace/records/files.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { beginWrite, recordWrite, requireFileApproval } from "./write-pattern.ts";
 
 const ENGINE_READ_LIMIT_MS = 30_000;

@@ -1,10 +1,11 @@
 // Clients list, add and remove the engine plugins that workspaces run with.
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject } from "../base/util.ts";
+
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { tidewellConfigPath } from "../workspaces/files.ts";
-import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "../workspaces/plugins.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { ensurePlainObject } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { tidewellConfigPath } from "../workspace/records/files.ts";
+import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "../workspace/resources/plugins.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { shownTo } from "./viewer-redaction.ts";
 import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
 

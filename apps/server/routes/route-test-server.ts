@@ -1,12 +1,13 @@
 // For tests: a few routes behind the real dispatcher, without listener and engine.
-import { testConfig } from "../base/config.fixture.ts";
-import type { ServerConfig } from "../base/types.ts";
+
 import { createDispatcher } from "../core/dispatch.ts";
 import type { Route } from "../core/route-table.ts";
 import { TokenService } from "../core/tokens.ts";
 import { UiControlMailbox } from "../core/ui-control.ts";
-import { ApprovalService } from "../workspaces/approvals.ts";
-import { ReloadEventStore } from "../workspaces/reload-events.ts";
+import { testConfig } from "../platform/model/config.fixture.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
+import { ApprovalService } from "../workspace/changes/approvals.ts";
+import { ReloadEventStore } from "../workspace/changes/reload-events.ts";
 
 export interface RouteAnswer {
   status: number;

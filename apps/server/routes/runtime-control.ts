@@ -1,10 +1,11 @@
 // Relays to the service that manages the worker this server runs on, where there is one.
-import { deadlineSignal } from "../base/deadline.ts";
-import { envText } from "../base/env.ts";
-import { ApiError } from "../base/errors.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
+
 import { addRoute, type Route, type RouteHandler } from "../core/route-table.ts";
-import { externalFetch } from "../net/transports.ts";
+import { deadlineSignal } from "../platform/base/deadline.ts";
+import { envText } from "../platform/base/env.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { externalFetch } from "../platform/http/transports.ts";
 
 const RELAY_LIMIT_MS = 30_000;
 

@@ -1,10 +1,11 @@
 // Clients sort a workspace's conversations into groups and follow each other's changes.
-import { ApiError } from "../base/errors.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import type { WorkspaceInfo } from "../base/types.ts";
-import { ensurePlainObject, nonBlank } from "../base/util.ts";
-import { resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
+
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { WorkspaceInfo } from "../platform/model/types.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import {
   addGroup,
   assignSession,
@@ -15,7 +16,7 @@ import {
   SessionGroupEventStore,
   type SessionGroupState,
   updateSessionGroupState,
-} from "../workspaces/session-groups.ts";
+} from "../workspace/records/session-groups.ts";
 import { beginWrite } from "./write-pattern.ts";
 
 const EVENT_CAPACITY = 500;

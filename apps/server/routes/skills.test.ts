@@ -11,8 +11,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ApprovalMode } from "../base/types.ts";
-import { readAuditEntries } from "../workspaces/audit.ts";
+import type { ApprovalMode } from "../platform/model/types.ts";
+import { readAuditEntries } from "../workspace/changes/audit.ts";
 import { CLIENT, serveRoutes } from "./route-test-server.ts";
 import { registerSkillRoutes } from "./skills.ts";
 

@@ -1,10 +1,9 @@
 // Listing, reading, writing and deleting the skills of a workspace.
 import { readFile } from "node:fs/promises";
-import { ApiError } from "../base/errors.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject } from "../base/util.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   deleteSkill,
   listSkills,
@@ -13,7 +12,8 @@ import {
   skillFilePath,
   skillNotFound,
   upsertSkill,
-} from "../workspaces/skills.ts";
+} from "../workspace/resources/skills.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 
 export function registerSkillRoutes(routes: Route[]): void {

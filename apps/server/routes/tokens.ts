@@ -1,9 +1,10 @@
 // The host issues and revokes the scoped tokens of its clients.
-import { ApiError } from "../base/errors.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject, nonBlank } from "../base/util.ts";
+
 import { addRoute, type Route } from "../core/route-table.ts";
 import { isTokenScope } from "../core/tokens.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
 export function registerTokenRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/tokens", "host", async ({ tokens }) => {

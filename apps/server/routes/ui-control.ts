@@ -1,10 +1,11 @@
 // The mailbox between the agent's UI-control tools and the app window, over HTTP.
-import { parseFlag } from "../base/env.ts";
-import { ApiError } from "../base/errors.ts";
-import { jsonResponse, readJsonBody } from "../base/http.ts";
-import { ensurePlainObject, nonBlank } from "../base/util.ts";
+
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
+import { parseFlag } from "../platform/base/env.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
 export function registerUiControlRoutes({ routes }: { routes: Route[] }): void {
   addRoute(routes, "POST", "/ui-control/requests", "client", async (context) => {

@@ -1,7 +1,10 @@
 // Viewers are shown configurations without the credentials in them.
 import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import { redactManagedRuntimeConfigContent, redactManagedRuntimeValue } from "../workspaces/redaction.ts";
+import {
+  redactManagedRuntimeConfigContent,
+  redactManagedRuntimeValue,
+} from "../platform/redaction/redaction.ts";
 
 export function shownTo(context: RouteContext, value: unknown): unknown {
   return hasClientScope(context, "collaborator") ? value : redactManagedRuntimeValue(value);

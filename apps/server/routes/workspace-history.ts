@@ -1,9 +1,10 @@
 // What has happened in a workspace: the audit trail of its writes, and what the engine has to read again.
-import { jsonResponse } from "../base/http.ts";
-import { resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
+
 import { addRoute, type Route } from "../core/route-table.ts";
-import { readAuditEntries } from "../workspaces/audit.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
+import { readAuditEntries } from "../workspace/changes/audit.ts";
+import { resolveWorkspace } from "./resolve.ts";
 
 const DEFAULT_ENTRIES = 50;
 const MOST_ENTRIES = 200;

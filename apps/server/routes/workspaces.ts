@@ -1,34 +1,34 @@
 // The host adds, renames, activates and removes workspaces.
 import { basename, resolve } from "node:path";
-import { ApiError } from "../base/errors.ts";
-import { ensureWritable, jsonResponse, readJsonBody, readOptionalJsonBody } from "../base/http.ts";
-import type { ServerConfig, WorkspaceInfo } from "../base/types.ts";
-import { ensurePlainObject, type JsonRecord, nonBlank, shortId } from "../base/util.ts";
-import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../base/workspace-lookup.ts";
-import { workspaceIdForPath, workspaceIdForRemote } from "../base/workspace-records.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import {
   inheritWorkspaceOpencodeConnection,
   resolveWorkspaceOpencodeConnection,
-} from "../proxy/connection.ts";
-import { seedTidewellWorkspaceConfigIfEmpty } from "../store/workspace-config.ts";
-import { type AuditEntry, recordAudit } from "../workspaces/audit.ts";
-import { defaultWorkspaceTidewellConfig, ensureWorkspaceFiles } from "../workspaces/files.ts";
+} from "../engine/proxy/connection.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank, shortId } from "../platform/base/util.ts";
+import { ensureWritable, jsonResponse, readJsonBody, readOptionalJsonBody } from "../platform/http/http.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
+import { workspaceIdForPath, workspaceIdForRemote } from "../platform/model/workspace-records.ts";
+import { seedTidewellWorkspaceConfigIfEmpty } from "../platform/store/workspace-config.ts";
+import { type AuditEntry, recordAudit } from "../workspace/changes/audit.ts";
+import { defaultWorkspaceTidewellConfig, ensureWorkspaceFiles } from "../workspace/records/files.ts";
 import {
   addAuthorizedRoot,
   dropWorkspace,
   persistServerWorkspaceState,
   putWorkspaceFirst,
-} from "../workspaces/registry.ts";
+} from "../workspace/records/registry.ts";
 import {
   discoverTidewellWorkspace,
   parseTidewellWorkspaceIdFromUrl,
   stripTidewellWorkspaceMount,
   tidewellRemoteWorkspaceId,
   tidewellWorkspaceDisplayName,
-} from "../workspaces/remote-discovery.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
-import { serializeWorkspace } from "../workspaces/serialize.ts";
+} from "../workspace/records/remote-discovery.ts";
+import { serializeWorkspace } from "../workspace/records/serialize.ts";
+import { resolveWorkspace } from "./resolve.ts";
 import { parseOptionalBoolean } from "./write-pattern.ts";
 
 export interface WorkspaceRouteOptions {

@@ -1,16 +1,17 @@
 // The steps that client writes share, in their order: writable server, scope, workspace, validation by the
 // route, approval, the act itself, reload event, audit entry, push into the engine, answer.
-import { writtenPath } from "../base/contain.ts";
-import { parseFlag } from "../base/env.ts";
-import { ApiError } from "../base/errors.ts";
-import { ensureWritable } from "../base/http.ts";
-import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../base/types.ts";
-import { shortId } from "../base/util.ts";
+
 import { requireClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import { recordAudit } from "../workspaces/audit.ts";
-import { emitReloadEvent } from "../workspaces/reload-events.ts";
-import { resolveWorkspace } from "../workspaces/resolve.ts";
+import { writtenPath } from "../platform/base/contain.ts";
+import { parseFlag } from "../platform/base/env.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { shortId } from "../platform/base/util.ts";
+import { ensureWritable } from "../platform/http/http.ts";
+import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
+import { recordAudit } from "../workspace/changes/audit.ts";
+import { emitReloadEvent } from "../workspace/changes/reload-events.ts";
+import { resolveWorkspace } from "./resolve.ts";
 
 /** The workspace of `:id`, once the server and the caller's scope allow a write. */
 export async function beginWrite(context: RouteContext): Promise<WorkspaceInfo> {

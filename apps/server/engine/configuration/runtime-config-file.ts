@@ -1,0 +1,147 @@
+// The configuration file that the managed engine reads at its start and at every rebuild of an instance.
+// It is rendered from the engine-global row alone, so it does not depend on the active workspace.
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { writeFileAtomic } from "../../platform/base/files.ts";
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { createServerLogger } from "../../platform/log/logger.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  isEngineGlobalRuntimeConfigId,
+  onRuntimeOpencodeConfigWrite,
+  readGlobalRuntimeOpencodeConfig,
+} from "../../platform/store/engine-config.ts";
+import {
+  type RuntimeOpencodeConfig,
+  runtimeDisabledProviderList,
+  runtimeMcpMap,
+  runtimePluginList,
+  runtimeProviderMap,
+} from "../../platform/store/engine-config-merge.ts";
+import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
+import { TIDEWELL_AGENT_PROMPT } from "./agent-prompt.ts";
+import { materializeLegacyFastProviders } from "./fast-variants.ts";
+import { builtInPluginPaths, isManagedPolicyPlugin } from "./plugin-paths.ts";
+
+export const TIDEWELL_PLAN_MODE_PROMPT = `${TIDEWELL_AGENT_PROMPT.trimEnd()}
+
+## Plan mode
+
+In this mode you research first, propose a plan and change nothing.
+
+- Do not edit, create, delete, move or rename files, and run no command that changes state. The engine blocks the edit tools in this mode.
+- Research in the legal corpus and in the workspace, then give a concise plan: numbered steps, the files or documents involved, and the legal sources to be relied on (act, article, date and the link to its official publication).
+- Do not carry out the work. Ask the user to switch back to Build mode to do it.
+`;
+
+const writes = new KeyedChain();
+
+export function tidewellRuntimeConfigFilePath(config: ServerConfig): string {
+  return join(runtimeStorageDir(config), "runtime-opencode-config.json");
+}
+
+/** Brings the file up to date; it is touched only when its content differs. */
+export function writeTidewellRuntimeConfigFile(
+  config: ServerConfig,
+): Promise<{ path: string; changed: boolean }> {
+  const path = tidewellRuntimeConfigFilePath(config);
+  return writes.run(path, async () => {
+    const text = await buildTidewellRuntimeConfig(config);
+    const current = await readFile(path, "utf8").catch(() => undefined);
+    if (current === text) return { path, changed: false };
+    // MCP entries and providers carry credentials.
+    await writeFileAtomic(path, text, { mode: 0o600, dirMode: 0o700 });
+    return { path, changed: true };
+  });
+}
+
+/** Rewrites the file after every change of the engine-global row, until the returned function is called. */
+export function keepTidewellRuntimeConfigFileFresh(_config: ServerConfig): () => void {
+  // Configurations can share one database, so the one that wrote is the one that counts.
+  return onRuntimeOpencodeConfigWrite((writer, rowId) => {
+    if (!isEngineGlobalRuntimeConfigId(rowId)) return;
+    writeTidewellRuntimeConfigFile(writer).catch((error) => {
+      createServerLogger(writer).log("error", "Engine configuration file could not be brought up to date", {
+        "file.path": tidewellRuntimeConfigFilePath(writer),
+        "error.message": errorMessage(error),
+      });
+    });
+  });
+}
+
+export async function buildTidewellRuntimeConfig(config: ServerConfig): Promise<string> {
+  return JSON.stringify(sortKeys(await buildTidewellRuntimeConfigObject(config)));
+}
+
+export async function buildTidewellRuntimeConfigObject(config?: ServerConfig): Promise<JsonRecord> {
+  return buildTidewellRuntimeConfigObjectFromSnapshot(
+    config ? await readGlobalRuntimeOpencodeConfig(config) : {},
+  );
+}
+
+export function buildTidewellRuntimeConfigObjectFromSnapshot(snapshot: RuntimeOpencodeConfig): JsonRecord {
+  // The organisation's policy itself never reaches the engine, and as long as this build does not enforce
+  // it, nothing that follows from it does.
+  const { managedPolicy: _, ...base } = snapshot;
+  const disabledProviders = runtimeDisabledProviderList(snapshot);
+  const providers = runtimeProviderMap(snapshot);
+  return {
+    ...base,
+    default_agent: snapshot.default_agent ?? "tidewell",
+    agent: AGENTS,
+    plugin: [
+      ...builtInPluginPaths(),
+      ...runtimePluginList(snapshot).filter((plugin) => !isManagedPolicyPlugin(plugin)),
+    ],
+    mcp: engineMcpEntries(snapshot),
+    permission: { ...snapshot.permission },
+    ...(disabledProviders.length > 0 && { disabled_providers: disabledProviders }),
+    ...(Object.keys(providers).length > 0 && { provider: materializeLegacyFastProviders(providers) }),
+  };
+}
+
+const AGENTS = {
+  tidewell: {
+    description: "Velmora default agent",
+    mode: "primary",
+    temperature: 0.2,
+    prompt: TIDEWELL_AGENT_PROMPT,
+    permission: {
+      // Skills of the engine or of older workspaces; the product has its own ways for them.
+      skill: {
+        "customize-opencode": "deny",
+        "get-started": "deny",
+        "command-creator": "deny",
+        "agent-creator": "deny",
+        "plugin-creator": "deny",
+      },
+    },
+  },
+  // Without permissions of its own: the engine's read-only rules for this agent stay in force.
+  plan: {
+    description: "Plan mode: read-only research and a written plan",
+    mode: "primary",
+    temperature: 0.2,
+    prompt: TIDEWELL_PLAN_MODE_PROMPT,
+  },
+};
+
+/** Connections that the server itself speaks to are not the engine's. */
+function engineMcpEntries(snapshot: RuntimeOpencodeConfig): JsonRecord {
+  return Object.fromEntries(
+    Object.entries(runtimeMcpMap(snapshot)).filter(([name]) => !name.startsWith("tidewell-connect-")),
+  );
+}
+
+/** Equal content must give equal bytes: a changed file means an engine reload. */
+function sortKeys(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sortKeys);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.keys(value)
+      .sort()
+      .map((key) => [key, sortKeys(value[key])]),
+  );
+}

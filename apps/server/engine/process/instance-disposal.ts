@@ -1,0 +1,20 @@
+// An engine that throws a folder's instance away ends every turn in it, also one that begins at that very
+// moment. So prompts for the folder wait until the engine is through with it.
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+
+const disposals = perConfigState(() => new KeyedChain<string | null>());
+
+export function duringInstanceDisposal<T>(
+  config: ServerConfig,
+  directory: string | null,
+  dispose: () => Promise<T>,
+): Promise<T> {
+  return disposals(config).run(directory, dispose);
+}
+
+/** Resolves at once unless the folder's instance is being thrown away; never fails. */
+export function instanceDisposalEnd(config: ServerConfig, directory: string | null): Promise<void> {
+  return disposals(config).settled(directory);
+}

@@ -1,0 +1,198 @@
+// The engine keeps an instance for every folder it has served. Those that nobody has used for a while are
+// disposed of; the process and all other instances go on. A fresh instance lacks what the server had told
+// the old one, so the first use after an eviction is reported to whoever makes it.
+import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
+import { envNumber } from "../../platform/base/env.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
+import type { ServerLogger } from "../../platform/log/logger.ts";
+import { perConfig } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+
+export interface EngineInstanceUse {
+  directory: string;
+  workspaceId: string;
+  engineBaseUrl: string;
+}
+
+export interface EngineInstanceEntry extends EngineInstanceUse {
+  lastUsedAt: number;
+  /** Open event streams: somebody is watching the workspace. */
+  streamHolds: number;
+}
+
+export interface EngineInstanceReaperHooks {
+  /** The engine process that this server owns; without one nothing is ever disposed of. */
+  engineBaseUrl(): string | null | undefined;
+  activeDirectory(): string | null | undefined;
+  /** Fails when the activity cannot be read. Must not count as a use itself. */
+  directoryBusy(entry: EngineInstanceEntry): Promise<boolean>;
+  /** Fails unless the engine confirms. */
+  dispose(entry: EngineInstanceEntry): Promise<unknown>;
+  logger?: ServerLogger;
+  now?(): number;
+}
+
+const reapers = perConfig<EngineInstanceReaper>();
+
+export function engineInstanceReaperForConfig(config: ServerConfig): EngineInstanceReaper | undefined {
+  return reapers.get(config);
+}
+
+export function setEngineInstanceReaperForConfig(config: ServerConfig, reaper: EngineInstanceReaper): void {
+  reapers.set(config, reaper);
+}
+
+export function clearEngineInstanceReaperForConfig(config: ServerConfig): void {
+  reapers.delete(config);
+}
+
+/** 0 switches eviction off. */
+export function engineInstanceIdleTtlMs(): number {
+  return envNumber("TIDEWELL_ENGINE_INSTANCE_IDLE_TTL_MS", 900_000, { allowZero: true });
+}
+
+function sweepIntervalMs(): number {
+  return Math.min(envNumber("TIDEWELL_ENGINE_INSTANCE_SWEEP_MS", 60_000), MAX_TIMER_MS);
+}
+
+export class EngineInstanceReaper {
+  readonly #hooks: EngineInstanceReaperHooks;
+  readonly #instances = new Map<string, EngineInstanceEntry>();
+  readonly #evictedWorkspaceIds = new Set<string>();
+  #sweepTimer: NodeJS.Timeout | undefined;
+  #sweeping = false;
+  #closed = false;
+
+  constructor(hooks: EngineInstanceReaperHooks) {
+    this.#hooks = hooks;
+  }
+
+  /** Whether the workspace's instance was evicted since its last use: its state must be pushed again. */
+  noteUsed(use: EngineInstanceUse): boolean {
+    if (this.#closed) return false;
+    this.#touch(use);
+    return this.#evictedWorkspaceIds.delete(use.workspaceId);
+  }
+
+  /** Keeps the instance until the answered function is called. */
+  holdStream(use: EngineInstanceUse): () => void {
+    if (this.#closed) return () => {};
+    const entry = this.#touch(use);
+    entry.streamHolds += 1;
+    let released = false;
+    return () => {
+      if (released) return;
+      released = true;
+      entry.streamHolds -= 1;
+      entry.lastUsedAt = this.#now();
+    };
+  }
+
+  snapshot(): EngineInstanceEntry[] {
+    return [...this.#instances.values()].map((entry) => ({ ...entry }));
+  }
+
+  start(): void {
+    if (this.#closed || this.#sweepTimer) return;
+    this.#sweepTimer = setInterval(() => {
+      this.sweep().catch(() => {});
+    }, sweepIntervalMs()).unref();
+  }
+
+  close(): void {
+    this.#closed = true;
+    clearInterval(this.#sweepTimer);
+    this.#instances.clear();
+    this.#evictedWorkspaceIds.clear();
+  }
+
+  /** Disposes of every instance that has been idle for too long, and answers how many there were. */
+  async sweep(): Promise<number> {
+    if (this.#closed || this.#sweeping) return 0;
+    const ttlMs = engineInstanceIdleTtlMs();
+    const engineBaseUrl = this.#hooks.engineBaseUrl();
+    if (ttlMs === 0 || !engineBaseUrl) return 0;
+    this.#sweeping = true;
+    try {
+      const activeDirectory = this.#hooks.activeDirectory();
+      let evicted = 0;
+      for (const entry of [...this.#instances.values()]) {
+        if (this.#closed) break;
+        if (entry.engineBaseUrl !== engineBaseUrl) this.#forget(entry);
+        else if (entry.directory === activeDirectory) entry.lastUsedAt = this.#now();
+        else if ((await this.#isIdle(entry, ttlMs)) && (await this.#evict(entry))) evicted += 1;
+      }
+      return evicted;
+    } finally {
+      this.#sweeping = false;
+    }
+  }
+
+  #touch(use: EngineInstanceUse): EngineInstanceEntry {
+    const { directory, workspaceId, engineBaseUrl } = use;
+    const known = this.#instances.get(directory);
+    if (known?.engineBaseUrl === engineBaseUrl) {
+      known.workspaceId = workspaceId;
+      known.lastUsedAt = this.#now();
+      return known;
+    }
+    // Streams held on another engine process have ended with it.
+    const entry = { directory, workspaceId, engineBaseUrl, lastUsedAt: this.#now(), streamHolds: 0 };
+    this.#instances.set(directory, entry);
+    return entry;
+  }
+
+  async #isIdle(entry: EngineInstanceEntry, ttlMs: number): Promise<boolean> {
+    const unused = () => entry.streamHolds === 0 && this.#now() - entry.lastUsedAt >= ttlMs;
+    if (!unused()) return false;
+    try {
+      if (await this.#hooks.directoryBusy(entry)) {
+        entry.lastUsedAt = this.#now();
+        return false;
+      }
+    } catch (error) {
+      this.#warn("Engine instance activity probe failed; the instance stays.", entry, error);
+      return false;
+    }
+    // Somebody may have come back while the engine was asked.
+    return unused() && !this.#closed && this.#instances.get(entry.directory) === entry;
+  }
+
+  async #evict(entry: EngineInstanceEntry): Promise<boolean> {
+    try {
+      await this.#hooks.dispose(entry);
+    } catch (error) {
+      this.#warn("Idle engine instance dispose failed; it will be retried.", entry, error);
+      return false;
+    }
+    if (this.#closed) return true;
+    // A stream opened in the meantime belongs to the fresh instance.
+    if (entry.streamHolds === 0) this.#forget(entry);
+    this.#evictedWorkspaceIds.add(entry.workspaceId);
+    this.#hooks.logger?.log("info", "Evicted an idle engine instance.", {
+      ...describe(entry),
+      "engine.instance.idle_ms": this.#now() - entry.lastUsedAt,
+    });
+    return true;
+  }
+
+  /** Unless another engine's instance has taken its place. */
+  #forget(entry: EngineInstanceEntry): void {
+    if (this.#instances.get(entry.directory) === entry) this.#instances.delete(entry.directory);
+  }
+
+  #now(): number {
+    return this.#hooks.now?.() ?? Date.now();
+  }
+
+  #warn(message: string, entry: EngineInstanceEntry, error: unknown): void {
+    this.#hooks.logger?.log("warn", message, { ...describe(entry), "error.message": errorMessage(error) });
+  }
+}
+
+function describe(entry: EngineInstanceEntry): Record<string, string> {
+  return {
+    "engine.instance.directory": entry.directory,
+    "engine.instance.workspace_id": entry.workspaceId,
+  };
+}

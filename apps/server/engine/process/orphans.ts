@@ -1,0 +1,139 @@
+// Ends recorded engines whose server is gone. Without proof that a process is such an engine it is left alone.
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { deadlineSignal, sleep } from "../../platform/base/deadline.ts";
+import { loopbackFetch } from "../../platform/http/transports.ts";
+import type { ServerLogger } from "../../platform/log/logger.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  describeProcess,
+  type EngineProcessDescription,
+  processAlive,
+  windowsSystemBinary,
+} from "./process-description.ts";
+import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
+
+export interface EngineReapOptions {
+  probeTimeoutMs?: number;
+  killWaitMs?: number;
+  logger?: ServerLogger;
+}
+
+/** Process ids, in the order of the records. */
+export interface EngineReapResult {
+  killed: number[];
+  /** Their server lives. */
+  spared: number[];
+  /** Ended already, or not provably ours: forgotten, not ended. */
+  dropped: number[];
+}
+
+type Verdict = keyof EngineReapResult;
+
+const IDENTITY_TIME_SKEW_MS = 30_000;
+
+export async function reapOrphanEngineInstances(
+  config: ServerConfig,
+  options: EngineReapOptions = {},
+): Promise<EngineReapResult> {
+  const { probeTimeoutMs = 1000, killWaitMs = 1000, logger } = options;
+  const records: Record<Verdict, EngineRegistryRecord[]> = { killed: [], spared: [], dropped: [] };
+  for (const record of await readEngineRegistry(config)) {
+    records[await judge(record, probeTimeoutMs)].push(record);
+  }
+  await killEngines(
+    records.killed.map(({ pid }) => pid),
+    killWaitMs,
+  );
+  for (const record of records.killed) {
+    logger?.log("info", `Reaped orphaned managed OpenCode engine (pid ${record.pid}).`, {
+      "engine.pid": record.pid,
+      "engine.port": record.port,
+      "engine.owner_pid": record.ownerPid,
+      "engine.role": record.role,
+    });
+  }
+  await forget(config, [...records.killed, ...records.dropped]);
+  const pids = (verdict: Verdict) => records[verdict].map(({ pid }) => pid);
+  return { killed: pids("killed"), spared: pids("spared"), dropped: pids("dropped") };
+}
+
+/** Other servers may have changed the file meanwhile, so nothing but these records is touched. */
+async function forget(config: ServerConfig, records: EngineRegistryRecord[]): Promise<void> {
+  if (records.length === 0) return;
+  const ids = records.map(({ id }) => id);
+  await removeEngineInstances(config, ids).catch(() => {});
+}
+
+async function judge(record: EngineRegistryRecord, probeTimeoutMs: number): Promise<Verdict> {
+  if (record.ownerPid === process.pid || processAlive(record.ownerPid)) return "spared";
+  if (!processAlive(record.pid)) return "dropped";
+  const description = await describeProcess(record.pid);
+  if (description && !matchesEngineRecord(description, record)) return "dropped";
+  const identity = await probeEngineIdentity(record, probeTimeoutMs);
+  if (identity === "stranger") return "dropped";
+  // An engine that hangs answers nothing; then its command line has to speak for it.
+  return description || identity === "ours" ? "killed" : "dropped";
+}
+
+/** A word or last path component that begins with the engine's name. */
+const ENGINE_WORD = /(?:^|[/\\ ])opencode[^/\\ ]*(?: |$)/;
+
+export function matchesEngineRecord(
+  description: EngineProcessDescription,
+  record: Pick<EngineRegistryRecord, "bin" | "startedAt">,
+): boolean {
+  const commandLine = description.commandLine.toLowerCase();
+  const executable = record.bin.trim().toLowerCase().split(/[/\\]/).at(-1) ?? "";
+  const looksLikeEngine =
+    (ENGINE_WORD.test(commandLine) && commandLine.includes("serve")) ||
+    (executable !== "" &&
+      (commandLine.includes(executable) || description.name.toLowerCase() === executable));
+  if (!looksLikeEngine) return false;
+  if (record.startedAt <= 0 || description.createdAtMs === null) return true;
+  return Math.abs(record.startedAt - description.createdAtMs) <= IDENTITY_TIME_SKEW_MS;
+}
+
+async function probeEngineIdentity(
+  record: EngineRegistryRecord,
+  timeoutMs: number,
+): Promise<"ours" | "stranger" | "unreachable"> {
+  try {
+    const response = await loopbackFetch(new URL("/global/health", record.url).href, {
+      headers: record.authProbe ? { Authorization: record.authProbe } : {},
+      redirect: "manual",
+      signal: deadlineSignal(timeoutMs),
+    });
+    response.body?.cancel().catch(() => {});
+    if (response.ok) return "ours";
+    return response.status === 401 || response.status === 403 ? "stranger" : "unreachable";
+  } catch {
+    return "unreachable";
+  }
+}
+
+async function killEngines(pids: number[], waitMs: number): Promise<void> {
+  if (pids.length === 0) return;
+  if (process.platform === "win32") {
+    for (const pid of pids) await killWindowsTree(pid);
+    return;
+  }
+  for (const pid of pids) signalProcess(pid, "SIGTERM");
+  const giveUpAt = Date.now() + waitMs;
+  while (pids.some(processAlive) && Date.now() < giveUpAt) await sleep(Math.min(20, waitMs));
+  for (const pid of pids.filter(processAlive)) signalProcess(pid, "SIGKILL");
+}
+
+/** With the engine's own children, which Windows would leave behind. */
+async function killWindowsTree(pid: number): Promise<void> {
+  const args = ["/PID", String(pid), "/T", "/F"];
+  await promisify(execFile)(windowsSystemBinary("taskkill"), args, { windowsHide: true }).catch(() => {});
+}
+
+function signalProcess(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal);
+  } catch {
+    // It may have ended by itself.
+  }
+}

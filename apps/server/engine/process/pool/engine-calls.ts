@@ -1,0 +1,197 @@
+// What the pool asks an engine process, each with that process's own credentials.
+import { deadlineSignal, sleep } from "../../../platform/base/deadline.ts";
+import { errorMessage } from "../../../platform/base/errors.ts";
+import { isRecord } from "../../../platform/base/util.ts";
+import { loopbackFetch } from "../../../platform/http/transports.ts";
+import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
+import type { ManagedEngineHandle } from "../launcher.ts";
+import { buildEngineAuthProbeHeader } from "../registry.ts";
+import { observePendingRequests } from "./events.ts";
+import { type EngineGeneration, log, type PoolState } from "./state.ts";
+
+const STATUS_TIMEOUT_MS = 5000;
+const PENDING_TIMEOUT_MS = 2000;
+const ABORT_TIMEOUT_MS = 5000;
+const HEALTH_TIMEOUT_MS = 2000;
+const HEALTH_ATTEMPTS = 10;
+const HEALTH_PAUSE_MS = 500;
+/** Engine versions differ in which of these they offer. */
+const PENDING_PATHS = ["/permission", "/question", "/api/permission/request", "/api/question/request"];
+
+export interface SessionActivity {
+  /** Sessions with a running turn. */
+  sessionIds: string[];
+  /** Without it there may be more of them. */
+  complete: boolean;
+}
+
+const NOTHING_RUNS: SessionActivity = { sessionIds: [], complete: true };
+
+/** Never fails: what cannot be read makes the answer incomplete. */
+export async function readSessionActivity(
+  pool: PoolState,
+  generation: EngineGeneration,
+): Promise<SessionActivity> {
+  const { handle } = generation;
+  if (generation.status === "dead" || !handle.isAlive()) return NOTHING_RUNS;
+  const answers = await Promise.all(
+    engineDirectories(pool).map((directory) => readStatuses(pool, handle, directory)),
+  );
+  if (!handle.isAlive()) return NOTHING_RUNS;
+  const complete = answers.every((answer) => answer.complete);
+  const isNews = !complete && !generation.activityUnclear;
+  generation.activityUnclear = !complete;
+  if (isNews && !pool.disposal.signal.aborted) {
+    log(
+      pool,
+      "warn",
+      "Engine session activity probe incomplete; preserving known active sessions until confirmed idle or the inactivity deadline.",
+      { "engine.generation_id": generation.id, "engine.drain.activity_complete": false },
+    );
+  }
+  return { sessionIds: [...new Set(answers.flatMap((answer) => answer.sessionIds))], complete };
+}
+
+async function readStatuses(
+  pool: PoolState,
+  handle: ManagedEngineHandle,
+  directory: string | null,
+): Promise<SessionActivity> {
+  const statuses = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
+  if (!isRecord(statuses)) return { sessionIds: [], complete: false };
+  const types = Object.entries(statuses).map(([id, status]) => ({
+    id,
+    type: isRecord(status) && status.type,
+  }));
+  return {
+    sessionIds: types.filter(({ type }) => type === "busy" || type === "retry").map(({ id }) => id),
+    complete: types.every(({ type }) => type === "idle" || type === "busy" || type === "retry"),
+  };
+}
+
+/** The permission and question requests that wait on an engine; each is noted as its owner's. Never fails. */
+export async function readPendingRequests(pool: PoolState, generation: EngineGeneration): Promise<string[]> {
+  if (generation.status === "dead" || !generation.handle.isAlive()) return [];
+  const reads = engineDirectories(pool).flatMap((directory) =>
+    PENDING_PATHS.map(async (path) => {
+      const payload = await readJson(pool, generation.handle, path, directory, PENDING_TIMEOUT_MS);
+      return observePendingRequests(pool, generation.id, payload);
+    }),
+  );
+  return [...new Set((await Promise.all(reads)).flat())];
+}
+
+export async function abortSession(
+  pool: PoolState,
+  generation: EngineGeneration,
+  sessionId: string,
+): Promise<void> {
+  const attributes = {
+    "abort.source": "engine_pool.drain_timeout",
+    "abort.initiator": "system",
+    "session.id": sessionId,
+    "engine.generation_id": generation.id,
+  };
+  log(pool, "info", "Aborting OpenCode session from engine pool.", {
+    ...attributes,
+    "abort.reason": "draining engine saw no session activity for the grace period",
+  });
+  try {
+    const response = await engineFetch(
+      pool,
+      generation.handle,
+      `/session/${encodeURIComponent(sessionId)}/abort`,
+      { method: "POST", signal: deadlineSignal(ABORT_TIMEOUT_MS) },
+    );
+    discardBody(response);
+    log(pool, "info", "OpenCode session abort from engine pool completed.", attributes);
+  } catch (error) {
+    log(pool, "error", "OpenCode session abort from engine pool failed.", {
+      ...attributes,
+      "error.message": errorMessage(error),
+    });
+    throw error;
+  }
+}
+
+export async function waitForHealthy(pool: PoolState, handle: ManagedEngineHandle): Promise<void> {
+  if (pool.hooks.waitForHealthy) {
+    await pool.hooks.waitForHealthy(handle);
+    return;
+  }
+  const { signal } = pool.disposal;
+  for (let attempt = 0; attempt < HEALTH_ATTEMPTS; attempt += 1) {
+    if (await isHealthy(pool, handle)) return;
+    await sleep(HEALTH_PAUSE_MS, signal);
+    signal.throwIfAborted();
+  }
+  throw new Error("Standby OpenCode engine did not report healthy");
+}
+
+export async function isHealthy(pool: PoolState, handle: ManagedEngineHandle): Promise<boolean> {
+  try {
+    const signal = deadlineSignal(HEALTH_TIMEOUT_MS, pool.disposal.signal);
+    const response = await engineFetch(pool, handle, "/global/health", { signal });
+    discardBody(response);
+    return response.ok;
+  } catch {
+    return false;
+  }
+}
+
+/** The events of all directories; no time limit, only the signal ends them. */
+export async function openGlobalEvents(
+  pool: PoolState,
+  generation: EngineGeneration,
+  signal: AbortSignal,
+): Promise<AsyncIterable<Uint8Array> | null> {
+  const response = await engineFetch(pool, generation.handle, "/global/event", { signal });
+  if (response.ok) return response.body;
+  discardBody(response);
+  return null;
+}
+
+/** Where the local workspaces really run; without any, the engine's own default is asked. */
+function engineDirectories(pool: PoolState): (string | null)[] {
+  const directories = pool.config.workspaces
+    .filter(({ workspaceType }) => workspaceType !== "remote")
+    .map(resolveOpencodeDirectory)
+    .filter((directory) => directory !== null);
+  return directories.length > 0 ? [...new Set(directories)] : [null];
+}
+
+/** The answer's JSON, or undefined for whatever went wrong. */
+async function readJson(
+  pool: PoolState,
+  handle: ManagedEngineHandle,
+  path: string,
+  directory: string | null,
+  timeoutMs: number,
+): Promise<unknown> {
+  const query = directory === null ? "" : `?${new URLSearchParams({ directory })}`;
+  try {
+    const signal = deadlineSignal(timeoutMs, pool.disposal.signal);
+    const response = await engineFetch(pool, handle, `${path}${query}`, { signal });
+    if (response.ok) return await response.json();
+    discardBody(response);
+  } catch {
+    // The caller treats an unreadable answer as such, whatever the reason.
+  }
+  return undefined;
+}
+
+function engineFetch(
+  pool: PoolState,
+  handle: ManagedEngineHandle,
+  path: string,
+  init: { method?: string; signal: AbortSignal },
+): Promise<Response> {
+  const send = pool.hooks.fetch ?? loopbackFetch;
+  const authorization = buildEngineAuthProbeHeader(handle.username, handle.password);
+  return send(new URL(path, handle.url).href, { ...init, headers: { authorization } });
+}
+
+/** An unread body would keep its connection occupied. */
+function discardBody(response: Response): void {
+  response.body?.cancel().catch(() => {});
+}

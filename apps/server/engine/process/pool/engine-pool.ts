@@ -1,0 +1,162 @@
+// The engine processes of one server: as a rule a single one, and two while a change of configuration lets
+// the old one finish what runs on it.
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import type { EngineSpawnTemplate } from "../launcher.ts";
+import { Drains } from "./drain.ts";
+import {
+  endEventLeases,
+  eventForwardMode,
+  observePendingRequests,
+  openEventLease,
+  shouldForwardEvent,
+} from "./events.ts";
+import { portOf } from "./processes.ts";
+import { Recovery } from "./recovery.ts";
+import { Rollovers } from "./rollover.ts";
+import { routeRequest } from "./routing.ts";
+import {
+  connectionFor,
+  createPoolState,
+  drainingOf,
+  newGeneration,
+  PoolDisposedError,
+  type PoolState,
+  primaryOf,
+} from "./state.ts";
+import type {
+  AdoptedEngine,
+  EngineConnection,
+  EngineEventForwardMode,
+  EngineEventLease,
+  EnginePoolHooks,
+  EnginePoolSnapshot,
+  EngineRoute,
+  RolloverInput,
+  RolloverOutcome,
+} from "./types.ts";
+
+export class EnginePool {
+  readonly #pool: PoolState;
+  readonly #drains: Drains;
+  readonly #rollovers: Rollovers;
+  readonly #recovery: Recovery;
+  #disposing: Promise<void> | undefined;
+
+  constructor(input: { config: ServerConfig; template: EngineSpawnTemplate; hooks: EnginePoolHooks }) {
+    this.#pool = createPoolState(input);
+    this.#drains = new Drains(this.#pool, () => this.#rollovers.retryParked());
+    this.#rollovers = new Rollovers(this.#pool, this.#drains);
+    this.#recovery = new Recovery(this.#pool);
+  }
+
+  /** Takes over the engine of the server's start, which is recorded and trusted already. */
+  adoptPrimary(engine: AdoptedEngine): void {
+    const primary = newGeneration({ ...engine, status: "primary" });
+    this.#pool.generations.push(primary);
+    this.#pool.lastSpawnAt = primary.spawnedAt;
+  }
+
+  primaryUrl(): string | null {
+    return primaryOf(this.#pool)?.handle.url ?? null;
+  }
+
+  primaryProcess(): { pid: number | null; isAlive: () => boolean } | null {
+    const handle = primaryOf(this.#pool)?.handle;
+    return handle ? { pid: handle.pid, isAlive: () => handle.isAlive() } : null;
+  }
+
+  /** The engines that serve requests, the primary first. */
+  connections(): EngineConnection[] {
+    return [primaryOf(this.#pool), drainingOf(this.#pool)]
+      .filter((generation) => generation !== undefined)
+      .map(connectionFor);
+  }
+
+  hasDrainingGeneration(): boolean {
+    return drainingOf(this.#pool) !== undefined;
+  }
+
+  snapshot(): EnginePoolSnapshot {
+    const generations = this.#pool.generations.flatMap(({ status, handle, spawnedAt, drainDeadline }) => {
+      if (status === "dead") return [];
+      const drainRemainingMs = drainDeadline === null ? null : Math.max(0, drainDeadline - Date.now());
+      return [{ role: status, pid: handle.pid, port: portOf(handle.url), spawnedAt, drainRemainingMs }];
+    });
+    return { generations };
+  }
+
+  /** Where a proxied request goes; null without a primary. */
+  routeRequest(method: string, proxyPath: string): EngineRoute | null {
+    return routeRequest(this.#pool, method, proxyPath);
+  }
+
+  /** For every answer of an engine, whatever its status. */
+  reportRequestSuccess(baseUrl: string): void {
+    this.#recovery.reportSuccess(baseUrl);
+  }
+
+  reportRequestFailure(baseUrl: string, error: unknown, workspace: WorkspaceInfo): void {
+    this.#recovery.reportFailure(baseUrl, error, workspace);
+  }
+
+  openEventProxy(clientSignal?: AbortSignal | null): EngineEventLease {
+    return openEventLease(this.#pool, clientSignal);
+  }
+
+  eventProxyCount(): number {
+    return this.#pool.eventLeases.size;
+  }
+
+  eventForwardMode(generationId: string): EngineEventForwardMode {
+    return eventForwardMode(this.#pool, generationId);
+  }
+
+  shouldForwardEvent(generationId: string, payload: unknown): boolean {
+    return shouldForwardEvent(this.#pool, generationId, payload);
+  }
+
+  observePendingRequests(generationId: string, payload: unknown): string[] {
+    return observePendingRequests(this.#pool, generationId, payload);
+  }
+
+  /** Brings the engine onto the current configuration; what runs is not interrupted. */
+  requestRollover(input: RolloverInput): Promise<RolloverOutcome> {
+    return this.#rollovers.request(input);
+  }
+
+  /** Closes every engine, those included that are just being started. */
+  disposeAll(): Promise<void> {
+    this.#disposing ??= this.#dispose();
+    return this.#disposing;
+  }
+
+  async #dispose(): Promise<void> {
+    const failures: unknown[] = [];
+    this.#pool.disposal.abort(new PoolDisposedError());
+    try {
+      this.#pool.hooks.onDisposed?.();
+    } catch (error) {
+      failures.push(error);
+    }
+    this.#rollovers.dispose();
+    endEventLeases(this.#pool);
+    failures.push(...(await this.#closeEngines()));
+    // An engine whose start was under way is closed by whoever started it.
+    await this.#pool.replacement.settled("primary");
+    failures.push(await this.#recovery.dispose());
+
+    const [failure, ...more] = failures.filter((entry) => entry !== undefined);
+    if (more.length > 0) throw new AggregateError([failure, ...more], "Failed to close managed engines");
+    if (failure !== undefined) throw failure;
+  }
+
+  async #closeEngines(): Promise<(Error | undefined)[]> {
+    const draining = drainingOf(this.#pool);
+    const others = this.#pool.generations.filter((generation) => generation !== draining);
+    const failures: (Error | undefined)[] = [];
+    for (const generation of draining ? [draining, ...others] : others) {
+      failures.push(await this.#drains.retire(generation, "shutdown"));
+    }
+    return failures;
+  }
+}

@@ -1,0 +1,118 @@
+// While two engines run, each event reaches a client once: from the engine that owns what it is about.
+import { isRecord, type JsonRecord, nonBlank } from "../../../platform/base/util.ts";
+import { drainingOf, type PoolState, rememberOwner, servingGeneration } from "./state.ts";
+import type { EngineEventForwardMode, EngineEventLease } from "./types.ts";
+
+const SESSION_KEYS = ["sessionID", "sessionId", "session_id"];
+const REQUEST_KEYS = ["requestID", "requestId", "permissionID", "questionID"];
+const LIST_KEYS = ["items", "permissions", "questions", "requests"];
+const MAX_DEPTH = 6;
+
+export function openEventLease(
+  { eventLeases }: PoolState,
+  clientSignal?: AbortSignal | null,
+): EngineEventLease {
+  const controller = new AbortController();
+  eventLeases.add(controller);
+  return {
+    signal: clientSignal ? AbortSignal.any([clientSignal, controller.signal]) : controller.signal,
+    release: () => void eventLeases.delete(controller),
+  };
+}
+
+/** The set of engines has changed: clients come back for a stream that is fed by the new one. */
+export function endEventLeases({ eventLeases }: PoolState): void {
+  const ended = [...eventLeases];
+  eventLeases.clear();
+  for (const controller of ended) controller.abort(new Error("OpenCode engine generation changed"));
+}
+
+/** Events are only parsed while it matters: with one engine that owns everything they pass as they are. */
+export function eventForwardMode(pool: PoolState, generationId: string): EngineEventForwardMode {
+  const generation = servingGeneration(pool, generationId);
+  if (!generation) return "drop";
+  if (generation.status !== "primary" || drainingOf(pool)) return "filter";
+  for (const owners of [pool.sessionOwners, pool.requestOwners]) {
+    for (const owner of owners.values()) if (owner !== generationId) return "filter";
+  }
+  return "forward";
+}
+
+export function shouldForwardEvent(pool: PoolState, generationId: string, payload: unknown): boolean {
+  const generation = servingGeneration(pool, generationId);
+  if (!generation) return false;
+  const { sessionIds, requestIds } = eventIdentifiers(payload);
+  const owners = [
+    ...[...sessionIds].map((id) => pool.sessionOwners.get(id)),
+    ...[...requestIds].map((id) => pool.requestOwners.get(id)),
+  ];
+  if (generation.status === "primary") {
+    return owners.every((owner) => owner === undefined || owner === generationId);
+  }
+  if ([...sessionIds].some((id) => pool.sessionOwners.get(id) === generationId)) {
+    for (const id of requestIds) pool.requestOwners.set(id, generationId);
+    return true;
+  }
+  return owners.includes(generationId);
+}
+
+/** Remembers whose the listed permission and question requests are, and answers their ids. */
+export function observePendingRequests(pool: PoolState, generationId: string, payload: unknown): string[] {
+  if (!servingGeneration(pool, generationId)) return [];
+  return requestRecords(payload).flatMap((record) => {
+    const sessionId = firstText(record, SESSION_KEYS);
+    const requestId = firstText(record, ["id", ...REQUEST_KEYS]);
+    const sessionOwner = sessionId === undefined ? undefined : pool.sessionOwners.get(sessionId);
+    if (sessionId !== undefined && sessionOwner === undefined) {
+      rememberOwner(pool.sessionOwners, sessionId, generationId);
+    }
+    if (requestId === undefined) return [];
+    const owner = servingGeneration(pool, sessionOwner)?.id ?? generationId;
+    rememberOwner(pool.requestOwners, requestId, owner);
+    return [requestId];
+  });
+}
+
+/** The JSON value that the data lines of a server-sent event carry, or null. */
+export function sseFramePayload(frame: string): unknown {
+  const data = frame
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("data:"))
+    .map((line) => line.slice("data:".length).trim())
+    .join("\n");
+  try {
+    return JSON.parse(data);
+  } catch {
+    return null;
+  }
+}
+
+/** Sessions and requests named anywhere in an event, down to a limited depth. */
+export function eventIdentifiers(payload: unknown): { sessionIds: Set<string>; requestIds: Set<string> } {
+  const found = { sessionIds: new Set<string>(), requestIds: new Set<string>() };
+  const visit = (value: unknown, depth: number): void => {
+    if (!isRecord(value) || depth > MAX_DEPTH) return;
+    for (const [key, member] of Object.entries(value)) {
+      if (typeof member === "string") {
+        if (SESSION_KEYS.includes(key)) found.sessionIds.add(member);
+        if (REQUEST_KEYS.includes(key)) found.requestIds.add(member);
+      } else if (Array.isArray(member)) {
+        for (const element of member) visit(element, depth + 1);
+      } else {
+        visit(member, depth + 1);
+      }
+    }
+  };
+  visit(payload, 0);
+  return found;
+}
+
+/** Engines answer with a bare list or with a record that holds it. */
+function requestRecords(payload: unknown): JsonRecord[] {
+  const list = isRecord(payload) ? LIST_KEYS.map((key) => payload[key]).find(Array.isArray) : payload;
+  return Array.isArray(list) ? list.filter(isRecord) : [];
+}
+
+function firstText(record: JsonRecord, keys: string[]): string | undefined {
+  return keys.map((key) => nonBlank(record[key])).find((text) => text !== undefined);
+}

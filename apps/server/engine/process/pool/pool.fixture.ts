@@ -1,0 +1,193 @@
+// For tests: a pool whose engines live in memory, so that every race can be played step by step.
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { testConfig } from "../../../platform/model/config.fixture.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import type { ManagedEngineHandle } from "../launcher.ts";
+import { removeEngineInstance } from "../registry.ts";
+import { EnginePool } from "./engine-pool.ts";
+import { computeEngineConfigFingerprint } from "./fingerprint.ts";
+import type { EnginePoolHooks, RolloverInput } from "./types.ts";
+
+export class FakeEngine implements ManagedEngineHandle {
+  readonly url: string;
+  readonly username = "user";
+  readonly password = "password";
+  readonly pid: number;
+  readonly execution = { command: "opencode", args: [], env: [] };
+  /** Answers of GET /session/status by directory; anything else than a record is a broken answer. */
+  readonly statuses = new Map<string, unknown>();
+  /** Answers of GET /permission. */
+  pending: unknown = [];
+  readonly calls: string[] = [];
+  readonly #streams = new Set<ReadableStreamDefaultController<Uint8Array>>();
+  healthy = true;
+  alive = true;
+  /** It ignores signals, and its close fails. */
+  stubborn = false;
+  closeCalls = 0;
+
+  constructor(number: number) {
+    this.pid = 1_000_000 + number;
+    this.url = `http://127.0.0.1:${20_000 + number}`;
+  }
+
+  isAlive = () => this.alive;
+
+  close = async () => {
+    this.closeCalls += 1;
+    if (this.stubborn) throw new Error("did not exit after SIGKILL");
+    this.alive = false;
+  };
+
+  setBusy(directory: string, ...sessionIds: string[]): void {
+    this.statuses.set(directory, Object.fromEntries(sessionIds.map((id) => [id, { type: "busy" }])));
+  }
+
+  emit(payload: unknown): void {
+    const frame = new TextEncoder().encode(`data: ${JSON.stringify(payload)}\n\n`);
+    for (const stream of this.#streams) stream.enqueue(frame);
+  }
+
+  async answer(
+    method: string,
+    { pathname, searchParams }: URL,
+    signal?: AbortSignal | null,
+  ): Promise<Response> {
+    this.calls.push(`${method} ${pathname}`);
+    if (!this.alive) throw Object.assign(new TypeError("fetch failed"), { cause: { code: "ECONNREFUSED" } });
+    if (pathname === "/global/event") return this.#openStream(signal);
+    if (pathname === "/global/health") return new Response("{}", { status: this.healthy ? 200 : 503 });
+    if (pathname === "/session/status") {
+      return Response.json(this.statuses.get(searchParams.get("directory") ?? "") ?? {});
+    }
+    if (pathname === "/permission") return Response.json(this.pending);
+    return pathname.endsWith("/abort") ? Response.json(true) : new Response(null, { status: 404 });
+  }
+
+  #openStream(signal?: AbortSignal | null): Response {
+    const body = new ReadableStream<Uint8Array>({
+      start: (controller) => {
+        this.#streams.add(controller);
+        signal?.addEventListener("abort", () => {
+          this.#streams.delete(controller);
+          controller.error(signal.reason);
+        });
+      },
+    });
+    return new Response(body);
+  }
+}
+
+export async function startPool(options: { workspaces?: string[]; hooks?: Partial<EnginePoolHooks> } = {}) {
+  const folder = await mkdtemp(join(tmpdir(), "engine-pool-"));
+  const runtimeConfigPath = join(folder, "runtime.json");
+  const writeConfig = (text: string) => writeFile(runtimeConfigPath, text);
+  await writeConfig("first");
+
+  const engines: FakeEngine[] = [];
+  const newEngine = () => {
+    const engine = new FakeEngine(engines.length);
+    engines.push(engine);
+    return engine;
+  };
+  const engineAt = (index: number) => {
+    const engine = engines[index];
+    if (!engine) throw new Error(`There is no engine ${index}`);
+    return engine;
+  };
+
+  const config = serverConfig(folder, options.workspaces ?? ["/a", "/b"]);
+  const template = {
+    cwd: folder,
+    runtimeConfigPath,
+    env: {},
+    reservedPorts: () => [],
+  };
+  const reloads: string[] = [];
+  const logs: { message: string; attributes?: Record<string, unknown> }[] = [];
+  const hooks: EnginePoolHooks = {
+    writeRuntimeConfigFile: async () => {},
+    engineBusy: async (_config, { path }) => {
+      const primary = engines.find(({ url }) => url === pool.primaryUrl());
+      return !primary?.alive || Object.keys(primary.statuses.get(path) ?? {}).length > 0;
+    },
+    reloadInPlace: async (_config, { path }) => void reloads.push(path),
+    postRefreshSync: async () => {},
+    registerTrusted: () => {},
+    clearTrusted: () => {},
+    logger: { log: (_level, message, attributes) => void logs.push({ message, attributes }) },
+    spawn: async () => newEngine(),
+    fetch: async (input, init) => {
+      const url = new URL(String(input));
+      const engine = engines.find((candidate) => candidate.url === url.origin);
+      if (!engine) throw new TypeError("fetch failed");
+      return engine.answer(init?.method ?? "GET", url, init?.signal);
+    },
+    ...options.hooks,
+  };
+  const pool = new EnginePool({ config, template, hooks });
+  pool.adoptPrimary({
+    handle: newEngine(),
+    fingerprint: await computeEngineConfigFingerprint(template),
+    registryId: null,
+    trustedIdentity: "first",
+  });
+
+  const workspace = (path: string) => {
+    const found = config.workspaces.find((candidate) => candidate.path === path);
+    if (!found) throw new Error(`There is no workspace ${path}`);
+    return found;
+  };
+  return {
+    pool,
+    config,
+    engines,
+    engineAt,
+    newEngine,
+    reloads,
+    logs,
+    writeConfig,
+    workspace,
+    live: () => engines.filter(({ alive }) => alive),
+    reload: (path: string, input: Partial<RolloverInput> = {}) =>
+      pool.requestRollover({ reason: "test", workspace: { ...workspace(path) }, ...input }),
+    /** Three requests in a row find nobody. */
+    failRequests: () => {
+      const url = pool.primaryUrl() ?? "";
+      for (let n = 0; n < 3; n += 1) {
+        pool.reportRequestFailure(url, { code: "ECONNREFUSED" }, workspace("/a"));
+      }
+    },
+    stop: async () => {
+      for (const engine of engines) engine.stubborn = false;
+      await pool.disposeAll().catch(() => {});
+      // Changes of the registry are made one after another: this waits for those that nobody waited for.
+      await removeEngineInstance(config, "none");
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Waits for what real files and promises bring about, without moving the clock. */
+export async function until(condition: () => boolean): Promise<void> {
+  while (!condition()) await turn();
+}
+
+/** Lets everything happen that needs the files and no clock, to see what does not happen. */
+export async function settle(): Promise<void> {
+  const end = performance.now() + 25;
+  while (performance.now() < end) await turn();
+}
+
+function turn(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve));
+}
+
+function serverConfig(folder: string, paths: string[]): ServerConfig {
+  const workspaces = paths.map(
+    (path): WorkspaceInfo => ({ id: path, name: path, path, preset: "", workspaceType: "local" }),
+  );
+  return testConfig({ configPath: join(folder, "server.json"), workspaces });
+}

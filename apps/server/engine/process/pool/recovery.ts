@@ -1,0 +1,161 @@
+// Replaces a primary engine that has died or stopped answering. Requests report how they fared; when three in
+// a row find nobody at the other end, the engine is asked for its health, and replaced unless it is well.
+import { errorMessage } from "../../../platform/base/errors.ts";
+import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import type { ManagedEngineHandle } from "../launcher.ts";
+import { isEngineConnectionFailure } from "./connection-failure.ts";
+import { isHealthy } from "./engine-calls.ts";
+import { computeEngineConfigFingerprint } from "./fingerprint.ts";
+import {
+  clearTrust,
+  closeEngine,
+  closeGeneration,
+  healthyOrDisposed,
+  prepareGeneration,
+  promote,
+  refreshDetached,
+  startGeneration,
+} from "./processes.ts";
+import { type EngineGeneration, log, PoolDisposedError, type PoolState, primaryOf } from "./state.ts";
+import { minSpawnIntervalMs } from "./tunables.ts";
+
+const FAILURE_THRESHOLD = 3;
+
+export class Recovery {
+  readonly #pool: PoolState;
+  #failures = 0;
+  #lastStartAt = Number.NEGATIVE_INFINITY;
+  #running: Promise<void> | undefined;
+  #retryTimer: NodeJS.Timeout | undefined;
+  /** A replacement that failed and would not exit: nothing new is started beside it. */
+  #leftover: ManagedEngineHandle | undefined;
+
+  constructor(pool: PoolState) {
+    this.#pool = pool;
+  }
+
+  reportSuccess(baseUrl: string): void {
+    if (this.#isPrimary(baseUrl)) this.#failures = 0;
+  }
+
+  reportFailure(baseUrl: string, error: unknown, workspace: WorkspaceInfo): void {
+    if (!this.#isPrimary(baseUrl) || !isEngineConnectionFailure(error)) return;
+    this.#failures += 1;
+    if (this.#failures < FAILURE_THRESHOLD || this.#untilNextStart() > 0) return;
+    this.#failures = 0;
+    this.#recover(workspace);
+  }
+
+  /** Answers the failure of a leftover process that still would not exit. */
+  async dispose(): Promise<Error | undefined> {
+    clearTimeout(this.#retryTimer);
+    await this.#running;
+    return this.#leftover && closeEngine(this.#leftover);
+  }
+
+  #isPrimary(baseUrl: string): boolean {
+    const url = primaryOf(this.#pool)?.handle.url;
+    return url !== undefined && URL.canParse(baseUrl) && new URL(baseUrl).origin === new URL(url).origin;
+  }
+
+  #now(): number {
+    return this.#pool.hooks.now?.() ?? Date.now();
+  }
+
+  #untilNextStart(): number {
+    return this.#lastStartAt + minSpawnIntervalMs() - this.#now();
+  }
+
+  #recover(workspace: WorkspaceInfo): void {
+    if (this.#pool.disposal.signal.aborted) return;
+    this.#running ??= this.#pool.replacement
+      .run("primary", () => this.#replace(workspace))
+      .catch((error: unknown) => this.#retryLater(error, workspace))
+      .finally(() => {
+        this.#running = undefined;
+      });
+  }
+
+  async #replace(workspace: WorkspaceInfo): Promise<void> {
+    const pool = this.#pool;
+    const { signal } = pool.disposal;
+    signal.throwIfAborted();
+    const primary = primaryOf(pool);
+    // It may be a new one by now, from a rollover that was under way.
+    const isWell = primary !== undefined && (await this.#isWell(primary));
+    signal.throwIfAborted();
+    if (!isWell) {
+      this.#lastStartAt = this.#now();
+      await this.#closeLeftover();
+      if (primary) await this.#closePrimary(primary);
+      signal.throwIfAborted();
+      const next = await this.#startReplacement();
+      promote(pool, next);
+      void refreshDetached(pool, workspace);
+      void this.#deliverCredentials(next, workspace);
+    }
+    this.#failures = 0;
+    clearTimeout(this.#retryTimer);
+    this.#retryTimer = undefined;
+  }
+
+  async #isWell({ handle }: EngineGeneration): Promise<boolean> {
+    return handle.isAlive() && (await isHealthy(this.#pool, handle));
+  }
+
+  async #closeLeftover(): Promise<void> {
+    if (this.#leftover && (await closeEngine(this.#leftover))) {
+      throw new Error("Failed replacement remained alive after close");
+    }
+    this.#leftover = undefined;
+  }
+
+  /** A primary that would not exit stays the primary; nothing new is started beside it. */
+  async #closePrimary(primary: EngineGeneration): Promise<void> {
+    clearTrust(this.#pool, primary);
+    const failure = await closeEngine(primary.handle);
+    if (failure) throw failure;
+    await closeGeneration(this.#pool, primary);
+  }
+
+  async #startReplacement(): Promise<EngineGeneration> {
+    const pool = this.#pool;
+    const next = await startGeneration(pool, await computeEngineConfigFingerprint(pool.template));
+    try {
+      await healthyOrDisposed(pool, next);
+      return next;
+    } catch (error) {
+      if (await closeGeneration(pool, next)) this.#leftover = next.handle;
+      throw error;
+    }
+  }
+
+  async #deliverCredentials(generation: EngineGeneration, workspace: WorkspaceInfo): Promise<void> {
+    try {
+      await prepareGeneration(this.#pool, generation, workspace);
+    } catch (error) {
+      if (error instanceof PoolDisposedError) return;
+      log(this.#pool, "error", "Provider credentials did not reach the replacement engine.", {
+        "engine.generation_id": generation.id,
+        "error.message": errorMessage(error),
+      });
+    }
+  }
+
+  #retryLater(error: unknown, workspace: WorkspaceInfo): void {
+    if (this.#pool.disposal.signal.aborted) return;
+    log(this.#pool, "error", "Managed engine recovery failed; retry scheduled.", {
+      "engine.recovery.failure": errorMessage(error),
+    });
+    if (this.#retryTimer) return;
+    const schedule = this.#pool.hooks.schedule ?? setTimeout;
+    this.#retryTimer = schedule(
+      () => {
+        this.#retryTimer = undefined;
+        this.#recover(workspace);
+      },
+      Math.max(1, this.#untilNextStart()),
+    );
+    this.#retryTimer.unref();
+  }
+}

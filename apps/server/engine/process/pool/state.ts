@@ -1,0 +1,174 @@
+// The record that all parts of the pool work on: the engine processes, and who owns which session.
+//
+// Every engine process is a "generation". All of them share the stored sessions, so only a running turn and
+// the questions it asks are bound to one process. That binding is what the ownership maps hold.
+import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
+import type { LogAttributes } from "../../../platform/log/redaction.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
+import type { EngineConnection, EnginePoolHooks } from "./types.ts";
+
+export interface EngineGeneration {
+  readonly id: string;
+  readonly handle: ManagedEngineHandle;
+  status: "starting" | "primary" | "draining" | "dead";
+  readonly spawnedAt: number;
+  /** The configuration that the process was started on. */
+  readonly fingerprint: string;
+  /** Directories that were built anew since, and on which configuration. */
+  readonly reloadedDirectories: Map<string, string>;
+  registryId: string | null;
+  trustedIdentity: string | null;
+  /** When a draining engine that stays silent is given up. */
+  drainDeadline: number | null;
+  /** Its last answer about running sessions could not be read, which is in the log already. */
+  activityUnclear: boolean;
+  /** Sessions that were sent a prompt, and when: the engine may not report them as busy yet. */
+  readonly prompts: Map<string, number>;
+  /** Set once the process is being ended; yields the failure when it would not end. */
+  closing?: Promise<Error | undefined>;
+}
+
+export interface PoolState {
+  readonly config: ServerConfig;
+  readonly template: EngineSpawnTemplate;
+  readonly hooks: EnginePoolHooks;
+  /** Fires when the pool is disposed. Whoever has waited for something looks here before going on. */
+  readonly disposal: AbortController;
+  /**
+   * Replacing the primary is done by one at a time, be it for a new configuration or because the old one is
+   * dead: there is never a second primary.
+   */
+  readonly replacement: KeyedChain<"primary">;
+  /** In the order in which they came. At most one is primary and one draining. */
+  readonly generations: EngineGeneration[];
+  readonly sessionOwners: Map<string, string>;
+  /** The owners of waiting permission and question requests. */
+  readonly requestOwners: Map<string, string>;
+  /** What runs on a draining generation, as last seen. */
+  readonly activeSessions: Map<string, Set<string>>;
+  /** One for each client that follows events: they end when the set of engines changes. */
+  readonly eventLeases: Set<AbortController>;
+  /** When the last engine was started for a configuration. */
+  lastSpawnAt: number;
+}
+
+export class PoolDisposedError extends Error {
+  constructor() {
+    super("The engine pool is disposed");
+    this.name = "PoolDisposedError";
+  }
+}
+
+export function createPoolState(input: Pick<PoolState, "config" | "template" | "hooks">): PoolState {
+  return {
+    ...input,
+    disposal: new AbortController(),
+    replacement: new KeyedChain(),
+    generations: [],
+    sessionOwners: new Map(),
+    requestOwners: new Map(),
+    activeSessions: new Map(),
+    eventLeases: new Set(),
+    lastSpawnAt: 0,
+  };
+}
+
+export function newGeneration(
+  input: Pick<EngineGeneration, "handle" | "status" | "fingerprint" | "registryId" | "trustedIdentity">,
+): EngineGeneration {
+  return {
+    ...input,
+    id: crypto.randomUUID(),
+    spawnedAt: Date.now(),
+    reloadedDirectories: new Map(),
+    drainDeadline: null,
+    activityUnclear: false,
+    prompts: new Map(),
+  };
+}
+
+export function primaryOf(pool: PoolState): EngineGeneration | undefined {
+  return pool.generations.find(({ status }) => status === "primary");
+}
+
+export function drainingOf(pool: PoolState): EngineGeneration | undefined {
+  return pool.generations.find(({ status }) => status === "draining");
+}
+
+/** The generation of that id, if it serves requests. */
+export function servingGeneration(pool: PoolState, id: string | undefined): EngineGeneration | undefined {
+  return [primaryOf(pool), drainingOf(pool)].find((generation) => generation && generation.id === id);
+}
+
+export function connectionFor(generation: EngineGeneration): EngineConnection {
+  const { url, username, password } = generation.handle;
+  const role = generation.status === "draining" ? "draining" : "primary";
+  return { generationId: generation.id, role, baseUrl: url, username, password };
+}
+
+/** Requests carry copies of the workspace, which name the engine that was the primary when they were made. */
+export function currentRecord({ config }: PoolState, workspace: WorkspaceInfo): WorkspaceInfo {
+  return config.workspaces.find(({ id }) => id === workspace.id) ?? workspace;
+}
+
+/** Takes down what runs on a generation; its sessions belong to it from now on, and no others. */
+export function setActiveSessions(
+  pool: PoolState,
+  generation: EngineGeneration,
+  ids: Iterable<string>,
+): void {
+  const active = new Set(ids);
+  pool.activeSessions.set(generation.id, active);
+  forgetOwned(pool.sessionOwners, generation);
+  for (const session of active) pool.sessionOwners.set(session, generation.id);
+}
+
+/** From now on the sessions and requests of a generation go to the primary. */
+export function forgetOwnership(pool: PoolState, generation: EngineGeneration): void {
+  pool.activeSessions.delete(generation.id);
+  forgetOwned(pool.sessionOwners, generation);
+  forgetOwned(pool.requestOwners, generation);
+}
+
+function forgetOwned(owners: Map<string, string>, generation: EngineGeneration): void {
+  for (const [id, owner] of owners) if (owner === generation.id) owners.delete(id);
+}
+
+/** Of what was once seen to wait on an engine, the latest: the lists are read for as long as the server runs. */
+const MAX_REMEMBERED_OWNERS = 200;
+
+export function rememberOwner(owners: Map<string, string>, id: string, generationId: string): void {
+  owners.delete(id);
+  owners.set(id, generationId);
+  const [oldest] = owners.keys();
+  if (owners.size > MAX_REMEMBERED_OWNERS && oldest !== undefined) owners.delete(oldest);
+}
+
+/** Longer than any probe takes, whose start decides which prompts still count. */
+const PROMPT_MEMORY_MS = 10_000;
+/** What an engine may need from the arrival of a prompt until it reports the session as busy. */
+export const PROMPT_SETTLE_MS = 300;
+
+export function notePrompt(generation: EngineGeneration, sessionId: string, now = Date.now()): void {
+  for (const [id, at] of generation.prompts) {
+    if (now - at < PROMPT_MEMORY_MS) break;
+    generation.prompts.delete(id);
+  }
+  generation.prompts.delete(sessionId);
+  generation.prompts.set(sessionId, now);
+}
+
+/** Sessions that a question to the engine may have shown as idle although a prompt was on its way. */
+export function promptedSince(generation: EngineGeneration, since: number): string[] {
+  return [...generation.prompts].filter(([, at]) => at >= since).map(([id]) => id);
+}
+
+export function log(
+  pool: PoolState,
+  level: "info" | "warn" | "error",
+  message: string,
+  attributes?: LogAttributes,
+): void {
+  pool.hooks.logger?.log(level, message, attributes);
+}

@@ -1,0 +1,18 @@
+// The pool's settings from the environment, in milliseconds, read at the moment of use.
+import { MAX_TIMER_MS } from "../../../platform/base/deadline.ts";
+import { envNumber } from "../../../platform/base/env.ts";
+
+/** How long a draining engine may stay silent about its running sessions. */
+export const drainTimeoutMs = () => duration("TIDEWELL_ENGINE_DRAIN_TIMEOUT_MS", 900_000);
+export const drainPollMs = () => duration("TIDEWELL_ENGINE_DRAIN_POLL_MS", 5000);
+export const drainActivityReconnectMs = () => duration("TIDEWELL_ENGINE_DRAIN_ACTIVITY_RECONNECT_MS", 1000);
+/** What aborted sessions get to wind down before their engine is closed. */
+export const abortSettleMs = () => duration("TIDEWELL_ENGINE_ABORT_SETTLE_MS", 5000, { allowZero: true });
+/** Least time between two starts that nobody asked for; 0 switches the limit off. */
+export const minSpawnIntervalMs = () =>
+  duration("TIDEWELL_ENGINE_MIN_SPAWN_INTERVAL_MS", 30_000, { allowZero: true });
+export const standbyPrepareTimeoutMs = () => duration("TIDEWELL_ENGINE_STANDBY_PREPARE_TIMEOUT_MS", 30_000);
+
+function duration(name: string, fallback: number, options?: { allowZero: boolean }): number {
+  return Math.min(envNumber(name, fallback, options), MAX_TIMER_MS);
+}

@@ -1,0 +1,48 @@
+// Whether a child process still lives, and how it is ended.
+import type { ChildProcess } from "node:child_process";
+import { sleep } from "../../platform/base/deadline.ts";
+
+export interface ManagedProcessClose {
+  isAlive: () => boolean;
+  /** Every call shares the first one's outcome. */
+  close: () => Promise<void>;
+}
+
+export function createManagedProcessClose(
+  child: ChildProcess,
+  options: { termTimeoutMs?: number; killTimeoutMs?: number } = {},
+): ManagedProcessClose {
+  const { termTimeoutMs = 1000, killTimeoutMs = 500 } = options;
+  let exited = false;
+  const exit = new Promise<void>((resolve) => {
+    child.once("exit", () => {
+      exited = true;
+      resolve();
+    });
+  });
+  const isAlive = () => !exited && child.exitCode === null && child.signalCode === null;
+
+  const stop = async () => {
+    if (!isAlive()) return;
+    for (const [signal, limitMs] of [
+      ["SIGTERM", termTimeoutMs],
+      ["SIGKILL", killTimeoutMs],
+    ] as const) {
+      send(child, signal);
+      await Promise.race([exit, sleep(limitMs)]);
+      if (!isAlive()) return;
+    }
+    throw new Error("Managed OpenCode process did not exit after SIGKILL");
+  };
+
+  let closing: Promise<void> | undefined;
+  return { isAlive, close: () => (closing ??= stop()) };
+}
+
+function send(child: ChildProcess, signal: NodeJS.Signals): void {
+  try {
+    child.kill(signal);
+  } catch {
+    // The process may end by itself at this very moment; its exit decides.
+  }
+}

@@ -1,0 +1,58 @@
+import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { testConfig } from "../../platform/model/config.fixture.ts";
+import { testRecord } from "./registry.fixture.ts";
+import {
+  engineRegistryFilePath,
+  readEngineRegistry,
+  registerEngineInstance,
+  removeEngineInstance,
+  updateEngineInstanceRole,
+} from "./registry.ts";
+
+let folder: string;
+let config: ReturnType<typeof testConfig>;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "registry-"));
+  config = testConfig({ configPath: join(folder, "state", "server.json") });
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+it("loses no change that is made at the same moment, and keeps the credentials private", async () => {
+  const [first, second] = [testRecord({ id: "first" }), testRecord({ id: "second" })];
+  await Promise.all([
+    registerEngineInstance(config, first),
+    registerEngineInstance(config, second),
+    updateEngineInstanceRole(config, "second", "draining"),
+    removeEngineInstance(config, "first"),
+  ]);
+  const path = engineRegistryFilePath(config);
+  const text = await readFile(path, "utf8");
+  expect(text).toBe(
+    `${JSON.stringify({ version: 1, entries: [{ ...second, role: "draining" }] }, null, 2)}\n`,
+  );
+  if (process.platform !== "win32") expect((await stat(path)).mode & 0o777).toBe(0o600);
+});
+
+it("reads what is valid and ignores the rest", async () => {
+  expect(await readEngineRegistry(config)).toEqual([]);
+  const record = testRecord({ id: "valid" });
+  await registerEngineInstance(config, record);
+  const path = engineRegistryFilePath(config);
+  const bare = { id: " bare ", pid: "12", port: 80, url: "http://127.0.0.1", ownerPid: 13, role: "other" };
+  const invalid = [{ port: 0 }, { port: 65_536 }, { pid: -1 }, { ownerPid: 1.5 }, { id: " " }, { url: 1 }];
+  const entries = [null, ...invalid.map((fault) => ({ ...record, ...fault })), bare, record];
+  await writeFile(path, JSON.stringify({ entries }));
+  expect(await readEngineRegistry(config)).toEqual([
+    { ...bare, pid: 12, role: "primary", startedAt: 0, serverRunId: "", authProbe: "", bin: "" },
+    record,
+  ]);
+
+  await writeFile(path, "{not json");
+  expect(await readEngineRegistry(config)).toEqual([]);
+  await registerEngineInstance(config, record);
+  expect(await readEngineRegistry(config)).toEqual([record]);
+});

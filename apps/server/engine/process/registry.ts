@@ -1,0 +1,117 @@
+// A record on disk of every engine process that a server started, so that a later start can find those
+// whose server is gone.
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { isRecord, nonBlank } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
+
+const ROLES = ["primary", "draining", "starting"] as const;
+export type EngineRole = (typeof ROLES)[number];
+
+export interface EngineRegistryRecord {
+  id: string;
+  pid: number;
+  port: number;
+  url: string;
+  /** Milliseconds since the epoch, or 0 when unknown. */
+  startedAt: number;
+  role: EngineRole;
+  /** Which start of the owning server this was; for people who read the file. */
+  serverRunId: string;
+  ownerPid: number;
+  /** The `Authorization` value that the engine accepts. */
+  authProbe: string;
+  bin: string;
+}
+
+const changes = new KeyedChain();
+
+export function engineRegistryFilePath(config: ServerConfig): string {
+  return join(runtimeStorageDir(config), "engine-instances.json");
+}
+
+export function readEngineRegistry(config: ServerConfig): Promise<EngineRegistryRecord[]> {
+  return readRegistryFile(engineRegistryFilePath(config));
+}
+
+export function registerEngineInstance(config: ServerConfig, record: EngineRegistryRecord): Promise<void> {
+  return mutateRegistry(config, (records) => [...records.filter(({ id }) => id !== record.id), record]);
+}
+
+export function updateEngineInstanceRole(config: ServerConfig, id: string, role: EngineRole): Promise<void> {
+  return mutateRegistry(config, (records) =>
+    records.map((record) => (record.id === id ? { ...record, role } : record)),
+  );
+}
+
+export function removeEngineInstance(config: ServerConfig, id: string): Promise<void> {
+  return removeEngineInstances(config, [id]);
+}
+
+export function removeEngineInstances(config: ServerConfig, ids: readonly string[]): Promise<void> {
+  return mutateRegistry(config, (records) => records.filter(({ id }) => !ids.includes(id)));
+}
+
+/** The Basic `Authorization` value for the credentials of one engine. */
+export function buildEngineAuthProbeHeader(username: string, password: string): string {
+  return `Basic ${Buffer.from(`${username}:${password}`, "utf8").toString("base64")}`;
+}
+
+function mutateRegistry(
+  config: ServerConfig,
+  change: (records: EngineRegistryRecord[]) => EngineRegistryRecord[],
+): Promise<void> {
+  const path = engineRegistryFilePath(config);
+  return changes.run(path, async () => {
+    const entries = change(await readRegistryFile(path));
+    await writeFileAtomic(path, jsonFileText({ version: 1, entries }), { mode: 0o600, dirMode: 0o700 });
+  });
+}
+
+/** A file that cannot be understood must not keep a server from starting: it counts as empty. */
+async function readRegistryFile(path: string): Promise<EngineRegistryRecord[]> {
+  let content: unknown;
+  try {
+    content = JSON.parse(await readFile(path, "utf8"));
+  } catch {
+    return [];
+  }
+  if (!isRecord(content) || !Array.isArray(content.entries)) return [];
+  return content.entries.flatMap((entry) => parseEntry(entry) ?? []);
+}
+
+function parseEntry(entry: unknown): EngineRegistryRecord | undefined {
+  if (!isRecord(entry)) return undefined;
+  const { id, url, startedAt } = entry;
+  const pid = integerWithin(entry.pid, Number.MAX_SAFE_INTEGER);
+  const port = integerWithin(entry.port, 65_535);
+  const ownerPid = integerWithin(entry.ownerPid, Number.MAX_SAFE_INTEGER);
+  if (typeof id !== "string" || !nonBlank(id) || typeof url !== "string" || !nonBlank(url)) return undefined;
+  if (pid === undefined || port === undefined || ownerPid === undefined) return undefined;
+  return {
+    id,
+    pid,
+    port,
+    url,
+    startedAt: typeof startedAt === "number" ? startedAt : 0,
+    role: ROLES.find((role) => role === entry.role) ?? "primary",
+    serverRunId: textOrEmpty(entry.serverRunId),
+    ownerPid,
+    authProbe: textOrEmpty(entry.authProbe),
+    bin: textOrEmpty(entry.bin),
+  };
+}
+
+/** A whole number from 1 to `max`, or text that reads as one. */
+function integerWithin(value: unknown, max: number): number | undefined {
+  if (typeof value !== "number" && typeof value !== "string") return undefined;
+  const number = Number(value);
+  return Number.isInteger(number) && number > 0 && number <= max ? number : undefined;
+}
+
+function textOrEmpty(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -1,0 +1,122 @@
+// Reads whose answer is spread over the live engines while one of them drains: session states, and the
+// permissions and questions that wait for a reply.
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { isRecord } from "../../platform/base/util.ts";
+import { jsonResponse } from "../../platform/http/http.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import type { EnginePool } from "../process/pool/engine-pool.ts";
+import type { EngineConnection } from "../process/pool/types.ts";
+import { discardBody, readText, requestEngine } from "./engine-request.ts";
+import { buildOpencodeProxyUrl } from "./engine-url.ts";
+import { type EngineHeaders, headersForEngineConnection } from "./headers.ts";
+import type { EngineAggregateKind } from "./proxy-path.ts";
+
+const READ_TIMEOUT_MS = 5000;
+const CONTAINER_KEYS = ["items", "permissions", "questions", "requests"];
+const ID_KEYS = ["id", "requestID", "requestId", "permissionID", "questionID"];
+
+export interface FanOutInput {
+  pool: EnginePool;
+  workspace?: WorkspaceInfo | undefined;
+  /** The live engines, the primary first. */
+  connections: EngineConnection[];
+  proxyPath: string;
+  search: string;
+  headers: EngineHeaders;
+}
+
+interface EngineAnswer {
+  connection: EngineConnection;
+  response: Response;
+  /** Nothing when the engine refused or did not answer with JSON. */
+  payload?: unknown;
+}
+
+export async function proxyEngineAggregateRead(
+  input: FanOutInput & { kind: EngineAggregateKind },
+): Promise<Response> {
+  const { pool, connections, kind } = input;
+  const answers = (await Promise.all(connections.map((connection) => read(input, connection)))).filter(
+    (answer) => answer !== undefined,
+  );
+  const primary = answers.find(({ connection }) => connection.role === "primary");
+  if (!primary) throw new ApiError(502, "opencode_unreachable", "No OpenCode engine is available");
+  if (!primary.response.ok) return primary.response;
+  const payloads = answers.map(({ payload }) => payload);
+  if (kind === "status") return jsonResponse(mergedStatuses(payloads));
+  for (const { connection, payload } of answers) {
+    pool.observePendingRequests(connection.generationId, payload ?? null);
+  }
+  return jsonResponse(mergedPending(payloads));
+}
+
+/** The items of a pending list, and under which member of the answer they stand. */
+export function pendingPayloadItems(payload: unknown): { key?: string; items: unknown[] } {
+  if (Array.isArray(payload)) return { items: payload };
+  if (isRecord(payload)) {
+    for (const key of CONTAINER_KEYS) {
+      const items = Object.hasOwn(payload, key) ? payload[key] : undefined;
+      if (Array.isArray(items)) return { key, items };
+    }
+  }
+  return { items: [] };
+}
+
+export function pendingItemIdentity(item: unknown): string {
+  const ids = isRecord(item) ? ID_KEYS.map((key) => item[key]) : [];
+  const id = ids.find((value) => typeof value === "string" && value !== "");
+  return typeof id === "string" ? id : JSON.stringify(item);
+}
+
+async function read(input: FanOutInput, connection: EngineConnection): Promise<EngineAnswer | undefined> {
+  try {
+    const response = await requestEngine({
+      url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
+      method: "GET",
+      headers: headersForEngineConnection(input.headers, connection),
+      signal: deadlineSignal(READ_TIMEOUT_MS),
+    });
+    if (response.ok) {
+      return { connection, response, payload: await readJson(response) };
+    }
+    // Only the primary's refusal is passed on.
+    if (connection.role !== "primary") discardBody(response);
+    return { connection, response };
+  } catch (error) {
+    reportFailure(input, connection, error);
+    return undefined;
+  }
+}
+
+/** A client that only looks on must have a dead engine replaced as well. */
+export function reportFailure(input: FanOutInput, { baseUrl }: EngineConnection, error: unknown): void {
+  if (input.workspace) input.pool.reportRequestFailure(baseUrl, error, input.workspace);
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  try {
+    return JSON.parse(await readText(response));
+  } catch {
+    return undefined;
+  }
+}
+
+/** What an older engine still works on counts there, so later answers win. */
+function mergedStatuses(payloads: unknown[]): Record<string, unknown> {
+  return Object.fromEntries(payloads.filter(isRecord).flatMap((payload) => Object.entries(payload)));
+}
+
+/** Each item once, in the form in which the primary answers. */
+function mergedPending(payloads: unknown[]): unknown {
+  const lists = payloads.map(pendingPayloadItems);
+  const byIdentity = new Map<string, unknown>();
+  for (const item of lists.flatMap(({ items }) => items)) {
+    const identity = pendingItemIdentity(item);
+    if (!byIdentity.has(identity)) byIdentity.set(identity, item);
+  }
+  const items = [...byIdentity.values()];
+  const key = lists.find((list) => list.key !== undefined)?.key;
+  const [primary] = payloads;
+  return key !== undefined && isRecord(primary) ? { ...primary, [key]: items } : items;
+}

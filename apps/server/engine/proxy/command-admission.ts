@@ -1,0 +1,55 @@
+// A command with a message id runs once, however often an impatient client sends it.
+
+import { hashToken, isRecord, nonBlank } from "../../platform/base/util.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+
+export const COMMAND_ADMISSION_CAPACITY = 10_000;
+export const COMMAND_ADMISSION_TTL_MS = 24 * 60 * 60 * 1000;
+
+export interface CommandAdmission {
+  messageId: string;
+  fingerprint: string;
+}
+
+export type AdmissionVerdict = "accepted" | "duplicate" | "conflict";
+
+/** In the order of admission. */
+const admissions = perConfigState(() => new Map<string, { fingerprint: string; admittedAt: number }>());
+
+/** Nothing for a command without a message id: it runs each time. */
+export function commandAdmissionFromBody(body: Uint8Array | undefined): CommandAdmission | undefined {
+  if (!body?.byteLength) return undefined;
+  const text = new TextDecoder().decode(body);
+  let command: unknown;
+  try {
+    command = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  const messageId = isRecord(command) ? nonBlank(command.messageID) : undefined;
+  return messageId === undefined ? undefined : { messageId, fingerprint: hashToken(text) };
+}
+
+/** An admission stands even when the engine was never reached: the client sees the command's fate in the events. */
+export function admitSessionCommand(
+  config: ServerConfig,
+  scope: string,
+  admission: CommandAdmission,
+): AdmissionVerdict {
+  const now = Date.now();
+  const table = admissions(config);
+  for (const [key, { admittedAt }] of table) {
+    if (now - admittedAt <= COMMAND_ADMISSION_TTL_MS) break;
+    table.delete(key);
+  }
+  const key = hashToken(`${scope}\0${admission.messageId}`);
+  const known = table.get(key);
+  if (known) return known.fingerprint === admission.fingerprint ? "duplicate" : "conflict";
+  if (table.size >= COMMAND_ADMISSION_CAPACITY) {
+    const [oldest] = table.keys();
+    if (oldest !== undefined) table.delete(oldest);
+  }
+  table.set(key, { fingerprint: admission.fingerprint, admittedAt: now });
+  return "accepted";
+}

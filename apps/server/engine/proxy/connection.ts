@@ -1,0 +1,58 @@
+// Where a workspace's engine is, when no pool tells.
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { buildEngineAuthProbeHeader } from "../process/registry.ts";
+
+export interface WorkspaceEngineConnection {
+  baseUrl?: string;
+  /** A whole `Authorization` value. */
+  authHeader?: string;
+  /** What stands before every engine path: the engine of another server of this kind lies behind its mount. */
+  mount?: string;
+}
+
+/** Read it at every use: start-up, engine changes and the configuration change what it gives. */
+export function resolveWorkspaceOpencodeConnection(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): WorkspaceEngineConnection {
+  const baseUrl = workspace.baseUrl || config.opencodeBaseUrl;
+  const hosted = hostedConnection(workspace);
+  const authHeader = hosted?.authHeader ?? engineAuthHeader(config, workspace);
+  return { ...(baseUrl && { baseUrl }), ...hosted, ...(authHeader && { authHeader }) };
+}
+
+/** What a new local workspace takes over, so that it reaches the engine in use. */
+export function inheritWorkspaceOpencodeConnection(
+  config: ServerConfig,
+): Pick<WorkspaceInfo, "baseUrl" | "opencodeUsername" | "opencodePassword"> {
+  const { opencodeBaseUrl, opencodeUsername, opencodePassword } = config;
+  return {
+    ...(opencodeBaseUrl && { baseUrl: opencodeBaseUrl }),
+    ...(opencodeUsername && { opencodeUsername }),
+    ...(opencodePassword && { opencodePassword }),
+  };
+}
+
+function hostedConnection(workspace: WorkspaceInfo): WorkspaceEngineConnection | undefined {
+  const { workspaceType, remoteType, tidewellWorkspaceId, tidewellToken } = workspace;
+  if (workspaceType !== "remote" || remoteType !== "tidewell" || !tidewellWorkspaceId) return undefined;
+  return {
+    mount: `/workspace/${encodeURIComponent(tidewellWorkspaceId)}/opencode`,
+    ...(tidewellToken && { authHeader: `Bearer ${tidewellToken}` }),
+  };
+}
+
+function engineAuthHeader(config: ServerConfig, workspace: WorkspaceInfo): string | undefined {
+  const { opencodeUsername: username, opencodePassword: password } = workspace;
+  if (username && password) return buildEngineAuthProbeHeader(username, password);
+  if (livesElsewhere(config, workspace) || !config.opencodeUsername || !config.opencodePassword) {
+    return undefined;
+  }
+  return buildEngineAuthProbeHeader(config.opencodeUsername, config.opencodePassword);
+}
+
+/** A remote host that is not the configured engine must not learn that engine's credentials. */
+function livesElsewhere(config: ServerConfig, workspace: WorkspaceInfo): boolean {
+  const { workspaceType, baseUrl } = workspace;
+  return workspaceType === "remote" && !!baseUrl && baseUrl.trim() !== config.opencodeBaseUrl?.trim();
+}

@@ -1,0 +1,179 @@
+// One request to an engine. The answer passes through without web streams and without copies: this is the road
+// of everything that a client reads.
+import { Readable } from "node:stream";
+import { DirectResponse } from "../../platform/http/direct-response.ts";
+import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
+import { IncomingRequest } from "../../platform/http/incoming-request.ts";
+import {
+  type ExchangeControl,
+  type ExchangeHandler,
+  isLocalRead,
+  sendLocalRead,
+} from "../../platform/http/local-reads.ts";
+import { type HeaderRecord, PlainHeaders } from "../../platform/http/plain-headers.ts";
+import { loopbackDispatcher } from "../../platform/http/transports.ts";
+import { decodedBody, isDecodable } from "./decode-body.ts";
+import type { EngineHeaders } from "./headers.ts";
+
+export interface EngineRequest {
+  /** Absolute and normalised, as `URL` gives it. */
+  url: string;
+  method: string;
+  headers: EngineHeaders;
+  body?: Uint8Array | undefined;
+  signal?: AbortSignal | undefined;
+  /** The request that this one answers; with its client's departure both end. */
+  reader?: Request | undefined;
+}
+
+const NO_BODY_STATUSES = new Set([204, 205, 304]);
+const BODY_BUFFER_BYTES = 128 * 1024;
+/** True of the connection to the engine only, or of the body before it was decoded; or not the engine's to say. */
+const DROPPED_HEADERS = new Set<string>([
+  ...HOP_BY_HOP_HEADERS,
+  "content-encoding",
+  "content-length",
+  "access-control-allow-origin",
+  "access-control-allow-credentials",
+]);
+
+/**
+ * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and
+ * with the signal's reason. The signal then still ends the body. There is no time limit.
+ */
+export function requestEngine(request: EngineRequest): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    const { url, method, headers, body = null, signal, reader } = request;
+    if (signal?.aborted) return reject(signal.reason);
+    const pathStart = url.indexOf("/", url.indexOf("//") + 2);
+    // Compression would cost more than a loopback connection saves.
+    headers.set("accept-encoding", "identity");
+    const exchange = new Exchange(method, resolve, reject);
+    if (signal) exchange.endWith(signal);
+    if (reader instanceof IncomingRequest) exchange.endWithClient(reader);
+    else if (reader) exchange.endWith(reader.signal);
+    const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers };
+    if (isLocalRead(method, addressed.origin)) sendLocalRead(addressed, exchange);
+    else loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
+  });
+}
+
+/** Ends the answer of an engine that nobody will read. */
+export function discardBody(response: Response): void {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (payload instanceof Readable) payload.destroy();
+  else if (payload === undefined) response.body?.cancel().catch(() => {});
+}
+
+/** The body for a reader inside the server. */
+export async function readText(response: Response): Promise<string> {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
+}
+
+class Exchange implements ExchangeHandler {
+  readonly #method: string;
+  readonly #signals: AbortSignal[] = [];
+  readonly #resolve: (response: Response) => void;
+  readonly #reject: (error: unknown) => void;
+  #controller?: ExchangeControl;
+  /** What arrives before it is clear whether the body needs a stream. */
+  readonly #early: Buffer[] = [];
+  #body?: Readable;
+  #over = false;
+  #failure?: Error;
+
+  constructor(method: string, resolve: (response: Response) => void, reject: (error: unknown) => void) {
+    this.#method = method;
+    this.#resolve = resolve;
+    this.#reject = reject;
+  }
+
+  endWithClient(reader: IncomingRequest): void {
+    reader.onClientLeft(() => this.#fail(reader.signal.reason));
+  }
+
+  endWith(signal: AbortSignal): void {
+    this.#signals.push(signal);
+    if (signal.aborted) this.#onAbort();
+    else signal.addEventListener("abort", this.#onAbort);
+  }
+
+  onRequestStart(controller: ExchangeControl): void {
+    this.#controller = controller;
+    if (this.#failure) controller.abort(this.#failure);
+  }
+
+  onResponseStart(_controller: unknown, status: number, received: HeaderRecord | PlainHeaders): void {
+    // An interim answer; the real one follows.
+    if (status < 200) return;
+    const headers = received instanceof PlainHeaders ? received : PlainHeaders.fromRecord(received);
+    const encoding = headers.get("content-encoding");
+    headers.forEach((_value, name) => {
+      if (DROPPED_HEADERS.has(name)) headers.delete(name);
+    });
+    const init = { status, headers };
+    if (this.#method === "HEAD" || NO_BODY_STATUSES.has(status)) {
+      this.#resolve(new Response(null, init));
+      return;
+    }
+    // By then all that came in one piece with the headers has been taken in: as a rule a small answer whole. A
+    // promise does it for less than queueMicrotask, which keeps account of who called.
+    void Promise.resolve().then(() => {
+      if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(encoding), init));
+    });
+  }
+
+  onResponseData(controller: ExchangeControl, chunk: Buffer): void {
+    if (!this.#body) this.#early.push(chunk);
+    else if (!this.#body.push(chunk)) controller.pause();
+  }
+
+  onResponseEnd(): void {
+    this.#finish();
+    this.#body?.push(null);
+  }
+
+  onResponseError(_controller: unknown, error: Error): void {
+    this.#fail(error);
+  }
+
+  #payload(encoding: unknown): Buffer | Readable {
+    if (this.#over && !isDecodable(encoding)) {
+      const [only] = this.#early;
+      return only && this.#early.length === 1 ? only : Buffer.concat(this.#early);
+    }
+    const body = new Readable({
+      highWaterMark: BODY_BUFFER_BYTES,
+      read: () => {
+        if (!this.#over) this.#controller?.resume();
+      },
+      destroy: (error, done) => {
+        if (!this.#over) this.#fail(error ?? new Error("The answer is not wanted any more"));
+        done(error);
+      },
+    });
+    // Nobody may be reading when the engine breaks off; whoever reads later is told all the same.
+    body.on("error", () => {});
+    for (const chunk of this.#early) body.push(chunk);
+    if (this.#over) body.push(null);
+    this.#body = body;
+    return isDecodable(encoding) ? decodedBody(body, encoding) : body;
+  }
+
+  #finish(): void {
+    this.#over = true;
+    for (const signal of this.#signals) signal.removeEventListener("abort", this.#onAbort);
+  }
+
+  #fail(error: Error): void {
+    if (this.#over) return;
+    this.#finish();
+    this.#failure = error;
+    this.#reject(error);
+    this.#body?.destroy(error);
+    this.#controller?.abort(error);
+  }
+
+  readonly #onAbort = () => this.#fail(this.#signals.find(({ aborted }) => aborted)?.reason);
+}

@@ -1,0 +1,21 @@
+// Tells who looks after idle engine instances that a workspace is in use.
+import { perConfig } from "../../platform/model/per-config.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+
+export type EngineUseListener = (
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  engineBaseUrl: string,
+) => void;
+
+const listeners = perConfig<EngineUseListener>();
+
+/** The listener may call the engine in turn, through this room: so it is handed in from above. */
+export function setEngineUseListener(config: ServerConfig, listener: EngineUseListener): void {
+  listeners.set(config, listener);
+}
+
+/** Called for every request to a workspace's engine. */
+export function noteEngineUse(config: ServerConfig, workspace: WorkspaceInfo, engineBaseUrl: string): void {
+  listeners.get(config)?.(config, workspace, engineBaseUrl);
+}

@@ -1,0 +1,179 @@
+// One event stream for a client, whatever number of engines is live behind it.
+import { Readable } from "node:stream";
+import { MAX_TIMER_MS, withDeadline } from "../../platform/base/deadline.ts";
+import { envNumber } from "../../platform/base/env.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { DirectResponse } from "../../platform/http/direct-response.ts";
+import { BoundedSseFrameBuffer } from "../../platform/http/sse-frame-buffer.ts";
+import type { EnginePool } from "../process/pool/engine-pool.ts";
+import type { EngineConnection, EngineEventLease } from "../process/pool/types.ts";
+import { type FanOutInput, reportFailure } from "./aggregate.ts";
+import { discardBody, requestEngine } from "./engine-request.ts";
+import { buildOpencodeProxyUrl } from "./engine-url.ts";
+import { headersForEngineConnection } from "./headers.ts";
+
+/** An event with data: clients' parsers hide comment lines, which so would not show that the stream lives. */
+const HEARTBEAT = 'data: {"type":"server.heartbeat"}\n\n';
+
+/** Events that a client has not read. Beyond it the stream ends, and the client may open a new one. */
+export const MAX_UNREAD_EVENT_BYTES = 32 * 1024 * 1024;
+
+export interface EngineEventStream {
+  connection: EngineConnection;
+  response: Response;
+}
+
+/** `onEnd` is called once, as soon as there is no stream or none any more. */
+export async function proxyEngineEventStreams(
+  input: FanOutInput & { clientSignal: AbortSignal; onEnd?: () => void },
+): Promise<Response> {
+  const { pool, connections, clientSignal } = input;
+  const opened = pool.openEventProxy(clientSignal);
+  const lease: EngineEventLease = {
+    signal: opened.signal,
+    release: () => {
+      opened.release();
+      input.onEnd?.();
+    },
+  };
+  const attempts = await Promise.all(
+    connections.map((connection) => establish(input, connection, lease.signal)),
+  );
+  const established = attempts.filter((attempt) => attempt !== undefined);
+  const primary = established.find(({ connection }) => connection.role === "primary");
+  const streams = primary && isStream(primary) ? established.filter(isStream) : [];
+  for (const stream of established) {
+    if (stream !== primary && !streams.includes(stream)) discardBody(stream.response);
+  }
+  if (primary && streams.length > 0) {
+    const headers = new Headers(primary.response.headers);
+    headers.set("content-type", "text/event-stream");
+    headers.set("cache-control", "no-cache");
+    return new DirectResponse(mergedEventBody({ pool, streams, lease }), {
+      status: primary.response.status,
+      headers,
+    });
+  }
+  lease.release();
+  if (primary) return primary.response;
+  throw new ApiError(502, "opencode_unreachable", "The primary OpenCode event stream is unavailable");
+}
+
+/** Ends when the client leaves, when the pool ends the lease, or when no engine sends any more. */
+export function mergedEventBody(input: {
+  pool: EnginePool;
+  streams: EngineEventStream[];
+  lease: EngineEventLease;
+}): Readable {
+  const { pool, streams, lease } = input;
+  const interval = Math.min(envNumber("TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS", 15_000), MAX_TIMER_MS);
+  const heartbeat = setInterval(() => send(HEARTBEAT), interval).unref();
+  const merged = new Readable({
+    read: () => {},
+    destroy: (error, done) => {
+      stop();
+      done(error);
+    },
+  });
+  merged.on("error", () => {});
+  let stopped = false;
+
+  function stop(): void {
+    if (stopped) return;
+    stopped = true;
+    clearInterval(heartbeat);
+    lease.signal.removeEventListener("abort", close);
+    lease.release();
+    for (const { response } of streams) discardBody(response);
+  }
+
+  function close(): void {
+    if (stopped) return;
+    stop();
+    merged.push(null);
+  }
+
+  function send(frames: string): void {
+    if (stopped) return;
+    merged.push(frames);
+    if (merged.readableLength > MAX_UNREAD_EVENT_BYTES) {
+      merged.destroy(new DOMException("The client does not read its events", "AbortError"));
+    }
+  }
+
+  async function pump({ connection, response }: EngineEventStream): Promise<void> {
+    const buffer = new BoundedSseFrameBuffer();
+    for await (const chunk of chunksOf(response)) {
+      const { frames, overflow } = buffer.push(chunk);
+      const passed = frames.length > 0 ? passedFrames(pool, connection.generationId, frames) : [];
+      if (passed.length > 0) send(`${passed.join("\n\n")}\n\n`);
+      // Leaving the loop ends this engine's stream.
+      if (overflow) return;
+    }
+  }
+
+  if (lease.signal.aborted) close();
+  else lease.signal.addEventListener("abort", close);
+  void Promise.allSettled(streams.map(pump)).then(close);
+  return merged;
+}
+
+/** The JSON value that a frame's data lines carry, or null. */
+export function parseSsePayload(frame: string): unknown {
+  const data = frame
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("data:"))
+    .map((line) => line.slice("data:".length).trimStart())
+    .join("\n");
+  try {
+    return JSON.parse(data);
+  } catch {
+    return null;
+  }
+}
+
+/** In steady state frames are never parsed: that would take time from everybody else on this event loop. */
+function passedFrames(pool: EnginePool, generationId: string, frames: string[]): string[] {
+  switch (pool.eventForwardMode(generationId)) {
+    case "forward":
+      return frames;
+    case "filter":
+      return frames.filter((frame) => pool.shouldForwardEvent(generationId, parseSsePayload(frame)));
+    case "drop":
+      return [];
+  }
+}
+
+function isStream({ response }: EngineEventStream): boolean {
+  return response.ok && response instanceof DirectResponse;
+}
+
+export function chunksOf(response: Response): AsyncIterable<Buffer> | Buffer[] {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (payload instanceof Readable) return payload;
+  return payload ? [Buffer.from(payload)] : [];
+}
+
+/** Only the headers have to come in time; a healthy stream may be quiet for as long as it likes. */
+async function establish(
+  input: FanOutInput,
+  connection: EngineConnection,
+  leaseSignal: AbortSignal,
+): Promise<EngineEventStream | undefined> {
+  const request = {
+    url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
+    method: "GET",
+    headers: headersForEngineConnection(input.headers, connection),
+  };
+  try {
+    const response = await withDeadline(
+      envNumber("TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS", 5000),
+      (signal) => requestEngine({ ...request, signal }),
+      { signal: leaseSignal, onTimeout: () => new Error("OpenCode event stream establishment timed out") },
+    );
+    return { connection, response };
+  } catch (error) {
+    reportFailure(input, connection, error);
+    return undefined;
+  }
+}

@@ -1,0 +1,166 @@
+// From an accepted request to the engine that answers it, and back.
+
+import { ApiError } from "../../platform/base/errors.ts";
+import { ensureWritable } from "../../platform/http/http.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { instanceDisposalEnd } from "../process/instance-disposal.ts";
+import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
+import type { EnginePool } from "../process/pool/engine-pool.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import { isPrompt } from "../process/pool/routing.ts";
+import type { EngineConnection } from "../process/pool/types.ts";
+import { proxyEngineAggregateRead } from "./aggregate.ts";
+import { resolveWorkspaceOpencodeConnection } from "./connection.ts";
+import { discardBody, type EngineRequest } from "./engine-request.ts";
+import { buildOpencodeProxyUrl } from "./engine-url.ts";
+import { noteEngineUse } from "./engine-use.ts";
+import { proxyEngineEventStreams } from "./event-streams.ts";
+import { engineRequestBody, isEngineRead } from "./gate.ts";
+import {
+  type EngineHeaders,
+  engineRequestHeaders,
+  headersForEngineConnection,
+  scopeWorkspaceOpencodeRequest,
+} from "./headers.ts";
+import { engineAggregateKind, isEngineEventPath, isSessionCommandProxyRequest } from "./proxy-path.ts";
+import { sendToEngine } from "./send.ts";
+import { acceptSessionCommand } from "./session-command.ts";
+
+export interface ProxyInput {
+  config: ServerConfig;
+  request: Request;
+  url: URL;
+  /** Missing only when the server has no workspace at all. */
+  workspace?: WorkspaceInfo | undefined;
+  /** Begins with "/opencode"; by default the path of the URL. */
+  proxyPath?: string | undefined;
+  /** Ends the engine's call whatever the method is. */
+  recoverySignal?: AbortSignal | undefined;
+}
+
+/** A request as it goes to an engine. */
+interface Forward {
+  config: ServerConfig;
+  workspace: WorkspaceInfo | undefined;
+  pool: EnginePool | null;
+  baseUrl: string;
+  /** Stands before the engine's paths. */
+  mount: string | undefined;
+  /** Asked when the first engine does not know what the request is about. */
+  fallback: EngineConnection | null;
+  method: string;
+  proxyPath: string;
+  search: string;
+  headers: EngineHeaders;
+}
+
+type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader">;
+
+export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
+  const { request, recoverySignal } = input;
+  recoverySignal?.throwIfAborted();
+  if (!isEngineRead(request.method)) {
+    ensureWritable(input.config);
+    await instanceFitForPrompt(input);
+  }
+
+  const forward = address(input);
+  const { config, workspace, pool, baseUrl, method, proxyPath } = forward;
+  if (workspace) noteEngineUse(config, workspace, baseUrl);
+  if (pool && method === "GET") {
+    if (isEngineEventPath(proxyPath)) return openEventStream(forward, pool, request.signal);
+    const kind = engineAggregateKind(proxyPath);
+    if (kind) return proxyEngineAggregateRead({ ...forward, pool, connections: pool.connections(), kind });
+  }
+
+  const body = isEngineRead(method) ? undefined : await engineRequestBody(request);
+  if (isSessionCommandProxyRequest(method, proxyPath)) {
+    return acceptSessionCommand({ ...forward, url: engineUrl(forward), body });
+  }
+  // Only reads end with their client: a write that has begun is carried out.
+  const reader = method === "GET" ? request : undefined;
+  return relay(forward, { body, signal: recoverySignal, reader });
+}
+
+/** A folder's instance that is being thrown away would take the new turn with it. */
+async function instanceFitForPrompt(input: ProxyInput): Promise<void> {
+  const { config, request, url, workspace, proxyPath = url.pathname } = input;
+  if (!workspace || !isPrompt(request.method, proxyPath)) return;
+  await instanceDisposalEnd(config, resolveOpencodeDirectory(workspace));
+}
+
+/** Only reads end with their client: a write that has begun is carried out. */
+export function engineSignal({ request, recoverySignal }: ProxyInput): AbortSignal | undefined {
+  if (request.method !== "GET") return recoverySignal;
+  return recoverySignal ? AbortSignal.any([request.signal, recoverySignal]) : request.signal;
+}
+
+function address(input: ProxyInput): Forward {
+  const { config, request, url, workspace, proxyPath = url.pathname } = input;
+  const method = request.method.toUpperCase();
+  const pool = workspace?.workspaceType === "remote" ? null : enginePoolForConfig(config);
+  const route = pool?.routeRequest(method, proxyPath);
+  const own = workspace && !route ? resolveWorkspaceOpencodeConnection(config, workspace) : undefined;
+  const baseUrl = route?.target.baseUrl ?? own?.baseUrl?.trim();
+  if (!baseUrl) {
+    throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
+  }
+  const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
+  const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), url.search, directory);
+  if (own?.authHeader) scoped.headers.set("authorization", own.authHeader);
+  return {
+    config,
+    workspace,
+    pool,
+    baseUrl,
+    mount: own?.mount,
+    fallback: route?.fallback ?? null,
+    method,
+    proxyPath,
+    search: scoped.search,
+    headers: route ? headersForEngineConnection(scoped.headers, route.target) : scoped.headers,
+  };
+}
+
+/** For as long as somebody listens to its events, the workspace's part of the engine is not idle. */
+function openEventStream(forward: Forward, pool: EnginePool, clientSignal: AbortSignal): Promise<Response> {
+  const { config, workspace, baseUrl } = forward;
+  const directory = workspace && workspace.workspaceType !== "remote" && resolveOpencodeDirectory(workspace);
+  const release = directory
+    ? engineInstanceReaperForConfig(config)?.holdStream({
+        directory,
+        workspaceId: workspace.id,
+        engineBaseUrl: baseUrl,
+      })
+    : undefined;
+  return proxyEngineEventStreams({
+    ...forward,
+    pool,
+    connections: pool.connections(),
+    clientSignal,
+    onEnd: () => release?.(),
+  });
+}
+
+async function relay(forward: Forward, content: RequestContent): Promise<Response> {
+  const { method, headers, fallback, proxyPath, search } = forward;
+  const { body, signal, reader } = content;
+  const request = { url: engineUrl(forward), method, headers, body, signal, reader };
+  const response = await sendToEngine(forward, request);
+  if (response.status !== 404 || !fallback) return response;
+
+  discardBody(response);
+  return sendToEngine(
+    { ...forward, baseUrl: fallback.baseUrl },
+    {
+      ...request,
+      url: buildOpencodeProxyUrl(fallback.baseUrl, proxyPath, search),
+      headers: headersForEngineConnection(headers, fallback),
+    },
+  );
+}
+
+function engineUrl({ baseUrl, proxyPath, search, mount }: Forward): string {
+  return buildOpencodeProxyUrl(baseUrl, proxyPath, search, mount);
+}

@@ -1,0 +1,51 @@
+// What is checked before anything reaches an engine, of either generation.
+import { ApiError } from "../../platform/base/errors.ts";
+import type { Actor } from "../../platform/model/types.ts";
+
+const READS = new Set(["GET", "HEAD"]);
+const WITHOUT_BODY = new Set(["GET", "HEAD", "OPTIONS"]);
+
+/** Collaborators may send any write: the app's page, which holds such a token, answers permission requests. */
+export function assertOpencodeProxyAllowed(actor: Actor, method: string, _proxyPath?: string): void {
+  const scope = actor.scope ?? "viewer";
+  if (scope === "viewer" && !isEngineRead(method)) {
+    throw new ApiError(403, "forbidden", "Viewer tokens are read-only");
+  }
+}
+
+export function isEngineRead(method: string): boolean {
+  return READS.has(method.toUpperCase());
+}
+
+/** A body may be missing or blank; otherwise it must be JSON. */
+export async function validateEngineRequestBody(request: Request): Promise<void> {
+  const body = await engineRequestBody(request);
+  if (!body) return;
+  const text = new TextDecoder().decode(body);
+  if (text.trim() === "") return;
+  try {
+    JSON.parse(text);
+  } catch {
+    throw new ApiError(400, "invalid_request", "Expected a JSON request body.");
+  }
+}
+
+const bodies = new WeakMap<Request, Promise<Uint8Array>>();
+
+/**
+ * The whole body, or nothing when it is empty. It is read once, from a copy, so that the request stays readable
+ * for whoever else looks at it on its way.
+ */
+export async function engineRequestBody(request: Request): Promise<Uint8Array | undefined> {
+  if (WITHOUT_BODY.has(request.method) || !request.body) return undefined;
+  let reading = bodies.get(request);
+  if (!reading) {
+    reading = request
+      .clone()
+      .arrayBuffer()
+      .then((buffer) => new Uint8Array(buffer));
+    bodies.set(request, reading);
+  }
+  const body = await reading;
+  return body.byteLength > 0 ? body : undefined;
+}

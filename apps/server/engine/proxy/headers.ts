@@ -1,0 +1,61 @@
+// Which headers travel to an engine, and how a request is pinned to one workspace's folder.
+import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
+import { buildEngineAuthProbeHeader } from "../process/registry.ts";
+
+/** By lower-case name. */
+export type EngineHeaders = Map<string, string>;
+
+const DIRECTORY_HEADER = "x-opencode-directory";
+
+/** The client's business with this server, or true of its connection only. */
+const DROPPED_HEADERS = new Set([
+  ...HOP_BY_HOP_HEADERS,
+  "accept-encoding",
+  "authorization",
+  "content-length",
+  "host",
+  "origin",
+  "x-tidewell-client-id",
+  "x-tidewell-host-token",
+]);
+
+/** What a client sent, without its credentials. */
+export function engineRequestHeaders(received: Headers): EngineHeaders {
+  const headers: EngineHeaders = new Map();
+  received.forEach((value, name) => {
+    if (!DROPPED_HEADERS.has(name)) headers.set(name, value);
+  });
+  // A connection can name further headers that are its own.
+  for (const name of received.get("connection")?.toLowerCase().split(",") ?? []) headers.delete(name.trim());
+  return headers;
+}
+
+export function headersForEngineConnection(
+  headers: EngineHeaders,
+  connection: { username: string; password: string },
+): EngineHeaders {
+  const authorization = buildEngineAuthProbeHeader(connection.username, connection.password);
+  return new Map(headers).set("authorization", authorization);
+}
+
+/** Whatever folder the caller named is discarded, and the given one, if any, stands in header and query. */
+export function scopeWorkspaceOpencodeRequest(
+  headers: EngineHeaders,
+  search: string,
+  directory: string | null,
+): { headers: EngineHeaders; search: string } {
+  const scoped = new Map(headers);
+  scoped.delete(DIRECTORY_HEADER);
+  const query = new URLSearchParams(search);
+  query.delete("directory");
+  if (directory !== null) {
+    scoped.set(DIRECTORY_HEADER, buildOpencodeDirectoryHeader(directory));
+    query.append("directory", directory);
+  }
+  return { headers: scoped, search: query.size > 0 ? `?${query}` : "" };
+}
+
+/** Headers carry ASCII only. */
+export function buildOpencodeDirectoryHeader(directory: string): string {
+  return /^[\x00-\x7f]*$/.test(directory) ? directory : encodeURIComponent(directory);
+}

@@ -1,0 +1,130 @@
+// The engine mounts of the first generation: who may pass, to which workspace, and what a failure looks like.
+
+import { requireClient } from "../../core/auth.ts";
+import type { RequestScope } from "../../core/request-scope.ts";
+import type { TokenService } from "../../core/tokens.ts";
+import { nonBlank } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../../platform/model/workspace-lookup.ts";
+import { proxyOpencodeRequest } from "./forward.ts";
+import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
+import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
+import { proxiedSessionReadId } from "./proxy-path.ts";
+import { answerForActor } from "./viewer-answers.ts";
+
+/** What a mount needs besides the path, whatever the engine's generation. */
+export interface EngineMountContext {
+  config: ServerConfig;
+  scope: RequestScope;
+  tokens: TokenService;
+  /** The organisation's say; throws its refusal. */
+  assertPolicy?: (request: Request, proxyPath: string) => Promise<void>;
+  taskRecovery?: TaskRecoveryRoad;
+}
+
+/** Of the first generation, whose answers go to clients as they are. */
+export interface OpencodeMountContext extends EngineMountContext {
+  /** Hides the credentials in the text of a configuration. */
+  redactConfiguration: (text: string) => string;
+}
+
+export interface WorkspaceMountContext extends EngineMountContext {
+  workspaceId: string;
+  /** From "/opencode" on, as received. */
+  proxyPath: string;
+}
+
+/** Sees every request to an engine, and may hold a write back until earlier ones are through. */
+export interface TaskRecoveryRoad {
+  /** Whether it has sent the request itself. */
+  owns(request: Request): boolean;
+  forward(
+    workspace: WorkspaceInfo,
+    engine: "v1" | "v2",
+    path: string,
+    request: Request,
+    send: () => Promise<Response>,
+  ): Promise<Response>;
+}
+
+/** "/workspace/<id>/opencode/…" and "/w/<id>/opencode/…". */
+export function proxyWorkspaceOpencodeMount(
+  context: WorkspaceMountContext & OpencodeMountContext,
+): Promise<Response> {
+  const { config, scope, workspaceId, proxyPath, taskRecovery, redactConfiguration } = context;
+  return answerMount(scope, "/workspace/:id/opencode/*", async () => {
+    const actor = await admitEngineRequest(context, proxyPath);
+    const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
+    noteProxied(scope, workspace);
+    const { request } = scope;
+    const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
+    const response = await proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
+    return answerForActor(actor, proxyPath, response, redactConfiguration);
+  });
+}
+
+/** "/opencode/…": the first workspace as it is configured, or the engine alone when there is none. */
+export function proxyUnscopedOpencodeMount(context: OpencodeMountContext): Promise<Response> {
+  const { config, scope, redactConfiguration } = context;
+  return answerMount(scope, "/opencode/*", async () => {
+    const { request, url } = scope;
+    const [workspace] = config.workspaces;
+    scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
+    const actor = await admitEngineRequest(context, url.pathname);
+    noteProxied(scope, workspace);
+    const response = await (workspace
+      ? proxyToWorkspace(context, workspace, url.pathname)
+      : proxyOpencodeRequest({ config, request, url }));
+    return answerForActor(actor, url.pathname, response, redactConfiguration);
+  });
+}
+
+/** Authentication, scope, body and policy, in this order: nothing reaches an engine before. */
+export async function admitEngineRequest(context: EngineMountContext, proxyPath: string) {
+  const { config, scope, tokens, assertPolicy } = context;
+  const { request } = scope;
+  scope.authMode = "client";
+  const actor = await requireClient(request, config, tokens);
+  assertOpencodeProxyAllowed(actor, request.method);
+  if (!isEngineRead(request.method)) await validateEngineRequestBody(request);
+  if (assertPolicy) await assertPolicy(request, proxyPath);
+  return actor;
+}
+
+/** Finishes the answer, or the answer that a failure gets. */
+export async function answerMount(
+  scope: RequestScope,
+  route: string,
+  handle: () => Promise<Response>,
+): Promise<Response> {
+  try {
+    return scope.finalizeProxyResponse(await handle());
+  } catch (failure) {
+    return scope.finalize(scope.failureResponse(failure, route));
+  }
+}
+
+function proxyToWorkspace(
+  context: EngineMountContext,
+  workspace: WorkspaceInfo,
+  proxyPath: string,
+  recoverySignal?: AbortSignal,
+): Promise<Response> {
+  const { config, taskRecovery } = context;
+  const { request, url } = context.scope;
+  const proxy = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
+  const send = () =>
+    taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
+  const { method } = request;
+  if (proxiedSessionReadId(method, proxyPath) === undefined) return send();
+  const signal = method === "GET" ? request.signal : undefined;
+  return sendWithOwnershipProof(
+    assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, signal),
+    send,
+  );
+}
+
+function noteProxied(scope: RequestScope, workspace: WorkspaceInfo | undefined): void {
+  scope.proxyService = "opencode";
+  scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
+}

@@ -1,0 +1,97 @@
+// An engine finds any session under any folder. So before a client sees something of a session, the server
+// proves that the session belongs to the workspace through which it was asked for.
+import { realpath } from "node:fs/promises";
+import { ApiError } from "../../platform/base/errors.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { createWorkspaceOpencodeClient } from "./client.ts";
+import { discardBody } from "./engine-request.ts";
+import { proxiedSessionReadId, sessionNotFound } from "./proxy-path.ts";
+
+/**
+ * Passes when the request reads no session, or one of the workspace. With `requireActive` there must be a session,
+ * and it must not be archived. Nothing is remembered: every read is proved anew.
+ */
+export async function assertWorkspaceOwnsProxiedSessionRead(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  method: string,
+  proxyPath: string,
+  requireActive = false,
+  signal?: AbortSignal,
+): Promise<void> {
+  const sessionId = proxiedSessionReadId(method, proxyPath);
+  const directory = sessionId === undefined ? null : resolveOpencodeDirectory(workspace);
+  if (sessionId === undefined || directory === null) {
+    if (!requireActive) return;
+    throw inactive("The original conversation cannot be verified. Reopen it before using App actions.");
+  }
+  signal?.throwIfAborted();
+  const session = await readSession(config, workspace, sessionId, signal);
+  const sessionDirectory = nonBlank(session.directory);
+  if (!sessionDirectory || !(await isSameDirectory(workspace, directory, sessionDirectory))) {
+    throw sessionNotFound();
+  }
+  if (requireActive && (session.id !== sessionId || isArchived(session))) {
+    throw inactive(
+      "This conversation is archived or unavailable. Reopen an active conversation before using App actions.",
+    );
+  }
+}
+
+/** Sends at once, beside the proof, and gives the outcome out only when the proof has passed. */
+export async function sendWithOwnershipProof(
+  proof: Promise<void>,
+  send: () => Promise<Response>,
+): Promise<Response> {
+  const answer = send();
+  // A failure that comes before the proof is through has nobody waiting for it yet.
+  answer.catch(() => {});
+  try {
+    await proof;
+  } catch (error) {
+    answer.then(discardBody).catch(() => {});
+    throw error;
+  }
+  return answer;
+}
+
+async function readSession(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  sessionId: string,
+  signal: AbortSignal | undefined,
+): Promise<JsonRecord> {
+  const path = `/session/${encodeURIComponent(sessionId)}`;
+  const client = createWorkspaceOpencodeClient(config, workspace, { sessionId });
+  const { data, error, response } = await client.get(path, { signal });
+  signal?.throwIfAborted();
+  if (isRecord(data)) return data;
+  if (response?.status === 404) throw sessionNotFound();
+  throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", {
+    ...(response && { status: response.status }),
+    body: error,
+    path,
+  });
+}
+
+async function isSameDirectory(workspace: WorkspaceInfo, own: string, other: string): Promise<boolean> {
+  if (own === other) return true;
+  if (workspace.workspaceType === "remote") return false;
+  const [ownPath, otherPath] = await Promise.all([canonical(own), canonical(other)]);
+  return ownPath === otherPath;
+}
+
+function canonical(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
+}
+
+function isArchived(session: JsonRecord): boolean {
+  return isRecord(session.time) && session.time.archived !== undefined && session.time.archived !== null;
+}
+
+function inactive(message: string): McpAppHostError {
+  return new McpAppHostError("inactive_session", message);
+}

@@ -1,0 +1,211 @@
+// The mounts over an engine pool, in steady state and while an older engine drains.
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { EngineInstanceReaper, setEngineInstanceReaperForConfig } from "../process/instance-reaper.ts";
+import { MAX_UNREAD_EVENT_BYTES } from "./event-streams.ts";
+import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
+
+const HEARTBEAT = 'data: {"type":"server.heartbeat"}\n\n';
+
+let engine: FakeEngine;
+let server: ProxyServer;
+
+beforeEach(async () => {
+  engine = await FakeEngine.start();
+  server = await startProxyServer(engine, { pooled: true });
+});
+
+afterEach(async () => {
+  delete process.env.TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS;
+  delete process.env.TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS;
+  await server.stop();
+});
+
+/** Leaves the first engine draining, with the session "old" running on it. */
+async function rollOver(): Promise<FakeEngine> {
+  engine.on.set("/session/status", (_request, response) => sendJson(response, { old: { type: "busy" } }));
+  const [workspace] = server.config.workspaces;
+  if (!workspace) throw new Error("missing workspace");
+  await server.pool?.requestRollover({ reason: "test", workspace, forceStandby: true });
+  const [next] = server.standbys;
+  if (!next) throw new Error("missing engine");
+  return next;
+}
+
+async function openEvents(path = "/workspace/a/opencode/event") {
+  const client = new AbortController();
+  const response = await server.request(path, { signal: client.signal });
+  const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
+  let text = "";
+  return {
+    response,
+    leave: () => client.abort(),
+    /** All that came so far, once it holds `part`. */
+    async until(part: string): Promise<string> {
+      while (!text.includes(part)) {
+        const { done, value } = (await reader?.read()) ?? { done: true };
+        if (done) throw new Error(`The stream ended with ${text}`);
+        text += value;
+      }
+      return text;
+    },
+    async rest(): Promise<string> {
+      for (;;) {
+        const { done, value } = (await reader?.read()) ?? { done: true };
+        if (done) return text;
+        text += value;
+      }
+    },
+  };
+}
+
+test("an event stream opens at once, carries frames as they are and shows that it lives", async () => {
+  process.env.TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS = "250";
+  process.env.TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS = "200";
+  const events = await openEvents();
+  expect(events.response.headers.get("content-type")).toBe("text/event-stream");
+  expect(await events.until(HEARTBEAT)).toBe(HEARTBEAT);
+  for (const stream of engine.streams) stream.write("id: 1\r\ndata: not json\r\n\r\ndata: {}\n\n: c");
+  expect(await events.until("{}\n\n")).toContain("id: 1\r\ndata: not json\n\ndata: {}\n\n");
+  expect(server.pool?.eventProxyCount()).toBe(1);
+  events.leave();
+  await until(() => server.pool?.eventProxyCount() === 0 && engine.streams.size === 0);
+});
+
+test("every event reaches a hundred open streams", async () => {
+  const streams = await Promise.all(Array.from({ length: 100 }, () => openEvents()));
+  for (let n = 0; n < 5; n += 1) engine.emit(n);
+  const received = await Promise.all(streams.map((stream) => stream.until("data: 4\n\n")));
+  expect(new Set(received)).toEqual(new Set(["data: 0\n\ndata: 1\n\ndata: 2\n\ndata: 3\n\ndata: 4\n\n"]));
+  for (const stream of streams) stream.leave();
+});
+
+test("the workspace's engine instance is held for as long as somebody listens", async () => {
+  const held = new Set<string>();
+  const reaper = new EngineInstanceReaper({
+    engineBaseUrl: () => engine.url,
+    activeDirectory: () => null,
+    directoryBusy: async () => false,
+    dispose: async () => {},
+  });
+  reaper.holdStream = ({ directory }) => {
+    held.add(directory);
+    return () => held.delete(directory);
+  };
+  setEngineInstanceReaperForConfig(server.config, reaper);
+
+  const events = await openEvents();
+  expect([...held]).toEqual([server.config.workspaces[0]?.path]);
+  events.leave();
+  await until(() => held.size === 0);
+
+  engine.on.set("/event", (_request, response) => sendJson(response, { message: "no" }, 401));
+  const refused = await server.request("/workspace/a/opencode/event");
+  expect([refused.status, await refused.json()]).toEqual([401, { message: "no" }]);
+  expect([held.size, server.pool?.eventProxyCount()]).toEqual([0, 0]);
+  reaper.close();
+});
+
+test("a stream ends with its engine, with a change of engines and with a frame that never ends", async () => {
+  const closed = await openEvents();
+  for (const stream of engine.streams) stream.end();
+  expect(await closed.rest()).toBe("");
+
+  const changed = await openEvents();
+  await rollOver();
+  expect(await changed.rest()).toBe("");
+
+  const endless = await openEvents();
+  for (const { streams } of [engine, ...server.standbys]) {
+    for (const stream of streams) stream.write(`data: 1\n\n${"x".repeat(5 * 1024 * 1024)}`);
+  }
+  expect(await endless.rest()).toBe("data: 1\n\n");
+  expect(server.pool?.eventProxyCount()).toBe(0);
+});
+
+test("a client that stops reading loses its stream instead of filling the memory", async () => {
+  const stalled = await server.request("/workspace/a/opencode/event");
+  const frame = `data: ${"x".repeat(1024 * 1024)}\n\n`;
+  let sent = 0;
+  while (server.pool?.eventProxyCount() === 1) {
+    for (const stream of engine.streams) stream.write(frame);
+    sent += frame.length;
+    expect(sent).toBeLessThan(MAX_UNREAD_EVENT_BYTES * 3);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  expect(sent).toBeGreaterThan(MAX_UNREAD_EVENT_BYTES);
+  await stalled.body?.cancel();
+});
+
+test("while an engine drains, each event comes from the engine that owns it", async () => {
+  const next = await rollOver();
+  const events = await openEvents();
+  const event = (sessionID: string, from: string) => ({ type: from, properties: { sessionID } });
+  engine.emit(event("old", "old-on-first"));
+  engine.emit(event("new", "new-on-first"));
+  next.emit(event("old", "old-on-second"));
+  next.emit(event("new", "new-on-second"));
+  engine.emit(event("old", "last"));
+  next.emit(event("new", "last"));
+  await events.until("new-on-second");
+  const text = await events.until("old-on-first");
+  expect(text).not.toContain("new-on-first");
+  expect(text).not.toContain("old-on-second");
+  events.leave();
+});
+
+test("a draining engine that does not answer cannot hold the stream up; a primary can", async () => {
+  process.env.TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS = "50";
+  const next = await rollOver();
+  engine.on.set("/event", () => {});
+  const events = await openEvents();
+  next.emit({ type: "hello" });
+  await events.until("hello");
+  events.leave();
+
+  next.on.set("/event", () => {});
+  const failed = await server.request("/workspace/a/opencode/event");
+  expect(failed.status).toBe(502);
+  expect(await failed.json()).toMatchObject({ code: "opencode_unreachable" });
+  expect(server.pool?.eventProxyCount()).toBe(0);
+});
+
+test("states and waiting requests are read from both engines", async () => {
+  const next = await rollOver();
+  const answer = (from: FakeEngine, path: string, data: unknown) =>
+    from.on.set(path, (_request, response) => sendJson(response, data));
+  const read = async (path: string) => (await server.request(`/workspace/a/opencode${path}`)).json();
+
+  answer(next, "/session/status", { old: { type: "retry" }, new: { type: "busy" } });
+  expect(await read("/session/status")).toEqual({ old: { type: "busy" }, new: { type: "busy" } });
+
+  const request = (id: string, from: string) => ({ id, from });
+  answer(engine, "/permission", [request("p1", "first"), request("p2", "first")]);
+  answer(next, "/permission", { total: 1, permissions: [request("p1", "second")] });
+  expect(await read("/permission")).toEqual({
+    total: 1,
+    permissions: [request("p1", "second"), request("p2", "first")],
+  });
+
+  // The reply finds the engine that alone has reported the request.
+  await server.request("/workspace/a/opencode/permission/p2/reply", { method: "POST", body: "{}" });
+  expect(engine.seen("/permission/p2/reply")).toHaveLength(1);
+
+  // An engine that does not know a request hands it to the other.
+  const unknown = (_request: unknown, response: Parameters<typeof sendJson>[0]) =>
+    sendJson(response, {}, 404);
+  next.on.set("/question/q/reply", unknown);
+  const replied = await server.request("/opencode/question/q/reply", { method: "POST", body: '{"a":1}' });
+  expect(await replied.json()).toMatchObject({ engine: "first" });
+  expect(engine.seen("/question/q/reply")).toMatchObject([
+    {
+      body: '{"a":1}',
+      headers: { authorization: `Basic ${Buffer.from("engine:first").toString("base64")}` },
+    },
+  ]);
+
+  engine.on.set("/question", (_request, response) => response.destroy());
+  answer(next, "/question", [1, 1, { x: 1 }, { x: 1 }]);
+  expect(await read("/question")).toEqual([1, { x: 1 }]);
+  next.on.set("/question", (_request, response) => response.destroy());
+  expect(await read("/question")).toMatchObject({ code: "opencode_unreachable" });
+});

@@ -1,0 +1,40 @@
+// Sends a request to an engine and lets the pool know how it went: that is how a dead engine is noticed.
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { isExpectedRequestCancellation } from "../../platform/log/telemetry.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { isEngineConnectionFailure } from "../process/pool/connection-failure.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import { type EngineRequest, requestEngine } from "./engine-request.ts";
+
+export interface EngineAddressee {
+  config: ServerConfig;
+  workspace: WorkspaceInfo | undefined;
+  baseUrl: string;
+  /** As the client named it. */
+  proxyPath: string;
+}
+
+export async function sendToEngine(to: EngineAddressee, request: EngineRequest): Promise<Response> {
+  let response: Response;
+  try {
+    response = await requestEngine(request);
+  } catch (error) {
+    if (isCancelledRead(request, error)) throw error;
+    if (to.workspace) enginePoolForConfig(to.config)?.reportRequestFailure(to.baseUrl, error, to.workspace);
+    throw isEngineConnectionFailure(error) ? opencodeUnreachableError(error, to.proxyPath) : error;
+  }
+  enginePoolForConfig(to.config)?.reportRequestSuccess(to.baseUrl);
+  return response;
+}
+
+function isCancelledRead({ method, signal, reader }: EngineRequest, error: unknown): boolean {
+  if (method !== "GET") return false;
+  return [signal, reader?.signal].some((ending) => isExpectedRequestCancellation(error, ending));
+}
+
+export function opencodeUnreachableError(error: unknown, path: string): ApiError {
+  return new ApiError(502, "opencode_unreachable", "OpenCode engine is unavailable", {
+    path,
+    cause: errorMessage(error),
+  });
+}

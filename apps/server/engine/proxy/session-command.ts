@@ -1,0 +1,48 @@
+// A session command can take as long as an agent's turn, so its client only hears that it was taken. What
+// becomes of it shows in the events.
+import { jsonResponse } from "../../platform/http/http.ts";
+import { admitSessionCommand, commandAdmissionFromBody } from "./command-admission.ts";
+import type { EngineHeaders } from "./headers.ts";
+import { normalizeOpencodeProxyPath } from "./proxy-path.ts";
+import { type EngineAddressee, sendToEngine } from "./send.ts";
+
+export interface SessionCommand extends EngineAddressee {
+  url: string;
+  headers: EngineHeaders;
+  body: Uint8Array | undefined;
+}
+
+export function acceptSessionCommand(command: SessionCommand): Response {
+  const admission = commandAdmissionFromBody(command.body);
+  const verdict = admission
+    ? admitSessionCommand(command.config, admissionScope(command), admission)
+    : "accepted";
+  if (verdict === "conflict") {
+    return jsonResponse(
+      {
+        code: "command_admission_conflict",
+        message: "This command message ID was already admitted with different input",
+      },
+      409,
+    );
+  }
+  if (verdict === "accepted") void run(command);
+  return jsonResponse({ ok: true, accepted: true });
+}
+
+/** Names the workspace, not the engine: the engine's address changes under a client that tries again. */
+function admissionScope({ workspace, baseUrl, proxyPath }: SessionCommand): string {
+  const target = workspace ? ["workspace", workspace.id] : ["engine", baseUrl];
+  return [...target, normalizeOpencodeProxyPath(proxyPath)].join("\0");
+}
+
+async function run(command: SessionCommand): Promise<void> {
+  const { url, headers, body } = command;
+  try {
+    const response = await sendToEngine(command, { url, method: "POST", headers, body });
+    // Read to its end, lest the engine takes the turn for given up.
+    await response.arrayBuffer();
+  } catch {
+    // The pool has heard of it, and the client has its answer already.
+  }
+}

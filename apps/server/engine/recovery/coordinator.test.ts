@@ -1,0 +1,213 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { byHand, type TestHome, testHome } from "../../platform/store/test-support.ts";
+import { RECOVERY_PROMPT } from "./engine-calls.ts";
+import { FakeEngine, model, startRecovery, testWorkspace } from "./recovery.fixture.ts";
+
+let home: TestHome;
+let config: ServerConfig;
+let engine: FakeEngine;
+
+beforeEach(() => {
+  home = testHome();
+  config = home.config;
+  config.workspaces = [testWorkspace(home.folder)];
+  engine = new FakeEngine();
+});
+
+/** Prompts the sessions and stops the server, and its engine, while they are at work. */
+async function interrupt(...sessions: string[]): Promise<void> {
+  const { write, recovery } = await startRecovery(config, engine);
+  for (const id of sessions) await write(id, "prompt_async");
+  await recovery.stop();
+  engine.shutDown();
+  engine.writes.length = 0;
+}
+
+const readJournal = (): { sessionId: string; phase: string }[] =>
+  byHand(home.database, (database) =>
+    JSON.parse(String(database.prepare("SELECT state_json FROM desktop_task_recovery").pluck().get())),
+  );
+
+/** As the database answers when the disk is full. */
+const fillDisk = () =>
+  byHand(home.database, (database) => {
+    for (const event of ["INSERT", "UPDATE"]) {
+      database.exec(
+        `CREATE TRIGGER full_${event} BEFORE ${event} ON desktop_task_recovery
+         BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`,
+      );
+    }
+  });
+
+describe("after a restart", () => {
+  test("two of six interrupted tasks go on, 2 s apart, the next one when there is room", async () => {
+    const before = await startRecovery(config, engine);
+    for (const id of ["a", "b", "c", "d", "e", "f", "stopped"]) await before.write(id, "prompt_async");
+    await before.write("stopped", "abort");
+    await before.recovery.stop();
+    engine.shutDown();
+    engine.writes.length = 0;
+
+    const startTimes: number[] = [];
+    engine.beforeAnswer = () => startTimes.push(engine.now);
+    const after = await startRecovery(config, engine);
+    await after.passes(20);
+    expect(startTimes).toHaveLength(2);
+    expect((startTimes[1] ?? 0) - (startTimes[0] ?? 0)).toBeGreaterThanOrEqual(2000);
+    expect(engine.bodies.at(-1)).toEqual({
+      parts: [{ type: "text", text: RECOVERY_PROMPT }],
+      model,
+      agent: "build",
+    });
+
+    for (let round = 0; round < 6; round++) {
+      for (const [id, { active }] of engine.sessions) if (active) engine.finish(id);
+      await after.passes(20);
+    }
+    expect(engine.writes.toSorted()).toEqual(
+      ["a", "b", "c", "d", "e", "f"].map((id) => `${id} prompt_async`),
+    );
+  });
+
+  test.each([
+    ["while the engine has not confirmed the continuation", () => new Promise(() => {})],
+    ["and the confirmation was lost", () => Promise.reject(new Error("cut"))],
+    ["right after", () => {}],
+  ])("a task is resumed once, also when the server dies again %s", async (_when, confirm) => {
+    await interrupt("a");
+    const arrived = new Promise<void>((resolve) => {
+      engine.beforeAnswer = () => {
+        resolve();
+        return confirm();
+      };
+    });
+    const second = await startRecovery(config, engine);
+    const pass = second.recovery.tick();
+    await arrived;
+    await Promise.race([pass, new Promise(setImmediate)]);
+    engine.crash();
+
+    const third = await startRecovery(config, engine);
+    await third.passes(5);
+    expect(engine.writes).toEqual(["a prompt_async"]);
+  });
+
+  test("a crash leaves resumable what it cut off, and not what the user had stopped in another way", async () => {
+    const first = await startRecovery(config, engine);
+    for (const id of ["cut", "stopped"]) await first.write(id, "prompt_async");
+    await first.passes(2);
+    await engine.answer("/session/stopped/abort", new Request("http://engine", { method: "POST" }));
+    engine.crash();
+    engine.writes.length = 0;
+
+    await (await startRecovery(config, engine)).passes(10);
+    expect(engine.writes).toEqual(["cut prompt_async"]);
+  });
+
+  test("nothing goes on before the policy allows it", async () => {
+    await interrupt("a");
+    let allowed = false;
+    const { passes } = await startRecovery(config, engine, async () => {
+      if (!allowed) throw new Error("policy unavailable");
+    });
+    await passes(3);
+    expect(engine.writes).toEqual([]);
+    allowed = true;
+    await passes(1);
+    expect(engine.writes).toEqual(["a prompt_async"]);
+  });
+
+  test("nothing goes on in a workspace that has moved", async () => {
+    await interrupt("a");
+    config.workspaces = [testWorkspace(`${home.folder}/elsewhere`)];
+    await (await startRecovery(config, engine)).passes(3);
+    expect(engine.writes).toEqual([]);
+    expect(readJournal()).toEqual([]);
+  });
+
+  test("an abort while the session is looked at cancels its continuation", async () => {
+    await interrupt("a");
+    const second = await startRecovery(config, engine);
+    const pass = second.recovery.tick();
+    await second.write("a", "abort");
+    await pass;
+    await second.passes(5);
+    expect(engine.writes).toEqual(["a abort"]);
+  });
+
+  test("a damaged journal costs only what is damaged", async () => {
+    await interrupt("a", "b");
+    const damage = (sql: string) => byHand(home.database, (database) => database.exec(sql));
+
+    damage("UPDATE desktop_task_recovery SET state_json = json_remove(state_json, '$[0].engine')");
+    const second = await startRecovery(config, engine);
+    expect(second.warnings).toHaveLength(1);
+    await second.passes(3);
+    expect(engine.writes).toEqual(["b prompt_async"]);
+
+    damage("UPDATE desktop_task_recovery SET state_json = '[{'");
+    const third = await startRecovery(config, engine);
+    expect(third.warnings).toHaveLength(1);
+    await third.write("c", "prompt_async");
+    expect(readJournal()).toMatchObject([{ sessionId: "c" }]);
+  });
+});
+
+describe("on the road to the engine", () => {
+  test("aborts and answers overtake the turn that other writes wait for", async () => {
+    const { write } = await startRecovery(config, engine);
+    let endTurn = () => {};
+    const turn = new Promise<void>((resolve) => {
+      endTurn = resolve;
+    });
+    engine.beforeAnswer = (sent) => (sent === "a message" ? turn : undefined);
+    const message = write("a", "message");
+    const rename = write("a", "", { method: "PATCH" });
+    const passing = ["permission/p/reply", "permissions/p", "question/q/reject", "form/f/reply", "abort"];
+    for (const action of passing) await write("a", action);
+    expect(engine.writes.toSorted()).toEqual(
+      ["message", ...passing].map((action) => `a ${action}`).toSorted(),
+    );
+
+    endTurn();
+    await Promise.all([message, rename]);
+    expect(engine.writes.at(-1)).toBe("a ");
+  });
+
+  test("an abort that overtakes a prompt stops it all the same", async () => {
+    const { write } = await startRecovery(config, engine);
+    const prompt = write("a", "prompt_async");
+    await Promise.all([prompt, write("a", "abort")]);
+    expect(engine.sessions.get("a")?.active).toBe(false);
+    expect(readJournal()).toEqual([]);
+  });
+
+  test("with a full disk no prompt starts, but the agent can be stopped", async () => {
+    const { write, warnings } = await startRecovery(config, engine);
+    await write("a", "prompt_async");
+    fillDisk();
+    await expect(write("b", "prompt_async")).rejects.toThrow("disk is full");
+    expect((await write("a", "abort")).status).toBe(200);
+    expect((await write("a", "", { method: "PATCH" })).status).toBe(200);
+    expect(engine.writes).toEqual(["a prompt_async", "a abort", "a "]);
+    expect(warnings).not.toEqual([]);
+  });
+
+  test("only prompts that the engine took and that want recovery are journalled", async () => {
+    const { write, passes } = await startRecovery(config, engine);
+    for (const id of ["kept", "opted out", "done"]) await write(id, "prompt_async");
+    expect(readJournal()).toHaveLength(3);
+    await write("opted out", "prompt_async", { headers: { "x-tidewell-task-recovery": "off" } });
+    await write("kept", "permission/p/reply");
+    engine.status = 409;
+    expect((await write("refused", "prompt_async")).status).toBe(409);
+    expect(readJournal().map(({ sessionId }) => sessionId)).toEqual(["kept", "done"]);
+
+    await passes(1);
+    expect(readJournal()).toMatchObject([{ phase: "running" }, { phase: "running" }]);
+    engine.finish("done");
+    await passes(1);
+    expect(readJournal()).toMatchObject([{ sessionId: "kept" }]);
+  });
+});

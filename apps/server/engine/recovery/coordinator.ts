@@ -1,0 +1,292 @@
+// Stands on the road of every write to an engine, notes which sessions are at work, and resumes after a start
+// what was interrupted: each interruption once, few at a time.
+import { setMaxListeners } from "node:events";
+import { resolve } from "node:path";
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
+import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
+import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation } from "./engine-calls.ts";
+import { MAX_TASKS, type TaskRecoveryJournal, type TaskRecoveryRecord } from "./journal.ts";
+import { parseSessionWrite } from "./session-write.ts";
+import type { RecoverySnapshot } from "./snapshot.ts";
+import {
+  admittedTask,
+  checkpoint,
+  claim,
+  holdBack,
+  interruptedTask,
+  needsCheckpoint,
+  nextStep,
+  observeContinuation,
+  RECOVERY_CONCURRENCY,
+  RECOVERY_INTERVAL_MS,
+  type RecoveryTask,
+  watch,
+} from "./transitions.ts";
+
+const STOP_WINDOW_MS = 10_000;
+/** Set to "off" by clients that see to their own recovery. */
+const OPT_OUT_HEADER = "x-tidewell-task-recovery";
+
+export interface TaskRecoveryOptions {
+  config: ServerConfig;
+  request(request: Request): Promise<Response>;
+  beforeResume(): Promise<void>;
+  journal: TaskRecoveryJournal;
+  logger: WarnErrorLogger;
+  /** What the journal held at the start. */
+  interrupted: readonly TaskRecoveryRecord[];
+  now?: () => number;
+}
+
+type Send = () => Promise<Response>;
+
+export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
+  readonly #options: TaskRecoveryOptions;
+  readonly #now: () => number;
+  /** By session. A task that is no longer in here is never acted upon. */
+  readonly #tasks = new Map<string, RecoveryTask>();
+  readonly #ownRequests = new WeakMap<Request, RecoveryTask>();
+  readonly #writes = new KeyedChain();
+  #timer: NodeJS.Timeout | undefined;
+  #pass: Promise<void> | undefined;
+  #cursor = 0;
+  #nextLaunch = 0;
+  #stopping: Promise<void> | undefined;
+  #stopSignal: AbortSignal | undefined;
+
+  constructor(options: TaskRecoveryOptions) {
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+    for (const record of options.interrupted) this.#tasks.set(keyOf(record), interruptedTask(record));
+  }
+
+  start(): void {
+    this.#timer = setInterval(() => void this.tick(), RECOVERY_INTERVAL_MS);
+    this.#timer.unref();
+  }
+
+  owns(request: Request): boolean {
+    return this.#ownRequests.has(request);
+  }
+
+  /**
+   * Sends a client's request. Prompts are journalled before; writes to one session go one after another, except
+   * for those that end a turn or let it go on.
+   */
+  async forward(
+    workspace: WorkspaceInfo,
+    engine: "v1" | "v2",
+    path: string,
+    request: Request,
+    send: Send,
+  ): Promise<Response> {
+    const isLocal = workspace.workspaceType === "local";
+    const write = isLocal ? parseSessionWrite(request.method, path) : undefined;
+    if (!write || write.kind === "answer") return send();
+    const own = this.#ownRequests.get(request);
+    if (own) return write.kind === "abort" ? send() : this.#forwardContinuation(own, request, send);
+
+    const identity = {
+      workspaceId: workspace.id,
+      directory: resolve(workspace.path),
+      sessionId: write.sessionId,
+      engine,
+    };
+    const key = keyOf(identity);
+    const replaced = this.#tasks.get(key);
+    this.#tasks.delete(key);
+    if (write.kind === "abort") {
+      if (replaced) replaced.aborted = true;
+      await this.#saveIfPossible();
+      return send();
+    }
+    const isJournalled =
+      write.kind === "prompt" &&
+      request.headers.get(OPT_OUT_HEADER) !== "off" &&
+      !this.#stopping &&
+      this.#tasks.size < MAX_TASKS;
+    if (isJournalled) return this.#forwardPrompt(admittedTask(identity, this.#now()), send);
+    const saved = this.#saveIfPossible();
+    return this.#writes.run(key, async () => {
+      await saved;
+      return send();
+    });
+  }
+
+  /** Looks at the next few tasks. Never fails: a state that cannot be read is read again later. */
+  tick(): Promise<void> {
+    if (this.#stopping) return Promise.resolve();
+    this.#pass ??= this.#checkNextTasks().finally(() => {
+      this.#pass = undefined;
+    });
+    return this.#pass;
+  }
+
+  /** Notes which tasks are running. The engines must still be alive. */
+  stop(): Promise<void> {
+    this.#stopping ??= this.#checkpoint();
+    return this.#stopping.then(() => this.#options.journal.settled());
+  }
+
+  async #forwardPrompt(task: RecoveryTask, send: Send): Promise<Response> {
+    const key = keyOf(task.record);
+    this.#tasks.set(key, task);
+    const saved = this.#save();
+    const response = await this.#writes.run(key, async () => {
+      try {
+        await saved;
+      } catch (error) {
+        this.#forget(task);
+        throw error;
+      }
+      return this.#sendPrompt(task, send);
+    });
+    if (!response.ok && this.#forget(task)) await this.#saveIfPossible();
+    return response;
+  }
+
+  #forwardContinuation(task: RecoveryTask, request: Request, send: Send): Promise<Response> {
+    return this.#writes.run(keyOf(task.record), () => {
+      if (!this.#isCurrent(task) || request.signal.aborted) throw new Error("Recovery admission cancelled");
+      return this.#sendPrompt(task, send);
+    });
+  }
+
+  async #sendPrompt(task: RecoveryTask, send: Send): Promise<Response> {
+    task.sending = true;
+    try {
+      return await send();
+    } finally {
+      task.sending = false;
+      task.observingSince = this.#now();
+      // The user's abort did not wait, so it may have reached the engine before the prompt.
+      if (task.aborted) await abortTurn(this.#road(task), task.record).catch(() => {});
+    }
+  }
+
+  async #checkNextTasks(): Promise<void> {
+    const tasks = [...this.#tasks.values()];
+    const count = Math.min(RECOVERY_CONCURRENCY, tasks.length);
+    const start = this.#cursor;
+    this.#cursor += RECOVERY_CONCURRENCY;
+    const picked = Array.from({ length: count }, (_, index) => tasks[(start + index) % tasks.length]);
+    await Promise.allSettled(picked.map((task) => task && this.#check(task)));
+  }
+
+  async #check(task: RecoveryTask): Promise<void> {
+    if (!this.#isServed(task.record)) return this.#drop(task);
+    if (task.sending) return;
+    if (task.startup) await this.#options.beforeResume();
+    const snapshot = await observe(this.#road(task), task.record);
+    if (!this.#isCurrent(task)) return;
+
+    const recoveredCount = [...this.#tasks.values()].filter(({ recovered }) => recovered).length;
+    const situation = { now: this.#now(), nextLaunch: this.#nextLaunch, recoveredCount };
+    const step = nextStep(task, snapshot, situation);
+    if (step === "drop") return this.#drop(task);
+    if (step === "resume") return this.#resume(task, snapshot);
+    if (step === "watch") {
+      watch(task, snapshot);
+      await this.#save();
+    }
+  }
+
+  async #resume(task: RecoveryTask, { user }: RecoverySnapshot): Promise<void> {
+    const continuation = continuationFor(task.record.engine, user);
+    if (!continuation) return this.#drop(task);
+    claim(task);
+    this.#nextLaunch = this.#now() + RECOVERY_INTERVAL_MS;
+    // On disk before it is sent: should the server die in between, the continuation is lost, but never doubled.
+    await this.#save();
+    if (!this.#isCurrent(task)) return;
+    await sendContinuation(this.#road(task), task.record, continuation);
+    this.#nextLaunch = this.#now() + RECOVERY_INTERVAL_MS;
+    if (!this.#isCurrent(task)) return;
+    observeContinuation(task, this.#now());
+    await this.#save();
+  }
+
+  async #checkpoint(): Promise<void> {
+    clearInterval(this.#timer);
+    const candidates = [...this.#tasks.values()].filter(needsCheckpoint);
+    for (const task of candidates) holdBack(task);
+    await this.#save();
+
+    const signal = deadlineSignal(STOP_WINDOW_MS);
+    // Every call of the checkpoint listens to it; Node would take that for a leak.
+    setMaxListeners(Infinity, signal);
+    this.#stopSignal = signal;
+    const waiting = candidates.values();
+    const work = async () => {
+      for (const task of waiting) {
+        if (signal.aborted) return;
+        const snapshot = await observe(this.#road(task), task.record).catch(() => undefined);
+        if (snapshot && this.#isHeld(task)) checkpoint(task, snapshot);
+      }
+    };
+    await Promise.all(Array.from({ length: RECOVERY_CONCURRENCY }, work));
+    await this.#save();
+  }
+
+  /** The workspace is still the one that the task began in. */
+  #isServed({ workspaceId, directory }: TaskRecoveryRecord): boolean {
+    const { workspaces, readOnly } = this.#options.config;
+    const workspace = workspaces.find(({ id }) => id === workspaceId);
+    return !readOnly && workspace?.workspaceType === "local" && resolve(workspace.path) === directory;
+  }
+
+  #road(task: RecoveryTask): EngineRoad {
+    const { config, request: dispatch } = this.#options;
+    return {
+      config,
+      signal: this.#stopSignal,
+      send: (request) => {
+        this.#ownRequests.set(request, task);
+        return dispatch(request);
+      },
+    };
+  }
+
+  /** To be asked after every wait: the user or the stop may have overtaken it. */
+  #isCurrent(task: RecoveryTask): boolean {
+    return !this.#stopping && this.#isHeld(task);
+  }
+
+  #isHeld(task: RecoveryTask): boolean {
+    return this.#tasks.get(keyOf(task.record)) === task;
+  }
+
+  async #drop(task: RecoveryTask): Promise<void> {
+    if (this.#isCurrent(task) && this.#forget(task)) await this.#save();
+  }
+
+  #forget(task: RecoveryTask): boolean {
+    return this.#isHeld(task) && this.#tasks.delete(keyOf(task.record));
+  }
+
+  #save(): Promise<void> {
+    return this.#options.journal.write([...this.#tasks.values()].map(({ record }) => record));
+  }
+
+  /** For writes that must reach the engine even when the disk is full. */
+  async #saveIfPossible(): Promise<void> {
+    try {
+      await this.#save();
+    } catch (error) {
+      this.#options.logger.warn("The task recovery journal cannot be written.", {
+        "task_recovery.failure": errorMessage(error),
+      });
+    }
+  }
+}
+
+function keyOf({
+  workspaceId,
+  engine,
+  sessionId,
+}: Pick<TaskRecoveryRecord, "workspaceId" | "engine" | "sessionId">): string {
+  return JSON.stringify([workspaceId, engine, sessionId]);
+}

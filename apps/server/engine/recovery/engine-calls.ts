@@ -1,0 +1,108 @@
+// What recovery asks of an engine, through the server's own mounts.
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { serverUrl } from "../../platform/base/http-url.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import type { TaskRecoveryRecord } from "./journal.ts";
+import { type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
+
+const CALL_DEADLINE_MS = 10_000;
+const HISTORY_MESSAGES = 100;
+
+export const RECOVERY_PROMPT =
+  "Continue the interrupted task from the current state. First inspect the conversation and workspace to verify " +
+  "which actions already completed. Preserve completed work, do not repeat side effects, and finish only what " +
+  "remains. Stop and ask if an earlier action's outcome cannot be verified.";
+
+export interface EngineRoad {
+  config: ServerConfig;
+  send(request: Request): Promise<Response>;
+  /** Ends all calls. */
+  signal?: AbortSignal | undefined;
+}
+
+export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Promise<RecoverySnapshot> {
+  const session = sessionPath(record);
+  const read = (path: string) => call(road, record, path);
+  if (record.engine === "v2") {
+    const [info, status, history, permissions, questions] = await Promise.all([
+      read(session),
+      read("/session/active"),
+      read(`${session}/context`),
+      read(`${session}/permission`),
+      read("/form/request"),
+    ]);
+    return readSnapshot(record, { session: info, status, history, permissions, questions });
+  }
+  const [info, status, history, permissions, questions, native] = await Promise.all([
+    read(session),
+    read("/session/status"),
+    read(`${session}/message?limit=${HISTORY_MESSAGES}`),
+    read("/permission"),
+    read("/question"),
+    read(`/api${session}/permission`),
+  ]);
+  const sessionPermissions = isRecord(native) ? native.data : native;
+  if (!Array.isArray(sessionPermissions)) throw new Error("Invalid native permission snapshot");
+  return readSnapshot(record, { session: info, status, history, permissions, questions, sessionPermissions });
+}
+
+/** The continuation as the engine takes it; nothing when the first generation would not know its model. */
+export function continuationFor(engine: "v1" | "v2", user: JsonRecord | undefined): JsonRecord | undefined {
+  if (engine === "v2") return { text: RECOVERY_PROMPT };
+  const { model, agent, variant } = user ?? {};
+  if (!isRecord(model) || typeof model.providerID !== "string" || typeof model.modelID !== "string") {
+    return undefined;
+  }
+  return {
+    parts: [{ type: "text", text: RECOVERY_PROMPT }],
+    model,
+    ...(typeof agent === "string" && { agent }),
+    ...(typeof variant === "string" && { variant }),
+  };
+}
+
+export async function sendContinuation(
+  road: EngineRoad,
+  record: TaskRecoveryRecord,
+  continuation: JsonRecord,
+): Promise<void> {
+  const action = record.engine === "v1" ? "prompt_async" : "prompt";
+  await call(road, record, `${sessionPath(record)}/${action}`, continuation);
+}
+
+export async function abortTurn(road: EngineRoad, record: TaskRecoveryRecord): Promise<void> {
+  await call(road, record, `${sessionPath(record)}/abort`, {});
+}
+
+function sessionPath({ sessionId }: TaskRecoveryRecord): string {
+  return `/session/${encodeURIComponent(sessionId)}`;
+}
+
+/** Reads without a body, writes with one. */
+async function call(
+  { config, send, signal: outer }: EngineRoad,
+  { workspaceId, engine }: TaskRecoveryRecord,
+  path: string,
+  body?: JsonRecord,
+): Promise<unknown> {
+  if (outer?.aborted) throw new Error("Recovery request cancelled");
+  const mount = engine === "v1" ? "/opencode" : "/opencode2/api";
+  const url = `${serverUrl("127.0.0.1", config.port)}/workspace/${encodeURIComponent(workspaceId)}${mount}${path}`;
+  const headers = { authorization: `Bearer ${config.token}`, "content-type": "application/json" };
+  const onTimeout = () => new Error("Recovery request timed out");
+
+  return withDeadline(
+    CALL_DEADLINE_MS,
+    async (signal) => {
+      const init = body ? { method: "POST", body: JSON.stringify(body) } : { method: "GET" };
+      const response = await send(new Request(url, { ...init, headers, signal }));
+      if (!response.ok || body) await response.body?.cancel();
+      if (!response.ok) throw new Error(`Recovery request unavailable (${response.status})`);
+      if (body) return undefined;
+      const answer: unknown = await response.json();
+      return engine === "v2" && isRecord(answer) ? answer.data : answer;
+    },
+    { signal: outer ?? null, onTimeout },
+  );
+}

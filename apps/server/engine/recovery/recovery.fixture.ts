@@ -1,0 +1,143 @@
+// For tests: a coordinator on a road to an engine in memory, with a clock that the test moves.
+
+import { parseWorkspaceOpencodeMount } from "../../core/mount-paths.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { TaskRecoveryCoordinator } from "./coordinator.ts";
+import { TaskRecoveryJournal } from "./journal.ts";
+
+interface FakeSession {
+  active: boolean;
+  messages: Record<string, unknown>[];
+}
+
+export class FakeEngine {
+  /** The time, for the coordinators too. */
+  now = 1_000_000;
+  readonly sessions = new Map<string, FakeSession>();
+  /** Every write that arrived, as "<session> <action>". */
+  readonly writes: string[] = [];
+  readonly bodies: unknown[] = [];
+  /** Called before a write is answered. */
+  beforeAnswer: (write: string) => unknown = () => {};
+  status = 200;
+
+  async answer(path: string, request?: Request): Promise<Response> {
+    const [, , sessionId = "", ...rest] = path.split("/");
+    if (request && request.method !== "GET") {
+      const write = `${sessionId} ${rest.join("/")}`;
+      this.writes.push(write);
+      this.bodies.push(await request.json().catch(() => undefined));
+      if (this.status === 200) this.#apply(sessionId, rest.join("/"));
+      await this.beforeAnswer(write);
+      return new Response(null, { status: this.status });
+    }
+    const busy = [...this.sessions].filter(([, { active }]) => active);
+    if (sessionId === "status") {
+      return Response.json(Object.fromEntries(busy.map(([id]) => [id, { type: "busy" }])));
+    }
+    if (path.startsWith("/session/")) {
+      const messages = this.sessions.get(sessionId)?.messages ?? [];
+      return Response.json(rest[0] === "message" ? messages : { id: sessionId });
+    }
+    return Response.json([]);
+  }
+
+  finish(id: string): void {
+    const session = this.sessions.get(id);
+    if (!session) return;
+    session.active = false;
+    session.messages.push(assistant({ time: { completed: 1 }, finish: "stop" }));
+  }
+
+  /** Ends as an engine that is asked to: what runs is noted as aborted. */
+  shutDown(): void {
+    for (const [id, { active }] of this.sessions) if (active) this.#abort(id);
+  }
+
+  crash(): void {
+    for (const session of this.sessions.values()) session.active = false;
+  }
+
+  #apply(id: string, action: string): void {
+    if (action === "abort") this.#abort(id);
+    if (!action.startsWith("prompt")) return;
+    const session = this.sessions.get(id) ?? { active: false, messages: [] };
+    const user = { id: `msg_${session.messages.length}`, role: "user", model, agent: "build" };
+    session.messages.push({ info: user }, assistant({ time: {} }));
+    session.active = true;
+    this.sessions.set(id, session);
+  }
+
+  #abort(id: string): void {
+    const session = this.sessions.get(id);
+    if (!session?.active) return;
+    session.active = false;
+    session.messages.push(assistant({ time: { completed: 1 }, error: { name: "MessageAbortedError" } }));
+  }
+}
+
+export const model = { providerID: "dev", modelID: "echo" };
+
+const assistant = (info: Record<string, unknown>) => ({ info: { role: "assistant", ...info } });
+
+export interface RecoveryRun {
+  recovery: TaskRecoveryCoordinator;
+  warnings: string[];
+  /** A client's write. */
+  write(session: string, action: string, init?: RequestInit): Promise<Response>;
+  /** Passes of the background timer, as it would make them. */
+  passes(count: number): Promise<void>;
+}
+
+/** What a start of the server does. Without `stop` the run counts as killed. */
+export async function startRecovery(
+  config: ServerConfig,
+  engine: FakeEngine,
+  beforeResume = async () => {},
+): Promise<RecoveryRun> {
+  const warnings: string[] = [];
+  const logger = {
+    warn: (message: string) => void warnings.push(message),
+    error: (message: string) => void warnings.push(message),
+  };
+  const journal = new TaskRecoveryJournal(config, logger);
+  const forward = async (request: Request) => {
+    const { pathname } = new URL(request.url);
+    const mount = parseWorkspaceOpencodeMount(pathname);
+    const workspace = config.workspaces.find(({ id }) => id === mount?.workspaceId);
+    if (!mount || !workspace) return new Response(null, { status: 404 });
+    const path = mount.restPath.replace("/opencode", "");
+    return recovery.forward(workspace, "v1", mount.restPath, request, () => engine.answer(path, request));
+  };
+  const recovery: TaskRecoveryCoordinator = new TaskRecoveryCoordinator({
+    config,
+    request: forward,
+    beforeResume,
+    journal,
+    logger,
+    interrupted: await journal.load(),
+    now: () => engine.now,
+  });
+  return {
+    recovery,
+    warnings,
+    write: (session, action, init) =>
+      forward(
+        new Request(`http://127.0.0.1/workspace/w/opencode/session/${session}/${action}`, {
+          method: "POST",
+          body: "{}",
+          ...init,
+        }),
+      ),
+    passes: async (count) => {
+      for (let pass = 0; pass < count; pass++) {
+        await recovery.tick();
+        engine.now += 1000;
+      }
+    },
+  };
+}
+
+export function testWorkspace(path: string): WorkspaceInfo {
+  return { id: "w", name: "w", path, preset: "starter", workspaceType: "local" };
+}

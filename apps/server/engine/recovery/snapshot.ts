@@ -1,0 +1,123 @@
+// What the engine's answers say about a session at one moment.
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { TaskRecoveryRecord } from "./journal.ts";
+
+export interface RecoverySnapshot {
+  /** The last user message, and its id. */
+  user: JsonRecord | undefined;
+  userId: string | null;
+  active: boolean;
+  /** Active sessions of the whole folder. */
+  activeCount: number;
+  /** Waits for a person or for delegated work. */
+  blocked: boolean;
+  /** Came to an end that needs no continuation. */
+  terminal: boolean;
+  /** Its turn began and did not come to an end. */
+  unfinished: boolean;
+}
+
+/** The bodies of the engine's answers. */
+export interface EngineAnswers {
+  session: unknown;
+  status: unknown;
+  history: unknown;
+  permissions: unknown;
+  questions: unknown;
+  /** First generation only. */
+  sessionPermissions?: unknown;
+}
+
+const ACTIVE = new Set<unknown>(["busy", "retry", "running"]);
+const DELEGATING_TOOLS = new Set<unknown>(["task", "subagent"]);
+
+interface Message {
+  info: JsonRecord;
+  kind: unknown;
+  parts: unknown;
+}
+
+/** Fails when an answer has the wrong shape: what cannot be read never counts as idle. */
+export function readSnapshot(record: TaskRecoveryRecord, answers: EngineAnswers): RecoverySnapshot {
+  const { sessionId, engine, shutdown } = record;
+  const body = asRecord(answers.session);
+  const session = isRecord(body.info) ? body.info : body;
+  const status = new Map(Object.entries(asRecord(answers.status)));
+  const { user, assistant, turn } = lastTurn(asList(answers.history), engine);
+  const waiting = [
+    ...asList(answers.permissions),
+    ...asList(answers.questions),
+    ...asList(answers.sessionPermissions ?? []),
+  ];
+
+  const active = isActive(status.get(sessionId));
+  const error = assistant?.error;
+  const aborted = isRecord(error) && error.name === "MessageAbortedError";
+  const abortedByStop = shutdown && aborted;
+  return {
+    user,
+    userId: typeof user?.id === "string" ? user.id : null,
+    active,
+    activeCount: [...status.values()].filter(isActive).length,
+    blocked:
+      turn.some((message) => isDelegating(message, engine)) ||
+      waiting.some((request) => isRecord(request) && request.sessionID === sessionId),
+    terminal:
+      isArchived(session) ||
+      // A session at work still shows how its turn before ended.
+      (!active && (session.outcome === "succeeded" || session.outcome === "failed")) ||
+      (Boolean(error) && !abortedByStop),
+    unfinished:
+      (assistant !== undefined && !error && isOpen(assistant)) ||
+      abortedByStop ||
+      (shutdown && session.outcome === "interrupted"),
+  };
+}
+
+function lastTurn(history: readonly unknown[], engine: "v1" | "v2") {
+  const messages = history.flatMap((item): Message[] => {
+    if (!isRecord(item)) return [];
+    if (engine === "v2") return [{ info: item, kind: item.type, parts: item.content }];
+    return isRecord(item.info) ? [{ info: item.info, kind: item.info.role, parts: item.parts }] : [];
+  });
+  const start = messages.findLastIndex(({ kind }) => kind === "user");
+  const turn = start < 0 ? [] : messages.slice(start + 1);
+  return {
+    user: messages[start]?.info,
+    assistant: turn.findLast(({ kind }) => kind === "assistant")?.info,
+    turn,
+  };
+}
+
+function isOpen({ time, finish }: JsonRecord): boolean {
+  const completed = isRecord(time) && typeof time.completed === "number";
+  return !completed || finish === "tool-calls";
+}
+
+function isDelegating({ parts }: Message, engine: "v1" | "v2"): boolean {
+  if (!Array.isArray(parts)) return false;
+  return parts.some((part) => {
+    if (!isRecord(part) || part.type !== "tool" || !isRecord(part.state)) return false;
+    const { status } = part.state;
+    const tool = engine === "v1" ? part.tool : part.name;
+    return DELEGATING_TOOLS.has(tool) && (status === "pending" || status === "running");
+  });
+}
+
+function isActive(entry: unknown): boolean {
+  return isRecord(entry) && ACTIVE.has(entry.type);
+}
+
+function isArchived({ time }: JsonRecord): boolean {
+  return isRecord(time) && typeof time.archived === "number" && time.archived > 0;
+}
+
+function asRecord(value: unknown): JsonRecord {
+  if (!isRecord(value)) throw new Error("Invalid recovery snapshot");
+  return value;
+}
+
+function asList(value: unknown): readonly unknown[] {
+  if (!Array.isArray(value)) throw new Error("Invalid recovery snapshot");
+  return value;
+}

@@ -1,0 +1,129 @@
+import { beforeEach, expect, it } from "vitest";
+import {
+  clearEngineInstanceReaperForConfig,
+  EngineInstanceReaper,
+  setEngineInstanceReaperForConfig,
+} from "../process/instance-reaper.ts";
+import { EnginePool } from "../process/pool/engine-pool.ts";
+import { clearEnginePoolForConfig, setEnginePoolForConfig } from "../process/pool/for-config.ts";
+import { sendJson } from "../proxy/proxy.fixture.ts";
+import {
+  describeRuntimeActivity,
+  disposeIdleEngineInstance,
+  engineHasActiveSessions,
+  engineInstanceHasActiveSessions,
+  probeWorkspaceActivity,
+  requireWorkspaceRunModeIdle,
+  touchEngineWorkspaceInstance,
+} from "./activity.ts";
+import { type McpTestServer, startMcpTestServer } from "./mcp/mcp-engine.fixture.ts";
+
+let server: McpTestServer;
+beforeEach(async () => {
+  server = await startMcpTestServer();
+  answer("/permission", []);
+  answer("/question", []);
+});
+
+const answer = (path: string, body: unknown, status = 200) =>
+  server.engine.on.set(path, (_request, response) => sendJson(response, body, status));
+const probe = () => probeWorkspaceActivity(server.config, server.workspace);
+
+const IDLE = { verdict: "idle", busySessions: 0, waitingRequests: 0, unknownReason: null };
+
+it("counts sessions at work and requests that wait for the user", async () => {
+  server.sessions.set("idle", { type: "idle" });
+  expect(await probe()).toEqual(IDLE);
+  server.sessions.set("busy", { type: "busy" }).set("retry", { type: "retry" });
+  answer("/question", [{ id: "que" }]);
+  answer("/permission", {}, 503);
+  expect(await probe()).toEqual({
+    verdict: "busy",
+    busySessions: 2,
+    waitingRequests: 1,
+    unknownReason: "unreachable",
+  });
+  await expect(requireWorkspaceRunModeIdle(server.config, server.workspace)).rejects.toMatchObject({
+    code: "workspace_run_mode_busy",
+  });
+  expect(await describeRuntimeActivity(server.config)).toMatchObject({
+    ok: true,
+    verdict: "busy",
+    connectedClients: 0,
+    workspaces: 1,
+  });
+});
+
+it.each([
+  ["/session/status", [], 200, "unreadable"],
+  ["/session/status", { a: "busy" }, 200, "unreadable"],
+  ["/permission", {}, 200, "unreadable"],
+  ["/question", [], 503, "unreachable"],
+])("takes nothing for idle that it cannot read: %s %j %i", async (path, body, status, unknownReason) => {
+  answer(path, body, status);
+  expect(await probe()).toMatchObject({ verdict: "unknown", unknownReason });
+  await expect(requireWorkspaceRunModeIdle(server.config, server.workspace)).rejects.toMatchObject({
+    status: 409,
+    code: "workspace_run_mode_activity_unknown",
+  });
+  expect(await engineHasActiveSessions(server.config, server.workspace)).toBe(path === "/session/status");
+});
+
+it("finds a workspace without an engine idle, and a silent engine busy", async () => {
+  await server.engine.close();
+  expect(await engineHasActiveSessions(server.config, server.workspace)).toBe(true);
+  delete server.config.opencodeBaseUrl;
+  expect(await probe()).toEqual(IDLE);
+});
+
+it("asks and disposes of an instance only on the engine that serves", async () => {
+  const { config, engine, state, sessions, workspace } = server;
+  const pool = new EnginePool({
+    config,
+    template: { cwd: "/", runtimeConfigPath: "/nowhere", env: {}, reservedPorts: () => [] },
+    hooks: {
+      writeRuntimeConfigFile: async () => {},
+      engineBusy: async () => true,
+      reloadInPlace: async () => {},
+      postRefreshSync: async () => {},
+      registerTrusted: () => {},
+      clearTrusted: () => {},
+    },
+  });
+  pool.adoptPrimary({ handle: engine, fingerprint: "", registryId: null, trustedIdentity: null });
+  setEnginePoolForConfig(config, pool);
+  const instance = { directory: "/some where", workspaceId: workspace.id, engineBaseUrl: engine.url };
+  const elsewhere = { ...instance, engineBaseUrl: "http://127.0.0.1:1" };
+
+  sessions.set("s", { type: "busy" });
+  expect(await engineInstanceHasActiveSessions(config, instance)).toBe(true);
+  expect(await engineInstanceHasActiveSessions(config, elsewhere)).toBe(false);
+  // One process, though the workspace and the pool both name it.
+  expect((await probe()).busySessions).toBe(1);
+
+  const reaper = new EngineInstanceReaper({
+    engineBaseUrl: () => engine.url,
+    activeDirectory: () => null,
+    directoryBusy: async () => false,
+    dispose: async () => {},
+  });
+  setEngineInstanceReaperForConfig(config, reaper);
+  touchEngineWorkspaceInstance(config, workspace, engine.url);
+  // What an old engine still has to do is no use of the instance on the one that serves.
+  touchEngineWorkspaceInstance(config, workspace, elsewhere.engineBaseUrl);
+  expect(reaper.snapshot().map(({ engineBaseUrl }) => engineBaseUrl)).toEqual([engine.url]);
+  clearEngineInstanceReaperForConfig(config);
+
+  await disposeIdleEngineInstance(config, state, instance);
+  expect(engine.seen("/instance/dispose").map(({ query }) => query.get("directory"))).toEqual([
+    "/some where",
+  ]);
+  await expect(disposeIdleEngineInstance(config, state, elsewhere)).rejects.toThrow("unavailable");
+  answer("/session/status", [], 200);
+  await expect(engineInstanceHasActiveSessions(config, instance)).rejects.toThrow("unreadable");
+  answer("/instance/dispose", {}, 500);
+  await expect(disposeIdleEngineInstance(config, state, instance)).rejects.toThrow("status 500");
+
+  clearEnginePoolForConfig(config);
+  await pool.disposeAll();
+});

@@ -1,0 +1,30 @@
+// Repeated work under one key: one run at a time, and whatever is asked for meanwhile becomes one more run.
+import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
+
+type Work = () => Promise<void>;
+
+interface WaitingRun {
+  work: Work;
+  done: Promise<void>;
+}
+
+export class LatestTrailingWorkQueue {
+  readonly #runs = new KeyedChain();
+  readonly #waiting = new Map<string, WaitingRun>();
+
+  /** Settles with a run that began after this call; the work of that run is the one asked for last. */
+  enqueue(key: string, work: Work): Promise<void> {
+    const waiting = this.#waiting.get(key);
+    if (waiting) {
+      waiting.work = work;
+      return waiting.done;
+    }
+    const done = this.#runs.run(key, () => {
+      this.#waiting.delete(key);
+      return run.work();
+    });
+    const run: WaitingRun = { work, done };
+    this.#waiting.set(key, run);
+    return done;
+  }
+}

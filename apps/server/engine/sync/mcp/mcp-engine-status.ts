@@ -1,0 +1,46 @@
+// Reads what the engine says of an MCP entry.
+import { isRecord } from "../../../platform/base/util.ts";
+import { sanitizeDiagnosticString } from "./diagnostic-text.ts";
+import type { EngineMcpStatus } from "./mcp-state.ts";
+
+const STATUSES = new Map<unknown, EngineMcpStatus>([
+  ["connected", "connected"],
+  ["disabled", "disabled"],
+  ["failed", "failed"],
+  ["needs_auth", "needs-auth"],
+  ["needs_client_registration", "needs-client-registration"],
+]);
+
+const SUMMARY_MAX_LENGTH = 400;
+
+/** Null for a word that the engine may have learnt since. */
+export function normalizeEngineMcpRegistrationStatus(status: unknown): EngineMcpStatus | null {
+  return STATUSES.get(status) ?? null;
+}
+
+/** What the engine says of one entry in an answer that may speak of several. */
+export function parseEngineMcpRegistrationStatus(
+  text: string | null,
+  name: string,
+): { status: EngineMcpStatus | null; errorSummary: string | null } {
+  const answer = parsedOrNothing(text);
+  const entry = isRecord(answer) && Object.hasOwn(answer, name) ? answer[name] : undefined;
+  if (!isRecord(entry)) return { status: null, errorSummary: null };
+  const status = normalizeEngineMcpRegistrationStatus(entry.status);
+  return { status, errorSummary: status && summarizeEngineMcpError(status, entry.error) };
+}
+
+/** The engine's reason for a failure, short and without credentials. */
+export function summarizeEngineMcpError(status: EngineMcpStatus, error: unknown): string | null {
+  if (status !== "failed" && status !== "needs-client-registration") return null;
+  if (typeof error !== "string") return null;
+  return sanitizeDiagnosticString(error).trim().slice(0, SUMMARY_MAX_LENGTH) || null;
+}
+
+function parsedOrNothing(text: string | null): unknown {
+  try {
+    return text === null ? undefined : JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

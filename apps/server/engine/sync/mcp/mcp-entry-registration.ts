@@ -1,0 +1,129 @@
+// Hands one MCP entry to a running engine. The engine replaces the entry's client each time, even by an equal
+// one, which cuts off whatever uses it: so it gets only what it has not got, and not while a session is busy.
+import { sleep } from "../../../platform/base/deadline.ts";
+import { envNumber } from "../../../platform/base/env.ts";
+import { isRecord } from "../../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { enginePoolForConfig } from "../../process/pool/for-config.ts";
+import { callEngine, type EngineAnswer, type EngineTarget, readEngineJson } from "../../proxy/engine-call.ts";
+import {
+  normalizeEngineMcpRegistrationStatus,
+  parseEngineMcpRegistrationStatus,
+} from "./mcp-engine-status.ts";
+import { type EngineMcpEntryRegistration, engineHasMcpEntry } from "./mcp-evidence.ts";
+import type { EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
+
+const PROBE_TIMEOUT_MS = 5_000;
+const POST_TIMEOUT_MS = 15_000;
+const POST_ATTEMPTS = 2;
+
+export interface McpEntryDelivery {
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  target: EngineTarget;
+  name: string;
+  /** As stored; the engine gets it unchanged. */
+  mcpConfig: unknown;
+  signal?: AbortSignal | undefined;
+}
+
+/** Never fails: what went wrong stands in the result. */
+export async function registerRuntimeMcpEntry(
+  delivery: McpEntryDelivery,
+): Promise<EngineMcpEntryRegistration> {
+  const { config, workspace, name, mcpConfig } = delivery;
+  const delivered = engineHasMcpEntry(config, workspace, name, mcpConfig);
+  const switchedOff = isRecord(mcpConfig) && mcpConfig.enabled === false;
+  // Switching off takes effect at once, whatever the engine is doing.
+  if (switchedOff && !delivered) return postMcpEntryWithRetry(delivery);
+  try {
+    const live = await readLiveStatus(delivery);
+    if (live === (switchedOff ? "disabled" : "connected")) {
+      if (delivered) return accepted(delivery, live);
+      if (await hasBusySession(delivery)) {
+        return failed(delivery, {
+          status: 503,
+          deferredForActivity: true,
+          message: "MCP replacement deferred until active tasks finish",
+        });
+      }
+    }
+  } catch {
+    if (!switchedOff) {
+      return failed(delivery, {
+        status: 503,
+        message: "Could not verify MCP connection activity before registration",
+      });
+    }
+  }
+  return postMcpEntryWithRetry(delivery);
+}
+
+async function readLiveStatus({ target, name, signal }: McpEntryDelivery): Promise<EngineMcpStatus | null> {
+  const statuses = await readEngineJson(target, "/mcp", { timeoutMs: PROBE_TIMEOUT_MS, signal });
+  if (!isRecord(statuses)) throw new Error("The engine's MCP status cannot be read");
+  const entry = Object.hasOwn(statuses, name) ? statuses[name] : undefined;
+  return isRecord(entry) ? normalizeEngineMcpRegistrationStatus(entry.status) : null;
+}
+
+async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boolean> {
+  const sessions = await readEngineJson(target, "/session/status", { timeoutMs: PROBE_TIMEOUT_MS, signal });
+  if (!isRecord(sessions)) throw new Error("The engine's session status cannot be read");
+  return Object.values(sessions).some((session) => !isRecord(session) || session.type !== "idle");
+}
+
+async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
+  const { config, workspace, target, name, signal } = delivery;
+  const pool = enginePoolForConfig(config);
+  let failure: Omit<EngineMcpSyncFailure, "name"> | undefined;
+  for (let attempt = 1; attempt <= POST_ATTEMPTS && !signal?.aborted; attempt += 1) {
+    if (attempt > 1) await sleep(retryDelayMs(), signal);
+    let answer: EngineAnswer;
+    try {
+      answer = await postMcpEntry(delivery);
+    } catch (error) {
+      if (signal?.aborted) break;
+      pool?.reportRequestFailure(target.baseUrl, error, workspace);
+      failure = { registrationStatus: "failed", message: "OpenCode MCP registration request failed" };
+      continue;
+    }
+    pool?.reportRequestSuccess(target.baseUrl);
+    if (answer.ok) {
+      const { status, errorSummary } = parseEngineMcpRegistrationStatus(answer.text, name);
+      return accepted(delivery, status, errorSummary);
+    }
+    failure = {
+      status: answer.status,
+      registrationStatus: "failed",
+      message: "OpenCode rejected the MCP registration request",
+    };
+    if (answer.status < 500) break;
+  }
+  return failed(delivery, failure ?? { message: "The server is stopping" });
+}
+
+function postMcpEntry({ target, name, mcpConfig, signal }: McpEntryDelivery): Promise<EngineAnswer> {
+  const body = { name, config: mcpConfig };
+  return callEngine(target, "/mcp", { method: "POST", body, timeoutMs: POST_TIMEOUT_MS, signal });
+}
+
+function retryDelayMs(): number {
+  return envNumber("TIDEWELL_MCP_SYNC_RETRY_DELAY_MS", 750, { allowZero: true });
+}
+
+/** The engine has the entry, whether or not it could use it. */
+function accepted(
+  { name, mcpConfig }: McpEntryDelivery,
+  status: EngineMcpStatus | null,
+  errorSummary: string | null = null,
+): EngineMcpEntryRegistration {
+  return { name, mcpConfig, status, source: "engine_status", errorSummary, failure: null };
+}
+
+function failed(
+  { name, mcpConfig }: McpEntryDelivery,
+  failure: Omit<EngineMcpSyncFailure, "name">,
+): EngineMcpEntryRegistration {
+  const outcome = { status: "failed", source: "transport_failure", errorSummary: null } as const;
+  return { name, mcpConfig, ...outcome, failure: { name, ...failure } };
+}

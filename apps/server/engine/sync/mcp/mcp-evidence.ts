@@ -1,0 +1,226 @@
+// Keeps and answers what the engine said of the MCP entries that it was given.
+import { envNumber } from "../../../platform/base/env.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { normalizeEngineMcpRegistrationStatus, summarizeEngineMcpError } from "./mcp-engine-status.ts";
+import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
+import {
+  activeEngineMcpServerState,
+  type EngineMcpRegistrationRecord,
+  type EngineMcpServerState,
+  type EngineMcpStatus,
+  type EngineMcpSyncFailure,
+  type EngineMcpSyncState,
+  engineMcpRegistrationIdentity,
+  reconcileEngineMcpWorkspaceIdentity,
+  type WorkspaceMcpEvidence,
+} from "./mcp-state.ts";
+
+/** How handing one entry to the engine went. */
+export interface EngineMcpEntryRegistration {
+  name: string;
+  /** The entry itself, as stored. */
+  mcpConfig: unknown;
+  /** Null when the engine took the entry without saying how it is. */
+  status: EngineMcpStatus | null;
+  source: "engine_status" | "transport_failure";
+  errorSummary: string | null;
+  failure: EngineMcpSyncFailure | null;
+}
+
+export interface EngineMcpRegistrationInspection {
+  status: EngineMcpStatus | "not-recorded";
+  source: "engine_status" | "transport_failure" | null;
+  recordAgeMs: number | null;
+  errorSummary: string | null;
+}
+
+/** What a delivery begins with: its outcome proves nothing about an engine that has replaced this one meanwhile. */
+export interface EngineMcpStanding {
+  evidence: WorkspaceMcpEvidence | undefined;
+  registrationIdentity: string | null;
+}
+
+const MAX_AGE_MS = 15 * 60_000;
+
+const NOT_RECORDED: EngineMcpRegistrationInspection = {
+  status: "not-recorded",
+  source: null,
+  recordAgeMs: null,
+  errorSummary: null,
+};
+
+/** The environment can only shorten it. */
+export function engineMcpRegistrationMaxAgeMs(): number {
+  const chosen = Math.round(envNumber("TIDEWELL_MCP_REGISTRATION_MAX_AGE_MS", MAX_AGE_MS));
+  return Math.min(chosen || MAX_AGE_MS, MAX_AGE_MS);
+}
+
+export function readEngineMcpStanding(
+  config: ServerConfig,
+  state: EngineMcpServerState,
+  workspace: WorkspaceInfo,
+): EngineMcpStanding {
+  // First, since it drops all evidence when the engine turns out to be dead.
+  const registrationIdentity = engineMcpRegistrationIdentity(config, workspace);
+  return { evidence: reconcileEngineMcpWorkspaceIdentity(config, state, workspace), registrationIdentity };
+}
+
+/** `replace` for a delivery of all entries: what it does not name is forgotten. */
+export function recordEngineMcpSyncResult(
+  config: ServerConfig,
+  serverState: EngineMcpServerState,
+  workspace: WorkspaceInfo,
+  start: EngineMcpStanding,
+  registrations: readonly EngineMcpEntryRegistration[],
+  replace: boolean,
+): void {
+  const state = activeEngineMcpServerState(config, serverState);
+  if (!state) return;
+  const { evidence, registrationIdentity } = readEngineMcpStanding(config, state, workspace);
+  if (!evidence || evidence.connectionIdentity !== start.evidence?.connectionIdentity) return;
+
+  const recordedAt = Date.now();
+  const names = new Set(registrations.map(({ name }) => name));
+  const kept = replace ? [] : (evidence.sync?.failures ?? []).filter(({ name }) => !names.has(name));
+  const failures = [...kept, ...registrations.flatMap(({ failure }) => failure ?? [])];
+  evidence.sync = { status: failures.length > 0 ? "failed" : "ok", at: recordedAt, failures };
+
+  // The same address, but the process or its instance was replaced while entries were on their way.
+  const replaced = evidence !== start.evidence || registrationIdentity !== start.registrationIdentity;
+  const previous = evidence.registrations;
+  evidence.registrations = new Map(replace || replaced ? [] : previous);
+  if (replaced || registrationIdentity === null) return;
+
+  for (const { name, mcpConfig, status, source, errorSummary, failure } of registrations) {
+    const fingerprint = mcpRegistrationFingerprint(mcpConfig);
+    if (fingerprint === null || status === null) {
+      evidence.registrations.delete(name);
+      continue;
+    }
+    // An entry that was held back has changed nothing in the engine.
+    const heldBack = failure !== null && failure.registrationStatus === undefined;
+    const configDelivered =
+      failure === null || (heldBack && isDelivered(previous.get(name), fingerprint, registrationIdentity));
+    const record = { fingerprint, configDelivered, status, source, errorSummary };
+    evidence.registrations.set(name, { ...record, registrationIdentity, recordedAt });
+  }
+}
+
+/** A status that somebody read from the engine. It renews what is known, but proves no delivery. */
+export function refreshEngineMcpRegistrationFromLiveStatus(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+  mcpConfig: unknown,
+  liveStatus: unknown,
+  liveError: unknown = null,
+): boolean {
+  const status = normalizeEngineMcpRegistrationStatus(liveStatus);
+  const state = activeEngineMcpServerState(config);
+  if (!status || !state) return false;
+  const { evidence, registrationIdentity } = readEngineMcpStanding(config, state, workspace);
+  const fingerprint = mcpRegistrationFingerprint(mcpConfig);
+  if (!evidence || registrationIdentity === null || fingerprint === null) return false;
+
+  evidence.registrations.set(name, {
+    fingerprint,
+    configDelivered: isDelivered(evidence.registrations.get(name), fingerprint, registrationIdentity),
+    status,
+    source: "engine_status",
+    errorSummary: summarizeEngineMcpError(status, liveError),
+    registrationIdentity,
+    recordedAt: Date.now(),
+  });
+  return true;
+}
+
+/** What the engine said of exactly this entry, if that is recent and the engine still the same. */
+export function inspectEngineMcpRegistrationInState(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | undefined,
+  workspace: WorkspaceInfo,
+  name: string,
+  mcpConfig: unknown,
+): EngineMcpRegistrationInspection {
+  const record = standingRecord(config, serverState, workspace, name, mcpConfig);
+  if (!record) return NOT_RECORDED;
+  const recordAgeMs = Date.now() - record.recordedAt;
+  if (recordAgeMs < 0 || recordAgeMs > engineMcpRegistrationMaxAgeMs()) return NOT_RECORDED;
+  const { status, source, errorSummary } = record;
+  return { status, source, recordAgeMs, errorSummary };
+}
+
+export function inspectEngineMcpRegistrationDetails(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+  mcpConfig: unknown,
+): EngineMcpRegistrationInspection {
+  return inspectEngineMcpRegistrationInState(config, undefined, workspace, name, mcpConfig);
+}
+
+export function inspectEngineMcpRegistration(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+  mcpConfig: unknown,
+): EngineMcpRegistrationInspection["status"] {
+  return inspectEngineMcpRegistrationDetails(config, workspace, name, mcpConfig).status;
+}
+
+/**
+ * Whether the running engine was given exactly this entry. It does not matter how long ago: the process that took
+ * it is still the same.
+ */
+export function engineHasMcpEntry(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+  mcpConfig: unknown,
+): boolean {
+  return standingRecord(config, undefined, workspace, name, mcpConfig)?.configDelivered ?? false;
+}
+
+/** For an entry that has been removed. */
+export function deleteEngineMcpRegistration(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | undefined,
+  workspace: WorkspaceInfo,
+  name: string,
+): void {
+  const state = activeEngineMcpServerState(config, serverState);
+  if (state) reconcileEngineMcpWorkspaceIdentity(config, state, workspace)?.registrations.delete(name);
+}
+
+export function engineMcpSyncStateInState(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | undefined,
+  workspace: WorkspaceInfo,
+): EngineMcpSyncState | null {
+  const state = activeEngineMcpServerState(config, serverState);
+  return (state && reconcileEngineMcpWorkspaceIdentity(config, state, workspace)?.sync) ?? null;
+}
+
+function standingRecord(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | undefined,
+  workspace: WorkspaceInfo,
+  name: string,
+  mcpConfig: unknown,
+): EngineMcpRegistrationRecord | undefined {
+  const state = activeEngineMcpServerState(config, serverState);
+  if (!state) return undefined;
+  const { evidence, registrationIdentity } = readEngineMcpStanding(config, state, workspace);
+  const record = evidence?.registrations.get(name);
+  if (!record || record.registrationIdentity !== registrationIdentity) return undefined;
+  return record.fingerprint === mcpRegistrationFingerprint(mcpConfig) ? record : undefined;
+}
+
+function isDelivered(
+  record: EngineMcpRegistrationRecord | undefined,
+  fingerprint: string,
+  registrationIdentity: string,
+): boolean {
+  if (!record?.configDelivered) return false;
+  return record.fingerprint === fingerprint && record.registrationIdentity === registrationIdentity;
+}

@@ -1,0 +1,76 @@
+// Gives an engine that has just been started or rebuilt the MCP entries that it cannot know from its files.
+
+import { errorMessage } from "../../../platform/base/errors.ts";
+import { createServerLogger } from "../../../platform/log/logger.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "../../../platform/store/engine-config.ts";
+import { writeTidewellRuntimeConfigFile } from "../../configuration/runtime-config-file.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
+import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-state.ts";
+
+export type McpRefreshTrigger = "engine_reload" | "startup" | "workspace_activate";
+
+/** After a workspace's part of the engine was built anew. Never fails. */
+export async function postEngineRefreshSync(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  serverState?: EngineMcpServerState | null,
+): Promise<void> {
+  const owner = serverState ?? activeEngineMcpServerState(config, serverState) ?? null;
+  await enqueueWorkspaceMcpRefreshSync(config, owner, workspace, "engine_reload");
+  if (owner?.stopping.signal.aborted) return;
+  // Whoever compares the file next must not take a change that was under way for a reason to reload again.
+  try {
+    await writeTidewellRuntimeConfigFile(config);
+  } catch {
+    // Every later change of the configuration writes it again.
+  }
+}
+
+/** After the engine was started. Fails only when the stored configuration cannot be brought up to date. */
+export async function syncAllWorkspacesRuntimeMcpToEngine(
+  config: ServerConfig,
+  serverState = activeEngineMcpServerState(config),
+): Promise<void> {
+  if (serverState?.stopping.signal.aborted) return;
+  await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
+  for (const workspace of [...config.workspaces]) {
+    await enqueueWorkspaceMcpRefreshSync(config, serverState, workspace, "startup");
+  }
+}
+
+/**
+ * Requests that arrive during a refresh of the workspace become one more, over the latest state. The outcome is
+ * kept for `serverState`; for the server that runs now when it is absent, for nobody when it is null. Never fails.
+ */
+export function enqueueWorkspaceMcpRefreshSync(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | null | undefined,
+  workspace: WorkspaceInfo,
+  trigger: McpRefreshTrigger,
+): Promise<void> {
+  const state = activeEngineMcpServerState(config, serverState);
+  // Named from here on: when its turn comes, another server may be the one that runs.
+  const owner = serverState ?? state ?? null;
+  const refresh = () => runWorkspaceMcpRefreshSync(config, owner, workspace, trigger);
+  return state ? state.refreshSyncQueue.enqueue(workspace.id, refresh) : refresh();
+}
+
+async function runWorkspaceMcpRefreshSync(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | null,
+  workspace: WorkspaceInfo,
+  trigger: McpRefreshTrigger,
+): Promise<void> {
+  try {
+    await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState });
+  } catch (error) {
+    const message = `Runtime MCP ${trigger} sync crashed for workspace ${workspace.id}.`;
+    createServerLogger(config).log("error", message, {
+      "workspace.id": workspace.id,
+      "mcp.trigger": trigger,
+      "mcp.failure.code": "runtime_mcp_sync_exception",
+      "mcp.failure.message": errorMessage(error),
+    });
+  }
+}

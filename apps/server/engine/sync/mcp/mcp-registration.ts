@@ -1,0 +1,226 @@
+// Brings the MCP entries that the server keeps for a workspace into the engine that is already running.
+import { MAX_TIMER_MS } from "../../../platform/base/deadline.ts";
+import { envNumber } from "../../../platform/base/env.ts";
+import { ApiError, errorMessage } from "../../../platform/base/errors.ts";
+import { createServerLogger } from "../../../platform/log/logger.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { readEffectiveRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
+import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
+import { callEngine, type EngineTarget, engineTarget } from "../../proxy/engine-call.ts";
+import { registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
+import {
+  type EngineMcpEntryRegistration,
+  readEngineMcpStanding,
+  recordEngineMcpSyncResult,
+} from "./mcp-evidence.ts";
+import {
+  activeEngineMcpServerState,
+  cancelDeferredEngineMcpSync,
+  type EngineMcpServerState,
+  type EngineMcpSyncFailure,
+  reconcileEngineMcpWorkspaceIdentity,
+} from "./mcp-state.ts";
+
+export interface RuntimeMcpSyncOptions {
+  /** Absent for all entries of the workspace. */
+  onlyNames?: string[] | undefined;
+  /** Default true. */
+  throwOnFailure?: boolean;
+  /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
+  serverState?: EngineMcpServerState | null | undefined;
+}
+
+export interface RuntimeMcpSyncResult {
+  status: "ok" | "failed" | "skipped";
+  /** Every entry that was tried, failed ones included. */
+  syncedNames: string[];
+  failures: EngineMcpSyncFailure[];
+}
+
+const SKIPPED: RuntimeMcpSyncResult = { status: "skipped", syncedNames: [], failures: [] };
+const DISCONNECT_TIMEOUT_MS = 15_000;
+
+/** Entries of a retired kind; the engine could do nothing with them. */
+const CONNECT_MCP_SERVER_NAME_PREFIX = "tidewell-connect-";
+
+interface Pass {
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  onlyNames?: string[] | undefined;
+  /** Absent when nobody keeps the outcome. */
+  recording: EngineMcpServerState | undefined;
+  /** This pass was scheduled by one that had failed. */
+  deferred: boolean;
+  signal?: AbortSignal | undefined;
+}
+
+/** Passes for one workspace run one after another. */
+export async function syncRuntimeMcpToOpencodeEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  options: RuntimeMcpSyncOptions = {},
+): Promise<RuntimeMcpSyncResult> {
+  const { onlyNames, serverState, throwOnFailure = true } = options;
+  const recording = activeEngineMcpServerState(config, serverState);
+  // A pass over all entries makes up for whatever was put off.
+  if (recording && !onlyNames) cancelDeferredEngineMcpSync(recording, workspace.id);
+  const signal = serverState?.stopping.signal;
+  const result = await runInTurn({ config, workspace, onlyNames, recording, deferred: false, signal });
+  if (result.status === "failed" && throwOnFailure) {
+    const message = `Failed to register MCPs with the engine: ${namesOf(result.failures)}`;
+    throw new ApiError(502, "opencode_mcp_sync_failed", message, { failures: result.failures });
+  }
+  return result;
+}
+
+/** Has the engine drop the client of an entry that was removed. */
+export async function disconnectMcpFromOpencodeEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  const target = engineTarget(config, workspace);
+  if (!target) return;
+  const path = `/mcp/${encodeURIComponent(name)}/disconnect`;
+  const { ok, status, text } = await callEngine(target, path, {
+    method: "POST",
+    timeoutMs: DISCONNECT_TIMEOUT_MS,
+  });
+  if (ok) return;
+  const message = `Failed to disconnect MCP ${name} from the engine`;
+  throw new ApiError(502, "opencode_mcp_disconnect_failed", message, { status, body: errorBody(text) });
+}
+
+/** What an engine gave as the reason of a refusal: its JSON value, else its text. */
+export function errorBody(text: string | null): unknown {
+  const trimmed = text?.trim() || null;
+  try {
+    return trimmed && JSON.parse(trimmed);
+  } catch {
+    return trimmed;
+  }
+}
+
+function runInTurn(pass: Pass): Promise<RuntimeMcpSyncResult> {
+  // The chain is the running server's even if the outcome is kept for nobody.
+  const state = activeEngineMcpServerState(pass.config);
+  if (!state) return runPass(pass);
+  const signal = pass.signal ?? state.stopping.signal;
+  return state.registrationChain.run(pass.workspace.id, () => runPass({ ...pass, signal }));
+}
+
+async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
+  const { config, workspace, onlyNames, recording, signal } = pass;
+  if (signal?.aborted) return SKIPPED;
+  const start = recording && readEngineMcpStanding(config, recording, workspace);
+  const target = engineTarget(config, workspace);
+  if (!target || !URL.canParse(target.baseUrl)) return SKIPPED;
+
+  const entries = await selectEntries(config, workspace, onlyNames);
+  const registrations = await registerEntries(pass, target, entries);
+  if (signal?.aborted) return SKIPPED;
+  if (recording && start && (entries.length > 0 || !onlyNames)) {
+    recordEngineMcpSyncResult(config, recording, workspace, start, registrations, !onlyNames);
+  }
+  if (entries.length === 0) return SKIPPED;
+
+  const failures = registrations.flatMap(({ failure }) => failure ?? []);
+  if (failures.length > 0) {
+    if (worthAnotherPass(failures, pass.deferred)) scheduleDeferredEngineMcpSync(pass);
+    // A busy session can hold entries back for hours: that is said once, not at every try.
+    if (!pass.deferred || failures.some(({ deferredForActivity }) => !deferredForActivity)) {
+      const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
+      createServerLogger(config).log("warn", message, {
+        "workspace.id": workspace.id,
+        "mcp.failed": namesOf(failures),
+      });
+    }
+  }
+  const syncedNames = entries.map(([name]) => name);
+  return { status: failures.length > 0 ? "failed" : "ok", syncedNames, failures };
+}
+
+async function selectEntries(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  onlyNames: string[] | undefined,
+): Promise<[string, unknown][]> {
+  const entries = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, workspace.id));
+  return Object.entries(entries).filter(
+    ([name]) =>
+      !name.startsWith(CONNECT_MCP_SERVER_NAME_PREFIX) &&
+      (onlyNames === undefined || onlyNames.includes(name)),
+  );
+}
+
+/** One at a time, so that other maintenance of the folder can come in between. */
+async function registerEntries(
+  { config, workspace, signal }: Pass,
+  target: EngineTarget,
+  entries: [string, unknown][],
+): Promise<EngineMcpEntryRegistration[]> {
+  const registrations: EngineMcpEntryRegistration[] = [];
+  for (const [name, mcpConfig] of entries) {
+    if (signal?.aborted) break;
+    const register = () => registerRuntimeMcpEntry({ config, workspace, target, name, mcpConfig, signal });
+    registrations.push(await withEngineDirectoryFence(config, workspace, register));
+  }
+  return registrations;
+}
+
+/**
+ * Entries held back for a busy session are tried until it is idle; an engine that could not be reached, or failed,
+ * gets one more chance.
+ */
+function worthAnotherPass(failures: EngineMcpSyncFailure[], deferred: boolean): boolean {
+  if (deferred) return failures.some((failure) => failure.deferredForActivity);
+  return failures.some(({ status }) => status === undefined || status >= 500);
+}
+
+/** One for each workspace: what it was to cover before is covered by the new one. */
+function scheduleDeferredEngineMcpSync(pass: Pass): void {
+  const { config, workspace, recording: state } = pass;
+  // The server may have been stopped, or started anew, since the pass began.
+  if (!state || activeEngineMcpServerState(config, state) === undefined) return;
+  const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
+  if (!evidence) return;
+
+  const pending = evidence.deferredSync;
+  const coversAll = !pass.onlyNames || (pending && !pending.onlyNames);
+  const names = [...(pending?.onlyNames ?? []), ...(pass.onlyNames ?? [])];
+  const onlyNames = coversAll ? undefined : [...new Set(names)];
+  cancelDeferredEngineMcpSync(state, workspace.id);
+  const delayMs = envNumber("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", 12_000, { allowZero: true });
+  const timer = setTimeout(
+    () => {
+      // Evidence that is dropped takes its timer with it, so this is still the server and the record it was
+      // set for; only the engine's address may have changed without notice.
+      delete evidence.deferredSync;
+      if (reconcileEngineMcpWorkspaceIdentity(config, state, workspace) !== evidence) return;
+      if (evidence.sync?.status !== "ok") runDeferredSync({ ...pass, onlyNames });
+    },
+    Math.min(delayMs, MAX_TIMER_MS),
+  ).unref();
+  evidence.deferredSync = { timer, onlyNames };
+}
+
+function runDeferredSync(pass: Pass): void {
+  const { config, workspace } = pass;
+  const logger = createServerLogger(config);
+  const attributes = { "workspace.id": workspace.id };
+  if (!pass.deferred) {
+    logger.log("info", `Running deferred engine MCP sync for workspace ${workspace.id}.`, attributes);
+  }
+  runInTurn({ ...pass, deferred: true }).catch((error) => {
+    logger.log("warn", `Deferred engine MCP sync failed for workspace ${workspace.id}.`, {
+      ...attributes,
+      "mcp.failure.code": "deferred_runtime_mcp_sync_failed",
+      "mcp.failure.message": errorMessage(error),
+    });
+  });
+}
+
+function namesOf(failures: EngineMcpSyncFailure[]): string {
+  return failures.map(({ name }) => name).join(", ");
+}

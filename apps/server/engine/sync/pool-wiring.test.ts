@@ -1,0 +1,94 @@
+// With real engine processes: the MCP entries follow through a reload and a change of engines.
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { testHome } from "../../platform/store/test-support.ts";
+import { createDevEngineHome, DEV_ENGINE_BIN } from "../process/dev-engine.fixture.ts";
+import { createManagedOpencodeServer } from "../process/launcher.ts";
+import { computeEngineConfigFingerprint } from "../process/pool/fingerprint.ts";
+import { clearEnginePoolForConfig } from "../process/pool/for-config.ts";
+import { engineTarget, readEngineJson } from "../proxy/engine-call.ts";
+import { until } from "../proxy/proxy.fixture.ts";
+import { testWorkspace } from "./mcp/mcp-engine.fixture.ts";
+import { inspectEngineMcpRegistration } from "./mcp/mcp-evidence.ts";
+import { syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
+import {
+  beginEngineMcpServerState,
+  invalidateEngineMcpServerState,
+  registerTrustedOpencodeProcess,
+} from "./mcp/mcp-state.ts";
+import { createEnginePoolForConfig } from "./pool-wiring.ts";
+import { reloadOpencodeEngine } from "./reload.ts";
+
+const MCP_SERVER = `
+  import { McpServer } from "${import.meta.resolve("@modelcontextprotocol/sdk/server/mcp.js")}";
+  import { StdioServerTransport } from "${import.meta.resolve("@modelcontextprotocol/sdk/server/stdio.js")}";
+  const server = new McpServer({ name: "tools", version: "1" });
+  server.registerTool("look", {}, () => ({ content: [] }));
+  await server.connect(new StdioServerTransport());`;
+
+async function startEngine() {
+  const home = await createDevEngineHome();
+  onTestFinished(home.remove);
+  const { config, folder } = testHome();
+  const workspace = testWorkspace(folder, "work");
+  config.workspaces.push(workspace);
+  const template = {
+    bin: DEV_ENGINE_BIN,
+    cwd: workspace.path,
+    runtimeConfigPath: join(folder, "state", "runtime-opencode-config.json"),
+    env: home.env,
+    reservedPorts: () => [],
+  };
+  const handle = await createManagedOpencodeServer(template);
+  const { url, username, password, isAlive } = handle;
+  Object.assign(config, { opencodeBaseUrl: url, opencodeUsername: username, opencodePassword: password });
+  const state = beginEngineMcpServerState(config);
+  registerTrustedOpencodeProcess(config, { baseUrl: url, identity: "first", isAlive });
+  const fingerprint = await computeEngineConfigFingerprint(template);
+  const adopted = { handle, fingerprint, registryId: null, trustedIdentity: "first" };
+  const pool = createEnginePoolForConfig({ config, template, ...adopted });
+  onTestFinished(async () => {
+    clearEnginePoolForConfig(config);
+    await pool.disposeAll();
+    invalidateEngineMcpServerState(config, state);
+  });
+  return { config, workspace, folder, home };
+}
+
+it("keeps the MCP entries in whichever engine serves", async () => {
+  const { config, workspace, folder, home } = await startEngine();
+  const script = join(folder, "tools.mjs");
+  await writeFile(script, MCP_SERVER);
+  const entry = { type: "local", command: [process.execPath, script] };
+  await writeRuntimeOpencodeConfig(config, workspace.id, () => ({ mcp: { tools: entry } }));
+  const recorded = () => inspectEngineMcpRegistration(config, workspace, "tools", entry);
+  const changes = async () => {
+    const calls = await home.log<{ pid: number; method: string; path: string }>("calls");
+    return calls.filter(({ method }) => method === "POST").map(({ path }) => path);
+  };
+
+  await syncAllWorkspacesRuntimeMcpToEngine(config);
+  await syncAllWorkspacesRuntimeMcpToEngine(config);
+  expect(recorded()).toBe("connected");
+  expect(await changes()).toEqual(["/mcp"]);
+
+  // Requests hold copies of the workspace from before the engines change.
+  const copy = { ...workspace };
+  expect(await reloadOpencodeEngine(config, copy, undefined, { manual: true })).toEqual({
+    action: "reloaded_in_place",
+  });
+  expect(await changes()).toEqual(["/mcp", "/instance/dispose", "/mcp"]);
+
+  const before = config.opencodeBaseUrl;
+  const outcome = await reloadOpencodeEngine(config, copy, undefined, { forceStandby: true });
+  expect(outcome).toMatchObject({ action: "rolled_over" });
+  expect(config.opencodeBaseUrl).not.toBe(before);
+  expect(recorded()).toBe("not-recorded");
+  await until(() => recorded() === "connected");
+  const target = engineTarget(config, copy);
+  expect(target && (await readEngineJson(target, "/mcp", { timeoutMs: 5000 }))).toEqual({
+    tools: { status: "connected" },
+  });
+});

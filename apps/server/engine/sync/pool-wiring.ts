@@ -1,0 +1,92 @@
+// Builds the engine pool of a server that has launched its own engine, and ties the two together.
+import { realpath } from "node:fs/promises";
+import { createServerLogger } from "../../platform/log/logger.ts";
+import {
+  normalizeOpencodeDirectory,
+  resolveOpencodeDirectory,
+} from "../../platform/model/engine-directory.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { writeTidewellRuntimeConfigFile } from "../configuration/runtime-config-file.ts";
+import type { EngineSpawnTemplate } from "../process/launcher.ts";
+import { EnginePool } from "../process/pool/engine-pool.ts";
+import { setEnginePoolForConfig } from "../process/pool/for-config.ts";
+import type { AdoptedEngine, EnginePoolHooks } from "../process/pool/types.ts";
+import { setEngineUseListener } from "../proxy/engine-use.ts";
+import {
+  engineHasActiveSessions,
+  primaryManagedEngineConnection,
+  touchEngineWorkspaceInstance,
+} from "./activity.ts";
+import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
+import {
+  activeEngineMcpServerState,
+  clearTrustedOpencodeProcess,
+  registerTrustedOpencodeProcess,
+} from "./mcp/mcp-state.ts";
+import { reloadOpencodeEngineInPlace } from "./reload.ts";
+import { startThreadApprovalReplayer } from "./thread-approvals.ts";
+
+export interface EnginePoolInput extends AdoptedEngine {
+  config: ServerConfig;
+  /** What every later engine is started with. */
+  template: EngineSpawnTemplate;
+  /** Gives a new engine the credentials that the server manages; it serves only once it has them. */
+  prepareStandby?: EnginePoolHooks["prepareStandby"];
+}
+
+/** The caller disposes of the pool, and with it of everything started here. */
+export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
+  const { config, template, prepareStandby, ...engine } = input;
+  const logger = createServerLogger(config);
+  const stopped = new AbortController();
+  const pool = new EnginePool({
+    config,
+    template,
+    hooks: {
+      writeRuntimeConfigFile: writeTidewellRuntimeConfigFile,
+      engineBusy: engineHasActiveSessions,
+      reloadInPlace: (owner, workspace, options) =>
+        reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
+      async postRefreshSync(owner, workspace) {
+        replayer.moveOn();
+        // A change of engines that ends during the server's stop has nobody left to serve.
+        const state = activeEngineMcpServerState(owner);
+        if (!state || stopped.signal.aborted) return;
+        await postEngineRefreshSync(owner, workspace, state);
+        await syncAllWorkspacesRuntimeMcpToEngine(owner, state);
+      },
+      ...(prepareStandby && { prepareStandby }),
+      registerTrusted: registerTrustedOpencodeProcess,
+      clearTrusted: clearTrustedOpencodeProcess,
+      onDisposed: () => stopped.abort(),
+      logger,
+    },
+  });
+  pool.adoptPrimary(engine);
+  setEnginePoolForConfig(config, pool);
+  setEngineUseListener(config, touchEngineWorkspaceInstance);
+
+  const replayer = startThreadApprovalReplayer({
+    config,
+    primary: () => primaryManagedEngineConnection(config) ?? null,
+    workspaceIdForDirectory: (directory) => workspaceIdForDirectory(config, directory),
+    logger,
+  });
+  stopped.signal.addEventListener("abort", () => replayer.stop(), { once: true });
+  return pool;
+}
+
+/** The engine names folders by their real paths, workspaces may name them by links. */
+async function workspaceIdForDirectory(config: ServerConfig, reported: string): Promise<string | null> {
+  const wanted = await canonicalPath(normalizeOpencodeDirectory(reported));
+  for (const workspace of [...config.workspaces]) {
+    const directory = resolveOpencodeDirectory(workspace);
+    if (!directory) continue;
+    if (directory === wanted || (await canonicalPath(directory)) === wanted) return workspace.id;
+  }
+  return null;
+}
+
+function canonicalPath(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
+}

@@ -1,0 +1,137 @@
+// Brings the engine onto the current configuration. The engine keeps one instance for each folder; an instance
+// that is disposed of is built anew from the files at the next request.
+import { envNumber } from "../../platform/base/env.ts";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { duringInstanceDisposal } from "../process/instance-disposal.ts";
+import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import type { RolloverOutcome } from "../process/pool/types.ts";
+import {
+  callEngine,
+  type EngineAnswer,
+  type EngineCall,
+  type EngineTarget,
+  engineTarget,
+} from "../proxy/engine-call.ts";
+import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
+import { errorBody } from "./mcp/mcp-registration.ts";
+import {
+  activeEngineMcpServerState,
+  type EngineMcpServerState,
+  invalidateEngineMcpWorkspace,
+} from "./mcp/mcp-state.ts";
+
+export interface EngineReloadOptions {
+  /** Label for the log; default "engine_reload". */
+  reason?: string;
+  /** Somebody asked for it: not skipped when the configuration file is unchanged. */
+  manual?: boolean;
+  /** Whether to wait until the fresh instance has its MCP entries again; default true. */
+  awaitPostRefreshSync?: boolean;
+  /** Something changed that only a new engine process takes up. */
+  forceStandby?: boolean;
+}
+
+/**
+ * Interrupts nothing that runs when the server owns the engine. `rolloverOutcomeApplied` tells whether the engine
+ * reads the current configuration already.
+ */
+export async function reloadOpencodeEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  serverState?: EngineMcpServerState,
+  options: EngineReloadOptions = {},
+): Promise<RolloverOutcome> {
+  const pool = enginePoolForConfig(config);
+  if (pool) return pool.requestRollover({ reason: "engine_reload", workspace, ...options });
+  await reloadOpencodeEngineInPlace(config, workspace, serverState, options);
+  return { action: "reloaded_in_place" };
+}
+
+/** Ends what runs in the workspace's folder. */
+export async function reloadOpencodeEngineInPlace(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  serverState?: EngineMcpServerState,
+  options: Pick<EngineReloadOptions, "awaitPostRefreshSync"> = {},
+): Promise<void> {
+  const state = activeEngineMcpServerState(config, serverState);
+  const dispose = () => disposeForReload(config, workspace, state?.stopping.signal);
+  const target = await withoutMcpEvidence(state, workspace.id, dispose);
+  if (workspace.workspaceType !== "remote" && target.directory !== null) {
+    const { directory, baseUrl: engineBaseUrl } = target;
+    engineInstanceReaperForConfig(config)?.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
+  }
+  const refreshed = postEngineRefreshSync(config, workspace, serverState ?? state ?? null);
+  if (options.awaitPostRefreshSync !== false) await refreshed;
+}
+
+/**
+ * What was known of an instance's MCP entries ends with it. Cleared a second time, since entries may have been
+ * delivered to the old instance while it was being torn down.
+ */
+export async function withoutMcpEvidence<T>(
+  state: EngineMcpServerState | undefined,
+  workspaceId: string,
+  dispose: () => Promise<T>,
+): Promise<T> {
+  if (!state) return dispose();
+  invalidateEngineMcpWorkspace(state, workspaceId);
+  try {
+    return await dispose();
+  } finally {
+    invalidateEngineMcpWorkspace(state, workspaceId);
+  }
+}
+
+/** The engine answers once the instance is gone. */
+export function disposeEngineInstance(
+  config: ServerConfig,
+  target: EngineTarget,
+  options: Pick<EngineCall, "signal" | "onTimeout"> = {},
+): Promise<EngineAnswer> {
+  const timeoutMs = envNumber("TIDEWELL_ENGINE_DISPOSE_TIMEOUT_MS", 30_000);
+  return duringInstanceDisposal(config, target.directory, () =>
+    callEngine(target, "/instance/dispose", { method: "POST", timeoutMs, ...options }),
+  );
+}
+
+async function disposeForReload(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  signal: AbortSignal | undefined,
+): Promise<EngineTarget> {
+  const target = engineTarget(config, workspace);
+  if (!target) {
+    throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
+  }
+  const { baseUrl } = target;
+  if (!URL.canParse(baseUrl)) throw new ApiError(400, "opencode_url_invalid", "OpenCode base URL is invalid");
+  // Clients restart an engine that is not reachable; one that is still tearing down must not be taken for that.
+  const timedOut = () =>
+    new ApiError(
+      504,
+      "opencode_reload_timeout",
+      "OpenCode dispose did not complete in time; the reload stays pending",
+      { baseUrl },
+    );
+  const answer = await disposeEngineInstance(config, target, { signal, onTimeout: timedOut }).catch(
+    (error) => {
+      if (error instanceof ApiError) throw error;
+      const message = "OpenCode engine is not reachable; a full engine restart is required";
+      throw new ApiError(503, "opencode_engine_unreachable", message, {
+        baseUrl,
+        cause: errorMessage(error),
+      });
+    },
+  );
+  if (!answer.ok) {
+    const { status, text } = answer;
+    throw new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", {
+      status,
+      body: errorBody(text),
+    });
+  }
+  return target;
+}

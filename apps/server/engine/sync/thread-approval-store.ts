@@ -1,0 +1,72 @@
+// What a user has allowed "always", for each thread by itself. It outlives engines and servers.
+
+import { isRecord } from "../../platform/base/util.ts";
+import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
+
+export interface ThreadApprovalGrant {
+  permission: string;
+  /** In the engine's wildcard form. */
+  patterns: string[];
+}
+
+const store = createWorkspaceKvStore<ThreadApprovalGrant[]>({
+  tableName: "thread_approvals",
+  valueColumn: "grants_json",
+  parse: parseGrants,
+  serialize: (grants) => JSON.stringify(grants),
+});
+
+export function grantCovers(
+  grant: ThreadApprovalGrant,
+  permission: string,
+  patterns: readonly string[],
+): boolean {
+  if (grant.permission !== permission || patterns.length === 0) return false;
+  return patterns.every((text) => grant.patterns.some((pattern) => matchesPermissionPattern(text, pattern)));
+}
+
+export async function rememberThreadApproval(
+  config: ServerConfig,
+  workspaceId: string,
+  sessionId: string,
+  grant: ThreadApprovalGrant,
+): Promise<void> {
+  const table = await store.open(config);
+  const id = rowId(workspaceId, sessionId);
+  const grants = table.getRow(id)?.value ?? [];
+  if (!grants.some((known) => isSameGrant(known, grant))) table.set(id, [...grants, grant]);
+}
+
+export async function listThreadApprovals(
+  config: ServerConfig,
+  workspaceId: string,
+  sessionId: string,
+): Promise<ThreadApprovalGrant[]> {
+  return (await store.get(config, rowId(workspaceId, sessionId))) ?? [];
+}
+
+function rowId(workspaceId: string, sessionId: string): string {
+  return JSON.stringify([workspaceId, sessionId]);
+}
+
+function isSameGrant(a: ThreadApprovalGrant, b: ThreadApprovalGrant): boolean {
+  return a.permission === b.permission && JSON.stringify(a.patterns) === JSON.stringify(b.patterns);
+}
+
+function parseGrants(text: string): ThreadApprovalGrant[] {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    return [];
+  }
+  if (!Array.isArray(stored)) return [];
+  return stored.flatMap((grant: unknown) => {
+    if (!isRecord(grant) || typeof grant.permission !== "string" || !Array.isArray(grant.patterns)) return [];
+    return [
+      { permission: grant.permission, patterns: grant.patterns.filter((text) => typeof text === "string") },
+    ];
+  });
+}

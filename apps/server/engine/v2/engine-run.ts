@@ -1,0 +1,154 @@
+// One run of the second-generation engine: from the search for its program to the end of its process.
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "../../platform/base/errors.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  isEngineGlobalRuntimeConfigId,
+  onRuntimeOpencodeConfigWrite,
+} from "../../platform/store/engine-config.ts";
+import type { EnvService } from "../../platform/store/env-store.ts";
+import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
+import { resolveOpencodeModelsUrl } from "../process/models-url.ts";
+import { type EngineV2BinarySource, findEngineV2Binary } from "./find-binary.ts";
+import { createManagedOpencodeV2Server, type ManagedEngineV2Handle } from "./launcher.ts";
+import { McpRegistrations } from "./mcp-registrations.ts";
+import { type MirrorReport, ProviderMirror } from "./provider-mirror.ts";
+
+/** What is told about the engine beyond the end of its run. */
+export interface EngineV2Report extends MirrorReport {
+  binSource?: EngineV2BinarySource;
+}
+
+export interface EngineV2RunOptions {
+  config: ServerConfig;
+  env?: EnvService;
+  report: EngineV2Report;
+}
+
+/** The engine while it serves. */
+export interface ServingEngineV2 {
+  handle: ManagedEngineV2Handle;
+  version: string;
+  pid: number;
+  mirror: ProviderMirror;
+  mcp: McpRegistrations;
+}
+
+export class EngineV2Run {
+  /** Settles when the engine serves, or will not. A run that was stopped meanwhile has not failed. */
+  readonly started: Promise<void>;
+  readonly #options: EngineV2RunOptions;
+  /** Its signal ends every wait of this run. */
+  readonly #life = new AbortController();
+  #engine: ServingEngineV2 | undefined;
+  #stopping: Promise<void> | undefined;
+
+  /** Begins once `previous`, which used the same files, has stopped. */
+  constructor(options: EngineV2RunOptions, previous?: EngineV2Run) {
+    this.#options = options;
+    this.started = this.#start(previous);
+  }
+
+  /** The process has ended, or is about to. */
+  get hasEnded(): boolean {
+    return this.#life.signal.aborted;
+  }
+
+  get engine(): ServingEngineV2 | undefined {
+    return this.hasEnded ? undefined : this.#engine;
+  }
+
+  stop(): Promise<void> {
+    this.#life.abort(new Error("OpenCode v2 is not running"));
+    this.#stopping ??= this.#finish();
+    return this.#stopping;
+  }
+
+  async #start(previous: EngineV2Run | undefined): Promise<void> {
+    const { signal } = this.#life;
+    try {
+      await previous?.stop();
+      signal.throwIfAborted();
+      const handle = await this.#launch();
+      try {
+        await this.#serve(handle);
+      } catch (error) {
+        await handle.close();
+        throw error;
+      }
+    } catch (error) {
+      if (signal.aborted) return;
+      this.#life.abort(error);
+      throw error;
+    }
+  }
+
+  async #launch(): Promise<ManagedEngineV2Handle> {
+    const { config, report } = this.#options;
+    const { signal } = this.#life;
+    const storage = runtimeStorageDir(config);
+    const binary = await findEngineV2Binary(join(storage, "opencode-v2-verified"), signal);
+    report.binSource = binary.source;
+    return createManagedOpencodeV2Server({
+      bin: binary.path,
+      rootDir: this.#stateFolder(),
+      env: { OPENCODE_MODELS_URL: await resolveOpencodeModelsUrl() },
+      signal,
+    });
+  }
+
+  async #serve(handle: ManagedEngineV2Handle): Promise<void> {
+    const { signal } = this.#life;
+    const directory = join(this.#stateFolder(), "workspace");
+    await mkdir(directory, { recursive: true, mode: 0o700 });
+    const { version, pid } = await handle.health();
+    signal.throwIfAborted();
+    const shared = { ...this.#options, engine: handle, signal };
+    const mirror = new ProviderMirror({ ...shared, directory });
+    const mcp = new McpRegistrations(shared);
+    this.#engine = { handle, version, pid, mirror, mcp };
+    void handle.exited.then(() => this.#noteExit(handle));
+    this.#followChanges(mirror, mcp);
+    mirror.request();
+  }
+
+  #followChanges(mirror: ProviderMirror, mcp: McpRegistrations): void {
+    const { env } = this.#options;
+    const { signal } = this.#life;
+    const subscriptions = [
+      env?.onChange(() => mirror.request()),
+      onRuntimeOpencodeConfigWrite((_config, workspaceId) => {
+        if (isEngineGlobalRuntimeConfigId(workspaceId)) mirror.request();
+        mcp.syncChanged(workspaceId).catch((error) => this.#report(`MCP: ${errorMessage(error)}`));
+      }),
+    ];
+    const unsubscribe = () => {
+      for (const end of subscriptions) end?.();
+    };
+    signal.addEventListener("abort", unsubscribe, { once: true });
+  }
+
+  #noteExit(handle: ManagedEngineV2Handle): void {
+    this.#report(`OpenCode v2 server exited with code ${handle.exitCode}`);
+    this.#life.abort(new Error("OpenCode v2 is not running"));
+  }
+
+  async #finish(): Promise<void> {
+    const { report } = this.#options;
+    await this.started.catch(() => {});
+    // A write of the configuration file that is still under way must not meet the next run's.
+    await this.#engine?.mirror.settled();
+    await this.#engine?.handle.close().catch((error) => {
+      report.lastError = errorMessage(error);
+    });
+  }
+
+  #report(failure: string): void {
+    if (!this.hasEnded) this.#options.report.lastError = failure;
+  }
+
+  #stateFolder(): string {
+    return join(runtimeStorageDir(this.#options.config), "opencode-v2", "state");
+  }
+}

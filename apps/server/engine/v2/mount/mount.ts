@@ -1,0 +1,45 @@
+// The mount of the second-generation engine, "/workspace/<id>/opencode2/…".
+import { jsonResponse } from "../../../platform/http/http.ts";
+import { resolveWorkspaceWithoutBootstrap } from "../../../platform/model/workspace-lookup.ts";
+import { admitEngineRequest, answerMount, type WorkspaceMountContext } from "../../proxy/mounts.ts";
+import type { EngineV2Preview } from "../controller.ts";
+import { proxyOpencodeV2Request } from "./forward.ts";
+
+export interface WorkspaceV2MountContext extends WorkspaceMountContext {
+  engineV2Preview: Pick<EngineV2Preview, "connection" | "ensureWorkspaceReady" | "syncWorkspaceMcp">;
+}
+
+/** The session list, one session, its messages, one message: as the app's page asks for them. */
+const BROWSE_READ = /^\/opencode2\/api\/session(?:\/ses_[\w-]+(?:\/message(?:\/msg_[\w-]+)?)?)?$/;
+
+export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext): Promise<Response> {
+  const { config, scope, engineV2Preview, workspaceId, proxyPath, taskRecovery } = context;
+  return answerMount(scope, "/workspace/:id/opencode2/*", async () => {
+    const { request, url } = scope;
+    const actor = await admitEngineRequest(context, proxyPath);
+    const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
+    const connection = engineV2Preview.connection();
+    if (!connection) return jsonResponse({ error: "engine_v2_preview_not_running" }, 503);
+    scope.proxyService = "opencode";
+    scope.proxyBaseUrl = connection.url;
+
+    // Stored conversations show at once, however long the engine prepares the workspace.
+    if (request.method !== "GET" || !BROWSE_READ.test(proxyPath)) {
+      await engineV2Preview.ensureWorkspaceReady(workspace.path);
+      await engineV2Preview.syncWorkspaceMcp(workspace.id, workspace.path);
+    }
+    const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
+    const send = () =>
+      proxyOpencodeV2Request({
+        config,
+        request,
+        url,
+        workspace,
+        proxyPath,
+        connection,
+        actor,
+        recoverySignal,
+      });
+    return taskRecovery ? taskRecovery.forward(workspace, "v2", proxyPath, request, send) : send();
+  });
+}

@@ -1,0 +1,155 @@
+// Keeps the engine's model providers and their keys as the managed configuration has them, and knows when the
+// engine has taken them over.
+import { sleep } from "../../platform/base/deadline.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { isRecord } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
+import type { EnvService } from "../../platform/store/env-store.ts";
+import type { EngineV2Answer, ManagedEngineV2Handle } from "./launcher.ts";
+import { catalogModelIds, type EngineV2ProviderSpec, mapRuntimeProvidersToV2Specs } from "./providers.ts";
+
+/** A fresh engine needs some 20 s before its catalog answers. */
+export const CATALOG_MIRROR_TIMEOUT_MS = 60_000;
+const CATALOG_READ_TIMEOUT_MS = 10_000;
+const CATALOG_INTERVAL_MS = 250;
+const LOCATION_TIMEOUT_MS = 8000;
+const LOCATION_READ_TIMEOUT_MS = 5000;
+const LOCATION_INTERVAL_MS = 100;
+
+/** What is told about the last mirroring; it stays when the engine goes. */
+export interface MirrorReport {
+  mirroredProviderIds: string[];
+  skippedProviderIds: string[];
+  catalogModelIds: string[];
+  lastMirroredAt?: string;
+  lastError?: string;
+}
+
+export interface ProviderMirrorOptions {
+  engine: Pick<ManagedEngineV2Handle, "fetchJson" | "setProviders">;
+  config: ServerConfig;
+  /** Without it there are no stored credentials. */
+  env?: EnvService;
+  /** A folder of the server's own, for reading the catalog. */
+  directory: string;
+  report: MirrorReport;
+  /** Ends every wait. */
+  signal: AbortSignal;
+  catalogTimeoutMs?: number;
+}
+
+export class ProviderMirror {
+  readonly #options: ProviderMirrorOptions;
+  readonly #readyLocations = new Map<string, Promise<void>>();
+  #specs: EngineV2ProviderSpec[] = [];
+  #requested = false;
+  #running: Promise<void> | undefined;
+
+  constructor(options: ProviderMirrorOptions) {
+    this.#options = options;
+  }
+
+  /** However often it is asked for while one runs, one more follows. */
+  request(): void {
+    if (this.#options.signal.aborted) return;
+    this.#requested = true;
+    this.#running ??= this.#run();
+  }
+
+  async settled(): Promise<void> {
+    await this.#running;
+  }
+
+  /** The engine reads its configuration anew for each folder; until then it knows no provider there. */
+  async waitForLocation(directory: string): Promise<void> {
+    await this.settled();
+    const known = this.#readyLocations.get(directory);
+    if (known) return known;
+    const waiting = this.#untilReady(directory);
+    this.#readyLocations.set(directory, waiting);
+    try {
+      await waiting;
+    } catch (error) {
+      if (this.#readyLocations.get(directory) === waiting) this.#readyLocations.delete(directory);
+      throw error;
+    }
+  }
+
+  async #run(): Promise<void> {
+    const { signal, report } = this.#options;
+    while (this.#requested && !signal.aborted) {
+      this.#requested = false;
+      try {
+        await this.#mirror();
+      } catch (error) {
+        if (!signal.aborted) report.lastError = errorMessage(error);
+      }
+    }
+    this.#running = undefined;
+  }
+
+  async #mirror(): Promise<void> {
+    const { engine, config, env, report } = this.#options;
+    const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
+    const credentials = new Map((await env?.list())?.map(({ key, value }) => [key, value]));
+    const { specs, skippedProviderIds } = mapRuntimeProvidersToV2Specs(providers, credentials);
+    await engine.setProviders(specs);
+    this.#specs = specs;
+    this.#readyLocations.clear();
+    report.mirroredProviderIds = specs.map(({ id }) => id);
+    report.skippedProviderIds = skippedProviderIds;
+    report.lastMirroredAt = new Date().toISOString();
+    await this.#waitForCatalog(report.mirroredProviderIds);
+  }
+
+  async #waitForCatalog(providerIds: string[]): Promise<void> {
+    const { engine, directory, report, signal, catalogTimeoutMs = CATALOG_MIRROR_TIMEOUT_MS } = this.#options;
+    // An id that a provider has as well is never taken for a model's.
+    const expected = this.#specs
+      .flatMap(({ models }) => models.map(({ id }) => id))
+      .filter((id) => !providerIds.includes(id));
+    const deadline = Date.now() + catalogTimeoutMs;
+    for (;;) {
+      const read = { directory, timeoutMs: CATALOG_READ_TIMEOUT_MS, signal };
+      const answer = await engine.fetchJson("/api/model", read);
+      const listed = catalogModelIds(answer.json, providerIds);
+      const missing = expected.filter((id) => !listed.includes(id));
+      if (missing.length === 0 || Date.now() >= deadline) {
+        report.catalogModelIds = listed;
+        report.lastError =
+          missing.length === 0
+            ? undefined
+            : `catalog missing [${missing.join(", ")}] after ${catalogTimeoutMs}ms: ${describe(answer)}`;
+        return;
+      }
+      await sleep(CATALOG_INTERVAL_MS, signal);
+    }
+  }
+
+  async #untilReady(directory: string): Promise<void> {
+    const { engine, signal } = this.#options;
+    const deadline = Date.now() + LOCATION_TIMEOUT_MS;
+    do {
+      const read = { directory, timeoutMs: LOCATION_READ_TIMEOUT_MS, signal };
+      if (this.#hasProviders(await engine.fetchJson("/api/provider", read))) return;
+      await sleep(LOCATION_INTERVAL_MS, signal);
+    } while (Date.now() < deadline);
+    throw new Error("OpenCode v2 workspace provider configuration did not become ready");
+  }
+
+  #hasProviders({ status, json }: EngineV2Answer): boolean {
+    if (status !== 200 || !isRecord(json) || !Array.isArray(json.data)) return false;
+    const listed = json.data.filter(isRecord);
+    return this.#specs.every(({ id, apiKey }) =>
+      listed.some(({ id: listedId, settings }) => {
+        return listedId === id && isRecord(settings) && settings.apiKey === apiKey;
+      }),
+    );
+  }
+}
+
+function describe({ status, json }: EngineV2Answer): string {
+  return isRecord(json) && typeof json.message === "string" ? `${status} ${json.message}` : String(status);
+}

@@ -1,0 +1,71 @@
+// Recognises the model providers behind the organisation's AI gateway, and the gateway's usage-limit answers.
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { isRecord } from "../../platform/base/util.ts";
+
+export const GATEWAY_QUOTA_MESSAGE = "You have reached your AI Gateway usage limit.";
+export const GATEWAY_USAGE_LIMIT_ERROR_CODE = "gateway_usage_limit_reached";
+
+const MAX_BODY_BYTES = 16_384;
+const BODY_TIMEOUT_MS = 5000;
+
+export { isRecord as record };
+
+/** The base URL of a gateway provider, without trailing slashes; nothing for any other provider. */
+export function gatewayBase(id: string, baseURL: unknown): URL | undefined {
+  if (!/^ipr_[a-z0-9]+$/.test(id) || typeof baseURL !== "string") return undefined;
+  if (!URL.canParse(baseURL)) return undefined;
+  const url = new URL(baseURL);
+  if (!/^https?:$/.test(url.protocol)) return undefined;
+  // A bare "?" or "#" leaves the parsed parts empty.
+  if (url.username || url.password || /[?#]/.test(url.href)) return undefined;
+  url.pathname = url.pathname.replace(/\/+$/, "");
+  return url.pathname.endsWith(`/api/v1/providers/${id}`) ? url : undefined;
+}
+
+/** Reads a copy of the answer, so that the caller's stays unread. */
+export async function isGatewayQuotaResponse(base: URL, url: URL, response: Response): Promise<boolean> {
+  try {
+    if (url.origin !== base.origin || !url.pathname.startsWith(`${base.pathname}/`)) return false;
+    if (response.url && new URL(response.url).origin !== base.origin) return false;
+    if (!hasGatewayUsageLimitHttpMarker(response)) return false;
+    const text = await readCopy(response);
+    return text !== undefined && isUsageLimitBody(JSON.parse(text));
+  } catch {
+    return false;
+  }
+}
+
+export function hasGatewayUsageLimitHttpMarker(response: Response): boolean {
+  return response.status === 429;
+}
+
+function isUsageLimitBody(body: unknown): boolean {
+  if (!isRecord(body) || !isRecord(body.error)) return false;
+  const { code, source, type, message } = body.error;
+  return (
+    code === GATEWAY_USAGE_LIMIT_ERROR_CODE &&
+    source === "tidewell_gateway" &&
+    type === "usage_limit_error" &&
+    message === GATEWAY_QUOTA_MESSAGE
+  );
+}
+
+async function readCopy(response: Response): Promise<string | undefined> {
+  const reader = response.clone().body?.getReader();
+  if (!reader) return undefined;
+  try {
+    return await withDeadline(BODY_TIMEOUT_MS, async () => {
+      const chunks: Uint8Array[] = [];
+      let size = 0;
+      for (let next = await reader.read(); !next.done; next = await reader.read()) {
+        size += next.value.byteLength;
+        if (size > MAX_BODY_BYTES) return undefined;
+        chunks.push(next.value);
+      }
+      return Buffer.concat(chunks).toString("utf8");
+    });
+  } finally {
+    // Not awaited: a copy's cancellation settles only when the caller's own body is done with.
+    reader.cancel().catch(() => {});
+  }
+}

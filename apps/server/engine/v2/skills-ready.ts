@@ -1,0 +1,127 @@
+// Waits until the engine's skill catalog shows what the skill files say now, so that no turn works with a skill
+// that was changed or removed.
+import { readdir, readFile, realpath } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { sleep } from "../../platform/base/deadline.ts";
+import { parseFrontmatter } from "../../platform/base/front-matter.ts";
+import { isRecord } from "../../platform/base/util.ts";
+
+const TIMEOUT_MS = 5000;
+const INTERVAL_MS = 100;
+
+/** The organisation's skills, as they were last written to disk. */
+export interface CloudSkillSyncResult {
+  /** Holds the skills of every account; what is not in `state` must be gone from the catalog. */
+  root: string;
+  state: { root: string | null; skills: { id: string; uri: string; location: string; content: string }[] };
+  /** Why there are none in this turn. */
+  failure?: string;
+}
+
+/** The files that the engine finds, and the bodies it must show for those that are skills. */
+interface SkillFiles {
+  paths: Set<string>;
+  bodies: Map<string, string>;
+}
+
+/** `readNative` gives the engine's present catalog; its failure passes through. */
+export async function waitForTideWellV2Skills(
+  directory: string,
+  readNative: () => Promise<unknown>,
+  cloud?: CloudSkillSyncResult,
+): Promise<void> {
+  const roots = workspaceNativeSkillRoots(await canonicalPath(directory));
+  const files = await readSkillFiles(roots);
+  const cloudRoot = cloud && (await canonicalPath(cloud.root));
+  const cloudBodies = await readCloudBodies(cloud);
+  const expected = new Map([...files.bodies, ...cloudBodies]);
+
+  const isCurrent = (catalog: Map<string, string>) => {
+    const isOutdated = (path: string) =>
+      (roots.some((root) => path.startsWith(root + sep)) && !files.paths.has(path)) ||
+      (cloudRoot !== undefined && path.startsWith(cloudRoot + sep) && !cloudBodies.has(path));
+    return (
+      [...expected].every(([path, body]) => catalog.get(path) === body) &&
+      ![...catalog.keys()].some(isOutdated)
+    );
+  };
+  const deadline = Date.now() + TIMEOUT_MS;
+  while (!isCurrent(await catalogBodies(await readNative()))) {
+    await sleep(INTERVAL_MS);
+    if (Date.now() >= deadline) throw new Error("Native skills did not reach the current workspace contents");
+  }
+}
+
+/** Where the engine looks for a workspace's own skills. */
+export function workspaceNativeSkillRoots(root: string): string[] {
+  return [
+    join(root, ".opencode", "skills"),
+    join(root, ".opencode", "skill"),
+    join(root, ".claude", "skills"),
+  ];
+}
+
+/** What the engine publishes of a skill file; nothing for a file that it skips. */
+export function nativeSkillBody(content: string): string | undefined {
+  try {
+    const { data, body } = parseFrontmatter(content);
+    const { name = "", description = "", slash = false } = data;
+    const isValid = typeof name === "string" && typeof description === "string" && typeof slash === "boolean";
+    return isValid ? body.trim() : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** With every link resolved; a path that leads nowhere stays as it is. */
+export function canonicalPath(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
+}
+
+async function readSkillFiles(roots: string[]): Promise<SkillFiles> {
+  const files: SkillFiles = { paths: new Set(), bodies: new Map() };
+  for (const root of roots) {
+    for (const file of await scanSkillFiles(root)) {
+      const path = await canonicalPath(file);
+      files.paths.add(path);
+      const content = await readFile(file, "utf8").catch(() => undefined);
+      const body = content === undefined ? undefined : nativeSkillBody(content);
+      if (body !== undefined) files.bodies.set(path, body);
+    }
+  }
+  return files;
+}
+
+/** Every Markdown file directly in the root, and every `SKILL.md` below it. Links are not followed as folders. */
+async function scanSkillFiles(folder: string, isRoot = true): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const found: string[] = [];
+  for (const entry of entries) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) found.push(...(await scanSkillFiles(path, false)));
+    else if (entry.name === "SKILL.md" || (isRoot && entry.name.endsWith(".md"))) found.push(path);
+  }
+  return found;
+}
+
+async function readCloudBodies(cloud: CloudSkillSyncResult | undefined): Promise<Map<string, string>> {
+  const skills = cloud?.state.skills ?? [];
+  return new Map(
+    await Promise.all(
+      skills.map(async ({ location, content }): Promise<[string, string]> => {
+        return [await canonicalPath(location), nativeSkillBody(content) ?? content.trim()];
+      }),
+    ),
+  );
+}
+
+async function catalogBodies(answer: unknown): Promise<Map<string, string>> {
+  if (!isRecord(answer) || !Array.isArray(answer.data))
+    throw new Error("Native skill catalog is unavailable");
+  const bodies = new Map<string, string>();
+  for (const entry of answer.data) {
+    if (!isRecord(entry) || typeof entry.location !== "string" || typeof entry.content !== "string") continue;
+    bodies.set(await canonicalPath(entry.location), entry.content.trim());
+  }
+  return bodies;
+}

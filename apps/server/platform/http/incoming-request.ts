@@ -1,0 +1,134 @@
+// The request object that handlers get: a web Request over an incoming message of node:http.
+// Its parts come into being when they are asked for, since most requests need few of them.
+import type { IncomingMessage } from "node:http";
+import { BodySource, readIncomingText } from "./body-source.ts";
+import { LazyBody } from "./lazy-body.ts";
+import { PlainHeaders } from "./plain-headers.ts";
+
+/** What the web's Request refuses. */
+const FORBIDDEN_METHODS = new Set(["CONNECT", "TRACE", "TRACK"]);
+
+export class IncomingRequest extends LazyBody<Request> implements Request {
+  readonly method: string;
+  readonly url: string;
+  /** `url`, parsed already. */
+  readonly location: URL;
+  readonly cache = "default";
+  readonly credentials = "same-origin";
+  readonly destination = "";
+  readonly duplex = "half";
+  readonly integrity = "";
+  readonly keepalive = false;
+  readonly mode = "cors";
+  readonly redirect = "follow";
+  readonly referrer = "about:client";
+  readonly referrerPolicy = "";
+  readonly #incoming: IncomingMessage;
+  #headers: Headers | undefined;
+  #genuine: Request | undefined;
+  #bodySource: BodySource | undefined;
+  #textTaken = false;
+  #abort: AbortController | undefined;
+  #answered = false;
+
+  /** Fails for what no Request can stand for: a forbidden method or a target that gives no valid URL. */
+  constructor(incoming: IncomingMessage, origin: string) {
+    super();
+    this.method = incoming.method || "GET";
+    if (FORBIDDEN_METHODS.has(this.method)) throw new TypeError(`The method ${this.method} is not supported`);
+    this.location = new URL(`${origin}${incoming.url || "/"}`);
+    this.url = this.location.href;
+    this.#incoming = incoming;
+  }
+
+  get headers(): Headers {
+    this.#headers ??= PlainHeaders.fromRecord(this.#incoming.headers);
+    return this.#headers;
+  }
+
+  /** Fires when the client goes away before it has its answer. */
+  get signal(): AbortSignal {
+    if (!this.#abort) {
+      this.#abort = new AbortController();
+      if (!this.#answered) this.#observeClient();
+    }
+    return this.#abort.signal;
+  }
+
+  /** As `signal.aborted`; a signal costs as much as a good part of a small request. */
+  get clientHasLeft(): boolean {
+    if (this.#abort) return this.#abort.signal.aborted;
+    return !this.#answered && clientHasLeft(this.#incoming);
+  }
+
+  /** As listening to `signal`, but for a GET or HEAD only: its message stays open until there is an answer. */
+  onClientLeft(notify: () => void): void {
+    this.#incoming.on("close", () => {
+      if (!this.#answered) notify();
+    });
+  }
+
+  /** After this the end of a kept-alive connection no longer concerns the request. */
+  markAnswered(): void {
+    this.#answered = true;
+    if (this.#abort) {
+      this.#incoming.off("aborted", this.#onClientGone);
+      this.#incoming.socket.off("close", this.#onClientGone);
+    }
+    this.#bodySource?.discard();
+  }
+
+  override get bodyUsed(): boolean {
+    return this.#textTaken || (this.#genuine?.bodyUsed ?? false);
+  }
+
+  /** Most bodies are small JSON texts; they need no stream. */
+  override text(): Promise<string> {
+    if (this.#textTaken || this.#genuine || !this.#mayHaveBody) return super.text();
+    this.#textTaken = true;
+    return readIncomingText(this.#incoming);
+  }
+
+  override async json(): Promise<unknown> {
+    return JSON.parse(await this.text());
+  }
+
+  clone(): Request {
+    return new Request(this.genuine().clone(), { signal: this.signal });
+  }
+
+  protected genuine(): Request {
+    this.#genuine ??= this.#makeGenuine();
+    return this.#genuine;
+  }
+
+  get #mayHaveBody(): boolean {
+    return this.method !== "GET" && this.method !== "HEAD";
+  }
+
+  #makeGenuine(): Request {
+    const { method, headers, url } = this;
+    if (!this.#mayHaveBody) return new Request(url, { method, headers });
+    if (this.#textTaken) {
+      const used = new Request(url, { method, headers, body: "" });
+      void used.text();
+      return used;
+    }
+    this.#bodySource = new BodySource(this.#incoming);
+    return new Request(url, { method, headers, body: new ReadableStream(this.#bodySource), duplex: "half" });
+  }
+
+  #observeClient(): void {
+    if (clientHasLeft(this.#incoming)) this.#onClientGone();
+    this.#incoming.once("aborted", this.#onClientGone);
+    this.#incoming.socket.once("close", this.#onClientGone);
+  }
+
+  readonly #onClientGone = () => {
+    this.#abort?.abort(new DOMException("The operation was aborted", "AbortError"));
+  };
+}
+
+function clientHasLeft({ aborted, socket }: IncomingMessage): boolean {
+  return aborted || socket.destroyed;
+}

@@ -1,0 +1,122 @@
+// Writes a response object to one connection, at the pace of the client.
+import type { ServerResponse } from "node:http";
+import { finished, Readable } from "node:stream";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { errorCode } from "../base/errors.ts";
+import { DirectResponse } from "./direct-response.ts";
+import { writeTogether } from "./write-together.ts";
+
+const SMALL_BODY_BYTES = 16 * 1024;
+
+/** Completes when the response has been ended or given up. */
+export async function writeWebResponse(response: Response, outgoing: ServerResponse): Promise<void> {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (!isWritable(outgoing)) return dropBody(payload ?? response.body);
+  const headers = headerLines(response.headers);
+  if (typeof payload === "string" || Buffer.isBuffer(payload)) {
+    if (!response.headers.has("content-length")) {
+      headers.push("content-length", String(Buffer.byteLength(payload)));
+    }
+    outgoing.writeHead(response.status, headers);
+    writeTogether(() => writeWhole(payload, outgoing));
+    return;
+  }
+  const body = payload ?? response.body;
+  outgoing.writeHead(response.status, headers);
+  if (!body) {
+    outgoing.end();
+    return;
+  }
+  // The status line goes out with the first chunk, but never waits for a quiet stream.
+  const headersDue = setImmediate(() => outgoing.flushHeaders());
+  try {
+    await (body instanceof Readable ? writeNodeStream(body, outgoing) : writeWebStream(body, outgoing));
+  } catch (failure) {
+    // Only a cut connection tells the client that something is missing. What was written before still goes out.
+    await nextTurn();
+    outgoing.destroy();
+    throw failure;
+  } finally {
+    clearImmediate(headersDue);
+    if (isWritable(outgoing)) outgoing.end();
+  }
+}
+
+/**
+ * Head and body in one piece: each piece costs a system call, and `end` with a body would make two. node:http joins
+ * the head with text only, which is worth the detour for a small body.
+ */
+function writeWhole(body: string | Buffer, outgoing: ServerResponse): void {
+  if (!isWritable(outgoing)) return;
+  outgoing.cork();
+  if (typeof body === "string" || body.length > SMALL_BODY_BYTES) outgoing.write(body);
+  else outgoing.write(body.toString("latin1"), "latin1");
+  outgoing.uncork();
+  outgoing.end();
+}
+
+export function isWritable(outgoing: ServerResponse): boolean {
+  return !outgoing.destroyed && !outgoing.closed && !outgoing.writableEnded;
+}
+
+export function isWriteAfterEnd(failure: unknown): boolean {
+  return errorCode(failure) === "ERR_STREAM_WRITE_AFTER_END";
+}
+
+/** Names and values in turn: a name that repeats (Set-Cookie) keeps a line for each value. */
+function headerLines(headers: Headers): string[] {
+  const lines: string[] = [];
+  headers.forEach((value, name) => {
+    lines.push(name, value);
+  });
+  return lines;
+}
+
+async function writeWebStream(body: ReadableStream<Uint8Array>, outgoing: ServerResponse): Promise<void> {
+  const reader = body.getReader();
+  const cancel = () => void reader.cancel("Response client disconnected").catch(() => {});
+  outgoing.once("close", cancel);
+  let complete = false;
+  try {
+    while (!complete && isWritable(outgoing)) {
+      const { done, value } = await reader.read();
+      complete = done;
+      if (value && isWritable(outgoing) && !outgoing.write(value)) await drained(outgoing);
+    }
+  } finally {
+    outgoing.off("close", cancel);
+    if (!complete) cancel();
+    reader.releaseLock();
+  }
+}
+
+function drained(outgoing: ServerResponse): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const settle = (failure?: Error) => {
+      outgoing.off("drain", settle).off("close", settle).off("error", settle);
+      if (failure && !isWriteAfterEnd(failure)) reject(failure);
+      else resolve();
+    };
+    outgoing.on("drain", settle).on("close", settle).on("error", settle);
+  });
+}
+
+function writeNodeStream(body: Readable, outgoing: ServerResponse): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const onClose = () => body.destroy();
+    outgoing.once("close", onClose);
+    finished(body, { writable: false }, (failure) => {
+      const clientLeft = !isWritable(outgoing);
+      outgoing.off("close", onClose);
+      if (failure && !clientLeft) reject(failure);
+      else resolve();
+    });
+    body.pipe(outgoing, { end: false });
+  });
+}
+
+/** The client is gone already: whoever feeds the body must not wait for a reader. */
+function dropBody(body: string | Uint8Array | Readable | ReadableStream | null): void {
+  if (body instanceof Readable) body.on("error", () => {}).destroy();
+  else if (body instanceof ReadableStream) body.cancel("Response client disconnected").catch(() => {});
+}

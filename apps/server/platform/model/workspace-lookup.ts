@@ -1,0 +1,47 @@
+// From the workspace id of a request to the workspace, for requests that must not write into it.
+import { resolve } from "node:path";
+import { liesWithin } from "../base/contain.ts";
+import { ApiError } from "../base/errors.ts";
+import type { ServerConfig, WorkspaceInfo } from "./types.ts";
+
+/** Guests put this before the host's own id of a workspace. */
+const GUEST_PREFIX = "rem_";
+
+/** A copy of the record with its absolute path, which lies under an authorized root. */
+export async function resolveWorkspaceWithoutBootstrap(
+  config: ServerConfig,
+  id: string,
+): Promise<WorkspaceInfo> {
+  return authorized(config, findWorkspace(config, id));
+}
+
+/** As above, but a remote workspace comes back unchecked, for a caller that refuses it itself. */
+export async function resolveWorkspaceForInspection(
+  config: ServerConfig,
+  id: string,
+): Promise<WorkspaceInfo> {
+  const workspace = findWorkspace(config, id);
+  return workspace.workspaceType === "remote" ? { ...workspace } : authorized(config, workspace);
+}
+
+/** Blank paths and roots never count: they would stand for the working directory of the process. */
+export function isAuthorizedRoot(path: string, roots: readonly string[]): boolean {
+  if (!path.trim()) return false;
+  const target = resolve(path);
+  return roots.some((root) => root.trim() !== "" && liesWithin(resolve(root), target));
+}
+
+export function findWorkspace(config: ServerConfig, requestedId: string): WorkspaceInfo {
+  const id = requestedId.trim();
+  const byId = (wanted: string) => config.workspaces.find((workspace) => workspace.id === wanted);
+  const found = byId(id) ?? (id.startsWith(GUEST_PREFIX) ? byId(id.slice(GUEST_PREFIX.length)) : undefined);
+  if (!found) throw new ApiError(404, "workspace_not_found", "Workspace not found");
+  return found;
+}
+
+function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
+  if (!isAuthorizedRoot(workspace.path, config.authorizedRoots)) {
+    throw new ApiError(403, "workspace_unauthorized", "Workspace is not authorized");
+  }
+  return { ...workspace, path: resolve(workspace.path) };
+}

@@ -1,0 +1,69 @@
+import { expect, it } from "vitest";
+import { redactManagedRuntimeConfigContent, redactManagedRuntimeValue } from "./redaction.ts";
+
+it("hides credentials wherever they stand and keeps the rest", () => {
+  const config = {
+    model: "maker/model",
+    mcp: {
+      "github-token": {
+        type: "local",
+        command: [
+          "npx",
+          "--api-key",
+          "SECRET",
+          "--token=SECRET",
+          "-e",
+          "GITHUB_TOKEN=SECRET",
+          "X-Api-Key: SECRET",
+        ],
+        environment: { ANY: "SECRET", PORT: 3000 },
+      },
+      remote: {
+        url: "https://me:SECRET@host.example/mcp?plan=free&api_key=SECRET",
+        headers: { "X-Any": "SECRET", nested: { deep: ["SECRET"] } },
+        oauth: { clientId: "id", clientSecret: "SECRET" },
+      },
+    },
+    provider: { maker: { options: { apiKey: "SECRET", baseURL: "http://a", headers: { x: "SECRET" } } } },
+    permission: { bash: { "print token": "ask" } },
+    note: "send Bearer SECRET with it",
+  };
+  const shown = redactManagedRuntimeValue(config);
+  expect(JSON.stringify(shown)).not.toContain("SECRET");
+  expect(shown).toMatchObject({
+    model: "maker/model",
+    mcp: {
+      "github-token": { type: "local", environment: { PORT: 3000 } },
+      remote: {
+        url: "https://[redacted]@host.example/mcp?plan=free&api_key=[redacted]",
+        oauth: { clientId: "id" },
+      },
+    },
+    provider: { maker: { options: { baseURL: "http://a" } } },
+    permission: { bash: { "print token": "ask" } },
+    note: "send Bearer [redacted] with it",
+  });
+});
+
+it("keeps keys that an object would swallow", () => {
+  const text = '{"__proto__":{"password":"SECRET","name":"a"},"constructor":"b"}';
+  expect(JSON.parse(redactManagedRuntimeConfigContent(text))).toEqual(
+    JSON.parse(text.replace("SECRET", "[redacted]")),
+  );
+  expect(redactManagedRuntimeConfigContent(text)).toContain('"__proto__"');
+});
+
+it("shows a file with comments without them", () => {
+  const text = '{\n  // "apiKey": SECRET\n  "a": 1, /* token SECRET */ "password": "SECRET",\n}';
+  expect(JSON.parse(redactManagedRuntimeConfigContent(text))).toEqual({ a: 1, password: "[redacted]" });
+});
+
+it.each([
+  ["plain Bearer SECRET text", "plain Bearer [redacted] text"],
+  ['{"a" : "SECRET", "b": ["SECRET\\"SECRET"]', '{"a" : [redacted], "b": [[redacted]]'],
+  ['{"a": SECRET", "b": "SECRET" // old: SECRET\n}', '{"a": [redacted], "b": [redacted]\n}'],
+  ["// SECRET", "[redacted]"],
+  ["{ apiKey: SECRET, /* SECRET */ }", "{ [redacted], [redacted] }"],
+])("hides the values of a text that does not parse: %s", (text, shown) => {
+  expect(redactManagedRuntimeConfigContent(text)).toBe(shown);
+});

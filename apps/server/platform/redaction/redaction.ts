@@ -1,0 +1,110 @@
+// The engine's configuration as it may be shown: with every credential hidden.
+import { isRecord } from "../base/util.ts";
+import { parseJsonc } from "../store/jsonc-text.ts";
+
+const REDACTED = "[redacted]";
+
+/** Names of settings that hold a credential, in lower case and without "-", "_" and the like. */
+const CREDENTIAL_NAME =
+  /((api|access|private|secret|signing|encryption|auth|service|license|subscription)key|accesskeyid|tokens?|secrets?|passwords?|passwd|pwd|passphrase|credentials?|authorization|cookies?|jwt)$|^(basic)?auth$/;
+
+/** Whoever fills in one of these maps puts credentials under names of any kind. */
+const SECRET_MAPS = new Set(["headers", "environment"]);
+
+/** Keys directly below these are names that people chose ("github-token"), not names of settings. */
+const NAMED_SECTIONS = new Set(["agent", "command", "mcp", "mode", "provider"]);
+
+/** Permission rules may stand under any pattern, and their values tell nothing. */
+const PERMISSIONS = new Set(["allow", "ask", "deny"]);
+
+/** A copy without credentials; `path` is where the value stands in the configuration. */
+export function redactManagedRuntimeValue(
+  value: unknown,
+  path: readonly string[] = [],
+  insideMcpHeaders = false,
+): unknown {
+  return redact(value, path, insideMcpHeaders ? "all" : "none");
+}
+
+/** Comments are left out: people keep old keys in them. */
+export function redactManagedRuntimeConfigContent(text: string): string {
+  const { root, value } = parseJsonc(text);
+  return root ? JSON.stringify(redactManagedRuntimeValue(value), null, 2) : redactUnparsed(text);
+}
+
+export function redactBearerTokens(text: string): string {
+  return text.replace(/Bearer\s+\S+/g, `Bearer ${REDACTED}`);
+}
+
+/** How much of the texts below a key is hidden. */
+type Hiding = "none" | "credentials" | "all";
+
+function redact(value: unknown, path: readonly string[], hiding: Hiding): unknown {
+  if (typeof value === "string") return redactText(value, hiding);
+  if (Array.isArray(value)) {
+    return value.map((item, index) => {
+      const hidden = hiding === "none" && followsCredentialOption(value, index) ? "all" : hiding;
+      return redact(item, [...path, String(index)], hidden);
+    });
+  }
+  if (!isRecord(value)) return value;
+  // Unlike an assignment, fromEntries keeps a key such as "__proto__".
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [
+      redactBearerTokens(key),
+      redact(item, [...path, key], hidingBelow(key, path, hiding)),
+    ]),
+  );
+}
+
+function hidingBelow(key: string, path: readonly string[], hiding: Hiding): Hiding {
+  if (hiding === "all") return "all";
+  const isChosenName = path.length === 1 && NAMED_SECTIONS.has(path[0] ?? "");
+  if (isChosenName) return hiding;
+  if (SECRET_MAPS.has(key.toLowerCase())) return "all";
+  return isCredentialName(key) ? "credentials" : hiding;
+}
+
+function redactText(text: string, hiding: Hiding): string {
+  if (hiding === "all" || (hiding === "credentials" && !PERMISSIONS.has(text))) return REDACTED;
+  return redactArgument(redactUrls(redactBearerTokens(text)));
+}
+
+/** User information, and query parameters that are named like a credential. */
+function redactUrls(text: string): string {
+  return text
+    .replace(/:\/\/[^/\s?#@]+@/g, `://${REDACTED}@`)
+    .replace(/([?&])([\w.-]+)=([^&#\s]+)/g, (found, mark: string, name: string) =>
+      isCredentialName(name) ? `${mark}${name}=${REDACTED}` : found,
+    );
+}
+
+/** A text that is one assignment, as in the commands of local tools: --api-key=…, TOKEN=…, X-Api-Key: … */
+function redactArgument(text: string): string {
+  const assignment = /^([\w-]+)(=|:\s*)(?:Basic\s+)?\S+$/i.exec(text);
+  if (!assignment || !isCredentialName(assignment[1] ?? "")) return text;
+  return `${assignment[1]}${assignment[2]}${REDACTED}`;
+}
+
+/** In a command, "--token" is followed by the token. */
+function followsCredentialOption(list: readonly unknown[], index: number): boolean {
+  const before = list[index - 1];
+  return typeof before === "string" && /^--?[\w-]+$/.test(before) && isCredentialName(before);
+}
+
+function isCredentialName(name: string): boolean {
+  return CREDENTIAL_NAME.test(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
+}
+
+/**
+ * A broken file does not tell which value is a credential, nor where a text or a comment ends: only what is
+ * surely a key, and the signs between the values, stay.
+ */
+function redactUnparsed(text: string): string {
+  const isProse = !/["':=]|\/[/*]/.test(text);
+  if (isProse) return redactBearerTokens(text);
+  return text.replace(
+    /("[\w$-]+"\s*:)|[^\s{}[\],]+(?:[ \t]+[^\s{}[\],]+)*/g,
+    (_found, key: string | undefined) => key ?? REDACTED,
+  );
+}

@@ -1,0 +1,256 @@
+// The engine configuration that the server manages for the user: one engine-global row and one per workspace.
+import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
+import { errorMessage } from "../base/errors.ts";
+import { KeyedChain } from "../base/keyed-chain.ts";
+import { isRecord, type JsonRecord } from "../base/util.ts";
+import { perConfigState } from "../model/per-config.ts";
+import type { ServerConfig } from "../model/types.ts";
+import {
+  foldIntoEngineGlobal,
+  holdsEngineWideSettings,
+  withoutEngineWideSettings,
+} from "./engine-config-fold.ts";
+import { classifyReadonlySqliteFailure } from "./engine-config-inspection.ts";
+import {
+  mergeRuntimeOpencodeConfigLayers,
+  normalizeRuntimeOpencodeConfig,
+  parseRuntimeOpencodeConfig,
+  type RuntimeOpencodeConfig,
+  runtimeMcpMap,
+} from "./engine-config-merge.ts";
+import { createWorkspaceKvStore, type KvTable } from "./kv-store.ts";
+import { databaseFileExists, readExisting, runtimeDbPath } from "./runtime-db.ts";
+
+export type { RuntimeOpencodeConfig } from "./engine-config-merge.ts";
+export { runtimeDbPath, runtimeStorageDir } from "./runtime-db.ts";
+
+export const ENGINE_GLOBAL_RUNTIME_CONFIG_ID = "__tidewell_engine_global__";
+
+export interface RuntimeOpencodeConfigRow {
+  workspaceId: string;
+  value: RuntimeOpencodeConfig;
+  updatedAt: number;
+}
+
+export interface RuntimeConfigWriteResult {
+  /** What the row holds now. */
+  config: RuntimeOpencodeConfig;
+  /** Whether the stored text was replaced; callers decide about engine reloads by it. */
+  changed: boolean;
+}
+
+/** Gets a copy that it may change. Whatever it returns is brought into normal form. */
+export type RuntimeConfigUpdater = (current: RuntimeOpencodeConfig) => JsonRecord;
+export type RuntimeConfigWriteListener = (config: ServerConfig, workspaceId: string) => void;
+
+const TABLE_NAME = "runtime_opencode_configs";
+
+const rows = createWorkspaceKvStore<RuntimeOpencodeConfig>({
+  tableName: TABLE_NAME,
+  valueColumn: "config_json",
+  parse: parseRuntimeOpencodeConfig,
+  serialize: (value) => JSON.stringify(value),
+});
+
+const writes = new KeyedChain<ServerConfig>();
+const listeners = new Set<RuntimeConfigWriteListener>();
+const reportedListeners = new WeakSet<RuntimeConfigWriteListener>();
+/** By row, then by MCP name: the time of the last write that changed the entry. A removed one keeps its own. */
+const mcpRevisions = perConfigState(() => new Map<string, Map<string, number>>());
+
+export function isEngineGlobalRuntimeConfigId(id: string): boolean {
+  return id === ENGINE_GLOBAL_RUNTIME_CONFIG_ID;
+}
+
+export async function readRuntimeOpencodeConfig(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<RuntimeOpencodeConfig> {
+  return (await rows.get(config, workspaceId)) ?? {};
+}
+
+export function readGlobalRuntimeOpencodeConfig(config: ServerConfig): Promise<RuntimeOpencodeConfig> {
+  return readRuntimeOpencodeConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID);
+}
+
+/** What holds for a workspace: the engine-global row with the workspace's own on it. */
+export async function readEffectiveRuntimeOpencodeConfig(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<RuntimeOpencodeConfig> {
+  if (isEngineGlobalRuntimeConfigId(workspaceId)) return readGlobalRuntimeOpencodeConfig(config);
+  const [base, overlay] = await Promise.all([
+    readGlobalRuntimeOpencodeConfig(config),
+    readRuntimeOpencodeConfig(config, workspaceId),
+  ]);
+  return mergeRuntimeOpencodeConfigLayers(base, overlay);
+}
+
+export async function readRuntimeMcpConfig(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<unknown> {
+  return ownEntry(runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspaceId)), name) ?? null;
+}
+
+export function readGlobalRuntimeMcpConfig(config: ServerConfig, name: string): Promise<unknown> {
+  return readRuntimeMcpConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, name);
+}
+
+/** The revisions of an MCP entry in the engine-global row and in the given one; null when unchanged since the start. */
+export function readRuntimeMcpConfigRevisions(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): [number | null, number | null] {
+  const revisions = mcpRevisions(config);
+  const of = (id: string) => revisions.get(id)?.get(name) ?? null;
+  return [of(ENGINE_GLOBAL_RUNTIME_CONFIG_ID), of(workspaceId)];
+}
+
+/** Every row, in the order in which they came into being. Creates nothing. */
+export async function listRuntimeOpencodeConfigRows(
+  config: ServerConfig,
+): Promise<RuntimeOpencodeConfigRow[]> {
+  const path = runtimeDbPath(config);
+  if (!(await databaseFileExists(path))) return [];
+  const query = `SELECT workspace_id, config_json, updated_at FROM ${TABLE_NAME} ORDER BY rowid`;
+  try {
+    return readExisting(path, (database) => database.prepare(query).all()).flatMap(listedRow);
+  } catch (error) {
+    if (classifyReadonlySqliteFailure(error) === "table-missing") return [];
+    throw error;
+  }
+}
+
+/** The updater neither sees nor changes the organisation's policy. */
+export function writeRuntimeOpencodeConfig(
+  config: ServerConfig,
+  workspaceId: string,
+  updater: RuntimeConfigUpdater,
+): Promise<RuntimeConfigWriteResult> {
+  return updateRuntimeConfig(config, workspaceId, keepingPolicy(updater));
+}
+
+export function writeGlobalRuntimeOpencodeConfig(
+  config: ServerConfig,
+  updater: RuntimeConfigUpdater,
+): Promise<RuntimeConfigWriteResult> {
+  return writeRuntimeOpencodeConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, updater);
+}
+
+/** For the policy service alone, once the control plane has confirmed the signed-in session. */
+export async function writeManagedDesktopPolicy(
+  config: ServerConfig,
+  policy: unknown,
+): Promise<RuntimeConfigWriteResult> {
+  const managedPolicy: DesktopConfig = desktopConfigSchema.parse(policy);
+  return updateRuntimeConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, (current) => ({
+    ...current,
+    managedPolicy,
+  }));
+}
+
+/** Tells of every write that changed a row, of any server in this process. Returns what ends it. */
+export function onRuntimeOpencodeConfigWrite(listener: RuntimeConfigWriteListener): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+/** Moves engine-wide settings out of workspace rows, where they once were kept, into the engine-global row. */
+export function migrateWorkspaceRuntimeConfigToEngineGlobal(
+  config: ServerConfig,
+): Promise<{ changed: boolean }> {
+  return writes.run(config, async () => {
+    const sources = (await listRuntimeOpencodeConfigRows(config)).filter(
+      (row) => !isEngineGlobalRuntimeConfigId(row.workspaceId) && holdsEngineWideSettings(row.value),
+    );
+    if (sources.length === 0 || config.readOnly) return { changed: false };
+
+    const table = await rows.open(config);
+    const fold = keepingPolicy((current) => foldIntoEngineGlobal(current, sources));
+    let { changed } = replaceRow(config, table, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, fold);
+    for (const { workspaceId, updatedAt } of sources) {
+      // Another process wrote it after the listing: its new values stay where they are until the next fold.
+      if (table.getRow(workspaceId)?.updatedAt !== updatedAt) continue;
+      const strip = keepingPolicy(withoutEngineWideSettings);
+      changed = replaceRow(config, table, workspaceId, strip).changed || changed;
+    }
+    return { changed };
+  });
+}
+
+function listedRow(row: unknown): RuntimeOpencodeConfigRow[] {
+  if (!isRecord(row)) return [];
+  const { workspace_id: workspaceId, config_json: text, updated_at: updatedAt } = row;
+  if (typeof workspaceId !== "string" || typeof text !== "string" || typeof updatedAt !== "number") return [];
+  return [{ workspaceId, value: parseRuntimeOpencodeConfig(text), updatedAt }];
+}
+
+function keepingPolicy(updater: RuntimeConfigUpdater): RuntimeConfigUpdater {
+  return ({ managedPolicy, ...current }) => ({ ...updater(current), managedPolicy });
+}
+
+function updateRuntimeConfig(
+  config: ServerConfig,
+  workspaceId: string,
+  transform: RuntimeConfigUpdater,
+): Promise<RuntimeConfigWriteResult> {
+  return writes.run(config, async () => replaceRow(config, await rows.open(config), workspaceId, transform));
+}
+
+/** Does not wait, so that writers with another configuration record on the same file lose nothing either. */
+function replaceRow(
+  config: ServerConfig,
+  table: KvTable<RuntimeOpencodeConfig>,
+  workspaceId: string,
+  transform: RuntimeConfigUpdater,
+): RuntimeConfigWriteResult {
+  const row = table.getRow(workspaceId);
+  const next = normalizeRuntimeOpencodeConfig(transform(row?.value ?? {}));
+  const text = rows.serialize(next);
+  if (row?.valueJson === text) return { config: next, changed: false };
+
+  const updatedAt = Math.max(Date.now(), (row?.updatedAt ?? 0) + 1);
+  table.setSerialized(workspaceId, text, updatedAt);
+  // Parsed afresh: the transform may have changed the value it was given.
+  const previous = parseRuntimeOpencodeConfig(row?.valueJson ?? "{}");
+  moveMcpRevisions(config, workspaceId, runtimeMcpMap(previous), runtimeMcpMap(next), updatedAt);
+  notifyListeners(config, workspaceId);
+  return { config: next, changed: true };
+}
+
+function moveMcpRevisions(
+  config: ServerConfig,
+  workspaceId: string,
+  previous: JsonRecord,
+  next: JsonRecord,
+  updatedAt: number,
+): void {
+  const revisions = mcpRevisions(config);
+  const row = revisions.get(workspaceId) ?? new Map<string, number>();
+  revisions.set(workspaceId, row);
+  for (const name of new Set([...Object.keys(previous), ...Object.keys(next)])) {
+    const changed = JSON.stringify(ownEntry(previous, name)) !== JSON.stringify(ownEntry(next, name));
+    if (changed) row.set(name, updatedAt);
+  }
+}
+
+/** The row is stored by now: no listener can make the write fail or keep the news from the others. */
+function notifyListeners(config: ServerConfig, workspaceId: string): void {
+  for (const listener of [...listeners]) {
+    // The function runs at once; being async, it turns a failure of either kind into a rejection.
+    const called = (async () => listener(config, workspaceId))();
+    called.catch((error) => {
+      if (reportedListeners.has(listener)) return;
+      reportedListeners.add(listener);
+      process.stderr.write(`A listener for engine configuration changes failed: ${errorMessage(error)}\n`);
+    });
+  }
+}
+
+/** Names come from outside: "constructor" must not find what every object inherits. */
+function ownEntry(map: JsonRecord, name: string): unknown {
+  return Object.hasOwn(map, name) ? map[name] : undefined;
+}

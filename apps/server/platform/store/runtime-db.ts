@@ -1,0 +1,115 @@
+// The one SQLite file with the server's state: where it lies and how it is opened.
+import { chmodSync, closeSync, mkdirSync, openSync, realpathSync, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { tidewellConfigDir } from "@tidewell/paths";
+import Database from "better-sqlite3";
+import { envText } from "../base/env.ts";
+import { errorCode } from "../base/errors.ts";
+import { nonBlank } from "../base/util.ts";
+import type { ServerConfig } from "../model/types.ts";
+
+export type RuntimeDatabase = Database.Database;
+
+/** By path; a connection lives as long as the process. */
+const connections = new Map<string, Promise<RuntimeDatabase>>();
+
+export function runtimeDbPath(config: Pick<ServerConfig, "configPath">): string {
+  const override = envText("TIDEWELL_RUNTIME_DB");
+  if (override) return resolve(override);
+  const configPath = nonBlank(config.configPath);
+  return join(configPath ? dirname(configPath) : tidewellConfigDir(), "runtime.sqlite");
+}
+
+export function runtimeStorageDir(config: Pick<ServerConfig, "configPath">): string {
+  return dirname(runtimeDbPath(config));
+}
+
+/** The connection that all tables of a file share. */
+export function runtimeDb(path: string): Promise<RuntimeDatabase> {
+  return shareUnlessFailed(connections, path, () => openRuntimeSqliteDatabase(path));
+}
+
+export function hasSharedConnection(path: string): boolean {
+  return connections.has(path);
+}
+
+/** Opens the file for reading and writing, and makes it and its folders when they are missing. */
+export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDatabase> {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  keepFilePrivate(path);
+  return new Database(path);
+}
+
+/** Whether there is a file; a look-up that fails otherwise than by its absence fails here too. */
+export async function databaseFileExists(path: string): Promise<boolean> {
+  try {
+    await stat(path);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return false;
+    throw error;
+  }
+}
+
+/** Reads an existing file over a connection of its own that can change nothing. */
+export function readPassively<T>(path: string, read: (database: RuntimeDatabase) => T): T {
+  return readAndClose(new Database(path, { readonly: true, fileMustExist: true }), read);
+}
+
+/**
+ * Like `readPassively`, but a write that a killed process left half done is rolled back first: SQLite
+ * refuses every reader until somebody with the right to write has done that.
+ */
+export function readExisting<T>(path: string, read: (database: RuntimeDatabase) => T): T {
+  try {
+    return readPassively(path, read);
+  } catch (error) {
+    if (errorCode(error) !== "SQLITE_READONLY_ROLLBACK") throw error;
+    return readAndClose(new Database(path, { fileMustExist: true }), read);
+  }
+}
+
+/** The value being made or ready under a key, so that concurrent first users share it. A failure is forgotten. */
+export function shareUnlessFailed<T>(
+  values: Map<string, Promise<T>>,
+  key: string,
+  create: () => Promise<T>,
+): Promise<T> {
+  const known = values.get(key);
+  if (known) return known;
+  const value = create();
+  values.set(key, value);
+  value.catch(() => values.delete(key));
+  return value;
+}
+
+function readAndClose<T>(database: RuntimeDatabase, read: (database: RuntimeDatabase) => T): T {
+  try {
+    return read(database);
+  } finally {
+    database.close();
+  }
+}
+
+/**
+ * The rows hold bearer tokens. SQLite would create the file readable for everybody; it gives the files it
+ * makes beside it the permissions of the main one.
+ */
+function keepFilePrivate(path: string): void {
+  // Only a missing file is opened here: closing any descriptor of a file drops SQLite's locks on it.
+  if (!statSync(path, { throwIfNoEntry: false })) closeSync(openSync(path, "a", 0o600));
+  const file = realpathSync(path);
+  for (const suffix of ["", "-wal", "-shm", "-journal"]) removeForeignAccess(file + suffix);
+}
+
+function removeForeignAccess(path: string): void {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found?.isFile() || (found.mode & 0o077) === 0) return;
+  try {
+    chmodSync(path, found.mode & 0o700);
+  } catch (error) {
+    // Somebody else's file, or a file system without permissions: not ours to change, and still usable.
+    if (!["EPERM", "EROFS", "ENOTSUP", "ENOENT"].includes(errorCode(error) ?? "")) throw error;
+  }
+}

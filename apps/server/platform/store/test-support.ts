@@ -1,0 +1,36 @@
+// A home of its own for each test, and hands on its database that do not belong to the store.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { onTestFinished } from "vitest";
+import { testConfig } from "../model/config.fixture.ts";
+import type { ServerConfig } from "../model/types.ts";
+
+export interface TestHome {
+  folder: string;
+  database: string;
+  config: ServerConfig;
+}
+
+/** An empty folder; the state directory in it does not exist yet. */
+export function testHome(overrides: Partial<ServerConfig> = {}): TestHome {
+  const folder = mkdtempSync(join(tmpdir(), "tidewell-store-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const configPath = join(folder, "state", "server.json");
+  return {
+    folder,
+    database: join(folder, "state", "runtime.sqlite"),
+    config: testConfig({ configPath, ...overrides }),
+  };
+}
+
+/** Works on the file over a separate connection, as another program would. */
+export function byHand<T>(path: string, work: (database: Database.Database) => T): T {
+  const database = new Database(path);
+  try {
+    return work(database);
+  } finally {
+    database.close();
+  }
+}

@@ -1,0 +1,62 @@
+// The product's own configuration document of each workspace.
+
+import { ensurePlainObject, type JsonRecord } from "../base/util.ts";
+import type { ServerConfig } from "../model/types.ts";
+import { createWorkspaceKvStore } from "./kv-store.ts";
+
+const documents = createWorkspaceKvStore<JsonRecord>({
+  tableName: "tidewell_workspace_configs",
+  valueColumn: "config_json",
+  parse: parseDocument,
+  serialize: (value) => JSON.stringify(value),
+});
+
+export async function readTidewellWorkspaceConfig(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<JsonRecord> {
+  return (await documents.get(config, workspaceId)) ?? {};
+}
+
+/** Replaces the document by what `updater` makes of it; no other writer comes in between. */
+export async function writeTidewellWorkspaceConfig(
+  config: ServerConfig,
+  workspaceId: string,
+  updater: (current: JsonRecord) => JsonRecord,
+): Promise<JsonRecord> {
+  const table = await documents.open(config);
+  const next = ensurePlainObject(updater(table.getRow(workspaceId)?.value ?? {}));
+  table.set(workspaceId, next);
+  return next;
+}
+
+/** True for a malformed document too. */
+export function hasTidewellWorkspaceConfig(config: ServerConfig, workspaceId: string): Promise<boolean> {
+  return documents.has(config, workspaceId);
+}
+
+/** The stored document, even an empty one; without any, `seed` becomes it. */
+export async function seedTidewellWorkspaceConfigIfEmpty(
+  config: ServerConfig,
+  workspaceId: string,
+  seed: JsonRecord,
+): Promise<JsonRecord> {
+  const table = await documents.open(config);
+  if (table.has(workspaceId)) return table.getRow(workspaceId)?.value ?? {};
+  const document = ensurePlainObject(seed);
+  table.set(workspaceId, document);
+  return document;
+}
+
+/** Whole top-level members: the stored ones win. */
+export function mergeTidewellWorkspaceConfigs(legacy: JsonRecord, stored: JsonRecord): JsonRecord {
+  return { ...legacy, ...stored };
+}
+
+function parseDocument(text: string): JsonRecord {
+  try {
+    return ensurePlainObject(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,82 @@
+// What this server offers its clients, and the environment switches behind it.
+
+import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
+import { envNumber, envText, parseFlag } from "../platform/base/env.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
+import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
+
+const DEFAULT_INBOX_MAX_BYTES = 250_000_000;
+
+const BROWSER_PROVIDERS = new Map([
+  ["sandbox-headless", { enabled: true, placement: "in-sandbox", mode: "headless" }],
+  ["host-interactive", { enabled: true, placement: "host-machine", mode: "interactive" }],
+  ["client-interactive", { enabled: true, placement: "client-machine", mode: "interactive" }],
+]);
+const NO_BROWSER_PROVIDER = { enabled: false, placement: "external", mode: "none" };
+
+export type SandboxBackend = "docker" | "container" | "none";
+export type Capabilities = ReturnType<typeof buildCapabilities>;
+
+export function buildCapabilities(config: ServerConfig) {
+  const writable = !config.readOnly;
+  const readWrite = { read: true, write: writable };
+  const backend = resolveSandboxBackend();
+  return {
+    schemaVersion: 1,
+    serverVersion: SERVER_VERSION,
+    opencodeVersion: OPENCODE_VERSION,
+    providerSync: true,
+    skills: { ...readWrite, source: "tidewell" },
+    plugins: readWrite,
+    mcp: readWrite,
+    commands: readWrite,
+    config: readWrite,
+    engine: { rollover: Boolean(enginePoolForConfig(config)) },
+    approvals: { mode: config.approval.mode, timeoutMs: config.approval.timeoutMs },
+    sandbox: { enabled: resolveSandboxEnabled(backend), backend },
+    tokens: { scoped: true, scopes: ["owner", "collaborator", "viewer"] },
+    proxy: { opencode: config.workspaces.some((workspace) => workspace.baseUrl?.trim()) },
+    toolProviders: {
+      browser: resolveBrowserProvider(),
+      files: {
+        injection: writable && resolveInboxEnabled(),
+        outbox: resolveOutboxEnabled(),
+        inboxPath: ".opencode/tidewell/inbox/",
+        outboxPath: ".opencode/tidewell/outbox/",
+        maxBytes: resolveInboxMaxBytes(),
+      },
+    },
+  };
+}
+
+export function resolveSandboxBackend(): SandboxBackend {
+  const backend = envText("TIDEWELL_SANDBOX_BACKEND")?.toLowerCase();
+  return backend === "docker" || backend === "container" ? backend : "none";
+}
+
+export function resolveSandboxEnabled(backend: SandboxBackend): boolean {
+  return parseFlag(process.env.TIDEWELL_SANDBOX_ENABLED) ?? backend !== "none";
+}
+
+export function resolveInboxEnabled(): boolean {
+  return boxEnabled("TIDEWELL_INBOX_ENABLED");
+}
+
+export function resolveOutboxEnabled(): boolean {
+  return boxEnabled("TIDEWELL_OUTBOX_ENABLED");
+}
+
+export function resolveInboxMaxBytes(): number {
+  return Math.trunc(envNumber("TIDEWELL_INBOX_MAX_BYTES", DEFAULT_INBOX_MAX_BYTES));
+}
+
+export function resolveBrowserProvider() {
+  const provider = envText("TIDEWELL_BROWSER_PROVIDER")?.toLowerCase() ?? "";
+  return BROWSER_PROVIDERS.get(provider) ?? NO_BROWSER_PROVIDER;
+}
+
+/** On by default, but a value that is not understood switches the box off. */
+function boxEnabled(name: string): boolean {
+  const value = envText(name);
+  return value === undefined || parseFlag(value) === true;
+}

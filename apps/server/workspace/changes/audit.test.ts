@@ -1,0 +1,31 @@
+import { appendFile } from "node:fs/promises";
+import { basename } from "node:path";
+import { expect, test } from "vitest";
+import { testHome } from "../../platform/store/test-support.ts";
+import { auditLogPath, legacyAuditLogPath, readAuditEntries, readLastAudit, recordAudit } from "./audit.ts";
+
+test.each([
+  ["ws_0123456789ab", "ws_0123456789ab.jsonl"],
+  ["rem_../../etc/x", "rem_..%2F..%2Fetc%2Fx.jsonl"],
+  ["a%2F\\\u0000\u0085", "a%252F%5C%00%C2%85.jsonl"],
+])("the log of %j is %s, whoever chose the id", (id, name) => {
+  expect(basename(auditLogPath(id))).toBe(name);
+});
+
+test("reads the newest entries first, past damaged lines, and keeps no credential", async () => {
+  const { folder } = testHome();
+  const entry = {
+    workspaceId: "",
+    actor: { type: "host" as const },
+    action: "workspace.create",
+    summary: "",
+  };
+  for (const id of ["1", "2", "3"]) {
+    await recordAudit(folder, { ...entry, id, target: `https://me:secret@${id}.example`, timestamp: 1 });
+  }
+  await appendFile(legacyAuditLogPath(folder), "{ damaged\n");
+  const entries = await readAuditEntries(folder, "", 3);
+  expect(entries.map(({ id }) => id)).toEqual(["3", "2"]);
+  expect(entries[0]?.target).toBe("https://[redacted]@3.example");
+  expect(await readLastAudit(folder, "")).toBeNull();
+});

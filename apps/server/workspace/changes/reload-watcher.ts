@@ -1,0 +1,168 @@
+// Notices changes of a workspace's engine configuration files, whoever makes them.
+import { createHash } from "node:crypto";
+import { type FSWatcher, readFileSync, statSync, watch } from "node:fs";
+import { dirname, join } from "node:path";
+import { errorMessage } from "../../platform/base/errors.ts";
+import type { ServerLogger } from "../../platform/log/logger.ts";
+import { perConfig } from "../../platform/model/per-config.ts";
+import type { ReloadEvents, ReloadReason, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { buildConfigTrigger } from "./reload-events.ts";
+
+const DEFAULT_DEBOUNCE_MS = 300;
+
+export interface ReloadWatcherOptions {
+  config: ServerConfig;
+  reloadEvents: ReloadEvents;
+  logger?: ServerLogger;
+  debounceMs?: number;
+}
+
+export interface ReloadWatchers {
+  /** Takes the current files as known, so that the server's own writes raise no event. */
+  refreshWorkspace(workspaceId: string, reasons?: readonly ReloadReason[]): Promise<void>;
+  close(): void;
+}
+
+/** How a server's workspace resolution reaches whichever watchers are current. */
+export const reloadBaselineRefresher = perConfig<ReloadWatchers["refreshWorkspace"]>();
+
+/** The watchers of a running server: made anew when its list of workspaces changes. */
+export function watchWorkspaces(options: ReloadWatcherOptions): { restart(): void; close(): void } {
+  let current: ReloadWatchers | undefined = startReloadWatchers(options);
+  reloadBaselineRefresher.set(options.config, async (id, reasons) => current?.refreshWorkspace(id, reasons));
+  return {
+    restart() {
+      // A request that is still under way when the server stops must not begin anew.
+      if (!current) return;
+      current.close();
+      current = startReloadWatchers(options);
+    },
+    close() {
+      current?.close();
+      current = undefined;
+      reloadBaselineRefresher.delete(options.config);
+    },
+  };
+}
+
+export function startReloadWatchers(options: ReloadWatcherOptions): ReloadWatchers {
+  const watchers = new Map(
+    options.config.workspaces
+      .filter(({ workspaceType, path }) => workspaceType !== "remote" && path.trim() !== "")
+      .map((workspace) => [workspace.id, new WorkspaceWatcher(workspace, options)]),
+  );
+  return {
+    async refreshWorkspace(workspaceId, reasons) {
+      if (!reasons || reasons.includes("config")) watchers.get(workspaceId)?.takeBaseline();
+    },
+    close() {
+      for (const watcher of watchers.values()) watcher.close();
+      watchers.clear();
+    },
+  };
+}
+
+/**
+ * Watches folders, since files come, go and are replaced. A check reads and compares in one step, so a report of
+ * an older change never meets a newer baseline.
+ */
+class WorkspaceWatcher {
+  readonly #workspace: WorkspaceInfo;
+  readonly #options: ReloadWatcherOptions;
+  readonly #files: string[];
+  readonly #baseline = new Map<string, string>();
+  readonly #folders = new Map<string, FSWatcher>();
+  #timer?: NodeJS.Timeout;
+
+  constructor(workspace: WorkspaceInfo, options: ReloadWatcherOptions) {
+    this.#workspace = workspace;
+    this.#options = options;
+    const { path } = workspace;
+    this.#files = [join(path, "opencode.jsonc"), join(path, ".opencode", "opencode.jsonc")];
+    this.#watchFolders();
+    this.takeBaseline();
+  }
+
+  takeBaseline(): void {
+    for (const file of this.#files) this.#baseline.set(file, fingerprint(file));
+  }
+
+  close(): void {
+    clearTimeout(this.#timer);
+    for (const folder of this.#folders.values()) folder.close();
+    this.#folders.clear();
+  }
+
+  #watchFolders(): void {
+    for (const folder of this.#files.map(dirname)) {
+      if (!this.#folders.has(folder)) this.#watchFolder(folder);
+    }
+  }
+
+  #watchFolder(folder: string): void {
+    const { logger } = this.#options;
+    let watcher: FSWatcher;
+    try {
+      watcher = watch(folder, { persistent: false }, (_event, name) => {
+        if (name === null || name === ".opencode" || name === "opencode.jsonc") this.#checkSoon();
+      });
+    } catch (error) {
+      // A folder that does not exist yet is watched once it has appeared.
+      if (isMissing(folder)) return;
+      logger?.log("warn", "Engine configuration files of a workspace cannot be watched.", {
+        "workspace.id": this.#workspace.id,
+        "watcher.failure": errorMessage(error),
+      });
+      return;
+    }
+    watcher.on("error", () => {
+      watcher.close();
+      this.#folders.delete(folder);
+    });
+    this.#folders.set(folder, watcher);
+  }
+
+  #checkSoon(): void {
+    if (this.#timer) return;
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      this.#check();
+    }, this.#options.debounceMs ?? DEFAULT_DEBOUNCE_MS);
+    this.#timer.unref();
+  }
+
+  #check(): void {
+    this.#forgetInnerFolder();
+    this.#watchFolders();
+    for (const file of this.#files) {
+      const current = fingerprint(file);
+      if (current === this.#baseline.get(file)) continue;
+      this.#baseline.set(file, current);
+      // A file that has gone leaves nothing for the engine to read again under its name.
+      if (current === ABSENT) continue;
+      this.#options.reloadEvents.recordDebounced(this.#workspace.id, "config", buildConfigTrigger(file));
+    }
+  }
+
+  /** It may have been removed and made again: then it is another folder to the file system. */
+  #forgetInnerFolder(): void {
+    const folder = join(this.#workspace.path, ".opencode");
+    this.#folders.get(folder)?.close();
+    this.#folders.delete(folder);
+  }
+}
+
+const ABSENT = "absent";
+
+function fingerprint(file: string): string {
+  try {
+    if (!statSync(file).isFile()) return ABSENT;
+    return createHash("sha256").update(readFileSync(file)).digest("hex");
+  } catch {
+    return ABSENT;
+  }
+}
+
+function isMissing(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false }) === undefined;
+}

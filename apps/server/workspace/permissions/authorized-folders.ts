@@ -1,0 +1,108 @@
+// The folders outside a workspace that the agent may reach without asking: "allow" entries of the engine's
+// external-directory permissions. Everything else in that map is hidden here, and kept.
+import { homedir } from "node:os";
+import { ApiError } from "../../platform/base/errors.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import { expandPattern } from "./effective-permissions.ts";
+
+type Entry = [key: string, value: unknown];
+
+export interface AuthorizedFolders {
+  folders: string[];
+  /** In the map's order. */
+  hiddenEntries: Entry[];
+}
+
+/** Forward slashes, no trailing slash or wildcard, no blanks around; "/" is the root. */
+export function normalizeAuthorizedFolderPath(input?: string | null): string {
+  const text = input?.trim() ?? "";
+  if (text === "") return "";
+  const plain = withoutVerbatimPrefix(withoutWildcard(text)).replaceAll("\\", "/");
+  let end = plain.length;
+  while (end > 0 && plain[end - 1] === "/") end--;
+  return plain.slice(0, end) || "/";
+}
+
+export function externalDirectoryKeyToAuthorizedFolder(key: string, value: unknown): string | undefined {
+  const pattern = key.trim();
+  if (value !== "allow" || !pattern.endsWith("/*")) return undefined;
+  return pattern === "/*" ? "/" : normalizeAuthorizedFolderPath(pattern.slice(0, -2));
+}
+
+export function authorizedFolderToExternalDirectoryKey(folder: string): string {
+  return folder === "/" ? "/*" : `${folder}/*`;
+}
+
+/** The workspace's own folder needs no permission, so it is neither shown nor kept. */
+export function readAuthorizedFoldersFromOpencodeConfig(
+  config: JsonRecord,
+  workspaceRoot: string,
+): AuthorizedFolders {
+  const permission = isRecord(config.permission) ? config.permission : {};
+  const entries = isRecord(permission.external_directory)
+    ? Object.entries(permission.external_directory)
+    : [];
+  const root = normalizeAuthorizedFolderPath(workspaceRoot);
+  const folders = new Set<string>();
+  const hiddenEntries: Entry[] = [];
+  for (const [key, value] of entries) {
+    const folder = externalDirectoryKeyToAuthorizedFolder(key, value);
+    if (folder === undefined) hiddenEntries.push([key, value]);
+    else if (folder !== root) folders.add(folder);
+  }
+  return { folders: [...folders], hiddenEntries };
+}
+
+export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: string): string[] {
+  if (!Array.isArray(folders)) throw new ApiError(400, "invalid_payload", "folders must be an array");
+  const root = normalizeAuthorizedFolderPath(workspaceRoot);
+  const wanted = folders.map((folder: unknown) => {
+    if (typeof folder !== "string") {
+      throw new ApiError(400, "invalid_payload", "folders must be an array of strings");
+    }
+    return normalizeAuthorizedFolderPath(folder);
+  });
+  return [...new Set(wanted)].filter((folder) => folder !== "" && folder !== root);
+}
+
+/**
+ * The new map. The engine obeys the last rule that matches, so a hidden rule for a part of a requested folder stands
+ * behind it, or a "deny" would stop working; all others stand before.
+ */
+export function mergeAuthorizedFoldersIntoExternalDirectory(
+  folders: readonly string[],
+  hiddenEntries: readonly Entry[],
+): JsonRecord {
+  const requested = new Set(folders.map(authorizedFolderToExternalDirectoryKey));
+  const hidden = hiddenEntries.filter(([key]) => !requested.has(key));
+  const limitsFolder = ([key]: Entry) => folders.some((folder) => limits(key, folder));
+  return Object.fromEntries([
+    ...hidden.filter((entry) => !limitsFolder(entry)),
+    ...[...requested].map((key): Entry => [key, "allow"]),
+    ...hidden.filter(limitsFolder),
+  ]);
+}
+
+/** Whether a rule speaks of some of the folder, but not of all of it. */
+function limits(key: string, folder: string): boolean {
+  const pattern = expandPattern(key.trim(), homedir()).replaceAll("\\", "/");
+  const whole = authorizedFolderToExternalDirectoryKey(folder);
+  const fixed = pattern.split(/[*?]/, 1)[0] ?? "";
+  const meets = whole.startsWith(fixed) || fixed.startsWith(whole.slice(0, -1));
+  return meets && !matchesPermissionPattern(whole, pattern);
+}
+
+function withoutWildcard(text: string): string {
+  let end = text.length;
+  while (end > 0 && text[end - 1] === "*") end--;
+  const separator = text[end - 1];
+  if (end === text.length || (separator !== "/" && separator !== "\\")) return text;
+  return end === 1 ? "/" : text.slice(0, end - 1);
+}
+
+/** Windows writes long paths with a prefix of their own. */
+function withoutVerbatimPrefix(text: string): string {
+  if (/^\\\\\?\\UNC\\/i.test(text)) return `\\\\${text.slice(8)}`;
+  return /^\\\\\?\\[A-Za-z]:[\\/]?/.test(text) ? text.slice(4) : text;
+}

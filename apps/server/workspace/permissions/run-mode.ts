@@ -1,0 +1,180 @@
+// How freely the agent may use tools in one workspace. The mode has no storage of its own: it is the
+// catch-all rule of the permission block in the workspace's engine configuration file, and changing it
+// touches nothing else in that file.
+import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
+import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
+import { ApiError } from "../../platform/base/errors.ts";
+import { isRecord } from "../../platform/base/util.ts";
+import { readJsoncFile, writeEditedText } from "../../platform/store/jsonc.ts";
+import {
+  findMember,
+  lineEnd,
+  lineIndent,
+  memberKey,
+  memberValue,
+  parseJsonc,
+  separatorRemoval,
+} from "../../platform/store/jsonc-text.ts";
+
+export type PermissionAction = "allow" | "ask" | "deny";
+export type RunMode = "default" | "approve" | "run-everything";
+
+export interface RunModeState {
+  mode: RunMode | null;
+  /** As read, also when no run mode expresses it. */
+  catchAll: PermissionAction | null;
+  supported: boolean;
+  /** For the user; only when not supported. */
+  reason?: string;
+}
+
+const CATCH_ALL_OF_MODE = { default: null, approve: "ask", "run-everything": "allow" } as const;
+
+const REASONS = {
+  file: "The workspace config must be valid JSONC with an object root and no duplicate permission or top-level keys.",
+  block: "The workspace permission block is not an action or a rule object.",
+  catchAll: "An object or invalid catch-all cannot be represented by a workspace run mode.",
+  rule: "The workspace contains an invalid permission rule.",
+  deny: "A deny catch-all cannot be represented by a workspace run mode.",
+} as const;
+
+export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
+  const { state, path } = await readRunModeFile(workspaceRoot);
+  return { ...state, path };
+}
+
+/** True when the file had to change. A file that no run mode can express is refused and left as it is. */
+export async function setWorkspaceRunMode(workspaceRoot: string, mode: RunMode): Promise<boolean> {
+  const { path, state, text } = await readRunModeFile(workspaceRoot);
+  if (!state.supported) {
+    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? REASONS.file);
+  }
+  const target = CATCH_ALL_OF_MODE[mode];
+  const before = text ?? "{}\n";
+  if (state.catchAll === target && (target === null || !needsReorder(before))) return false;
+
+  const after = editCatchAll(before, target);
+  if (!parseJsonc(after).root) throw new Error("Workspace run mode edit produced invalid JSONC");
+  await writeEditedText(path, text, after);
+  return true;
+}
+
+/** The mode that the parsed value of the `permission` key stands for; nothing for a missing key. */
+export function runModeFromPermissionBlock(block: unknown): RunModeState {
+  const catchAll = catchAllOf(block);
+  const reason = unsupportedReason(block, catchAll);
+  if (reason) return { mode: null, catchAll, supported: false, reason };
+  const mode = catchAll === "ask" ? "approve" : catchAll === "allow" ? "run-everything" : "default";
+  return { mode, catchAll, supported: true };
+}
+
+function catchAllOf(block: unknown): PermissionAction | null {
+  const rule = isRecord(block) && Object.hasOwn(block, "*") ? block["*"] : block;
+  return isAction(rule) ? rule : null;
+}
+
+function unsupportedReason(block: unknown, catchAll: PermissionAction | null): string | undefined {
+  if (block !== undefined && !isAction(block)) {
+    if (!isRecord(block)) return REASONS.block;
+    if (Object.hasOwn(block, "*") && !isAction(block["*"])) return REASONS.catchAll;
+    if (!Object.values(block).every(isRule)) return REASONS.rule;
+  }
+  return catchAll === "deny" ? REASONS.deny : undefined;
+}
+
+function isAction(value: unknown): value is PermissionAction {
+  return value === "allow" || value === "ask" || value === "deny";
+}
+
+function isRule(value: unknown): boolean {
+  return isAction(value) || (isRecord(value) && Object.values(value).every(isAction));
+}
+
+interface RunModeFile {
+  path: string;
+  /** Nothing when there is no file. */
+  text?: string;
+  state: RunModeState;
+}
+
+async function readRunModeFile(workspaceRoot: string): Promise<RunModeFile> {
+  const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
+  const { data, raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });
+  if (missing) return { path, state: runModeFromPermissionBlock(undefined) };
+  const { root } = parseJsonc(raw);
+  const permission = memberValue(findMember(root, "permission"));
+  const editable = root?.type === "object" && !repeatsKeys(root) && !hasDuplicateKeys(permission);
+  const state: RunModeState =
+    editable && isRecord(data)
+      ? runModeFromPermissionBlock(data.permission)
+      : { mode: null, catchAll: null, supported: false, reason: REASONS.file };
+  return { path, text: raw, state };
+}
+
+/** At any depth: with repeated keys it is not clear which rule an edit should change. */
+function hasDuplicateKeys(node: Node | undefined): boolean {
+  if (!node?.children) return false;
+  return (node.type === "object" && repeatsKeys(node)) || node.children.some(hasDuplicateKeys);
+}
+
+function repeatsKeys(object: Node): boolean {
+  const keys = (object.children ?? []).map(memberKey);
+  return new Set(keys).size < keys.length;
+}
+
+/** Later rules win in the engine, so the catch-all has to stand before the narrower ones. */
+function needsReorder(text: string): boolean {
+  const block = memberValue(findMember(parseJsonc(text).root, "permission"));
+  const catchAll = findMember(block, "*");
+  return catchAll !== undefined && block?.children?.[0] !== catchAll;
+}
+
+function editCatchAll(text: string, target: "ask" | "allow" | null): string {
+  const { root } = parseJsonc(text);
+  if (!root) throw new Error("Workspace config has no syntax tree");
+  const permission = findMember(root, "permission");
+  const block = memberValue(permission);
+  if (!permission || !block) return insertFirst(text, root, "permission", { "*": target });
+  if (block.type === "string") {
+    return target ? replaceValue(text, block, target) : removeProperty(text, root, permission);
+  }
+
+  const catchAll = findMember(block, "*");
+  const value = memberValue(catchAll);
+  if (target && value && block.children?.[0] === catchAll) return replaceValue(text, value, target);
+  const rest = catchAll ? removeProperty(text, block, catchAll) : text;
+  return target ? insertFirst(rest, permissionObject(rest), "*", target) : rest;
+}
+
+function permissionObject(text: string): Node {
+  const block = memberValue(findMember(parseJsonc(text).root, "permission"));
+  if (block?.type !== "object") throw new Error("Workspace permission object disappeared during edit");
+  return block;
+}
+
+function replaceValue(text: string, node: Node, value: string): string {
+  return applyEdits(text, [{ offset: node.offset, length: node.length, content: JSON.stringify(value) }]);
+}
+
+/** The scanner's kinds of comments, line breaks and blanks. */
+const TRIVIA_TOKENS = { first: 12, last: 15 };
+
+/** Takes a member's tokens and its comma away; comments inside it are the user's and stay. */
+function removeProperty(text: string, object: Node, member: Node): string {
+  const edits: Edit[] = separatorRemoval(text, object, member);
+  const end = member.offset + member.length;
+  const scanner = createScanner(text, false);
+  scanner.setPosition(member.offset);
+  for (let kind: number = scanner.scan(); scanner.getTokenOffset() < end; kind = scanner.scan()) {
+    if (kind >= TRIVIA_TOKENS.first && kind <= TRIVIA_TOKENS.last) continue;
+    edits.push({ offset: scanner.getTokenOffset(), length: scanner.getTokenLength(), content: "" });
+  }
+  return applyEdits(text, edits);
+}
+
+function insertFirst(text: string, object: Node, key: string, value: unknown): string {
+  const comma = object.children?.length ? "," : "";
+  const member = `${JSON.stringify(key)}: ${JSON.stringify(value)}${comma}`;
+  const content = `${lineEnd(text)}${lineIndent(text, object.offset)}  ${member}${lineEnd(text)}`;
+  return applyEdits(text, [{ offset: object.offset + 1, length: 0, content }]);
+}

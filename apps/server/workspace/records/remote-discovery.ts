@@ -1,0 +1,127 @@
+// Finds the workspace on another server of this product that a person's connection details mean.
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { externalFetch } from "../../platform/http/transports.ts";
+import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
+
+const DISCOVERY_LIMIT_MS = 8_000;
+
+export interface RemoteHost {
+  hostUrl: string;
+  token: string;
+  hostToken: string;
+}
+
+export async function discoverTidewellWorkspace(
+  host: RemoteHost & { directory?: string },
+): Promise<JsonRecord | null> {
+  return selectTidewellWorkspaceForConnection(await fetchTidewellWorkspaceList(host), host.directory);
+}
+
+export async function fetchTidewellWorkspaceList({
+  hostUrl,
+  token,
+  hostToken,
+}: RemoteHost): Promise<unknown> {
+  const code = "tidewell_workspace_discovery_failed";
+  try {
+    const response = await externalFetch(`${hostUrl.replace(/\/+$/, "")}/workspaces`, {
+      headers: {
+        ...(token && { Authorization: `Bearer ${token}` }),
+        ...(hostToken && { "X-TideWell-Host-Token": hostToken }),
+      },
+      signal: deadlineSignal(DISCOVERY_LIMIT_MS),
+    });
+    if (response.ok) return await response.json();
+    await response.body?.cancel();
+    const status = `${response.status} ${response.statusText || "HTTP error"}`;
+    throw new ApiError(502, code, `TideWell workspace discovery failed (${status})`);
+  } catch (error) {
+    if (error instanceof ApiError) throw error;
+    throw new ApiError(502, code, "TideWell workspace discovery failed", { error: errorMessage(error) });
+  }
+}
+
+/** The one in the wanted directory; without a directory the active one, else the first. */
+export function selectTidewellWorkspaceForConnection(answer: unknown, directory?: string): JsonRecord | null {
+  if (!isRecord(answer)) return null;
+  const list = Array.isArray(answer.items) ? answer.items : answer.workspaces;
+  const candidates = (Array.isArray(list) ? list : []).filter(isRecord);
+  const wanted = comparablePath(directory);
+  if (wanted) {
+    const directoriesOf = ({ directory, path, opencode }: JsonRecord) => [
+      directory,
+      path,
+      isRecord(opencode) ? opencode.directory : undefined,
+    ];
+    return (
+      candidates.find((item) => directoriesOf(item).some((text) => comparablePath(text) === wanted)) ?? null
+    );
+  }
+  const activeId = nonBlank(answer.activeId);
+  const active = activeId && candidates.find(({ id }) => nonBlank(id) === activeId);
+  return active || candidates[0] || null;
+}
+
+export function tidewellWorkspaceDisplayName(workspace: JsonRecord): string | undefined {
+  const { displayName, tidewellWorkspaceName, name, id } = workspace;
+  return nonBlank(displayName) ?? nonBlank(tidewellWorkspaceName) ?? nonBlank(name) ?? nonBlank(id);
+}
+
+export function tidewellRemoteWorkspaceId(hostUrl: string, workspaceId?: string): string {
+  const id = nonBlank(workspaceId) ?? parseTidewellWorkspaceIdFromUrl(hostUrl);
+  return id ? `rem_${id}` : workspaceIdForRemote(hostUrl);
+}
+
+const MOUNT_IN_TEXT = /\/(?:workspace|w)\/([^/?#]+)/;
+
+/** The id behind "/workspace/" or "/w/" in a person's URL. */
+export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string | null {
+  const text = input?.trim();
+  if (!text) return null;
+  const url = URL.parse(text);
+  if (url) {
+    const segments = url.pathname.split("/").filter(Boolean);
+    const mount = mountIndex(segments);
+    const id = mount < 0 ? undefined : segments[mount + 1];
+    if (id === undefined) return null;
+    const decoded = decode(id);
+    if (decoded !== undefined) return decoded;
+  }
+  const id = MOUNT_IN_TEXT.exec(text)?.[1];
+  return id === undefined ? null : (decode(id) ?? id);
+}
+
+/** The other server's own address, without the workspace. */
+export function stripTidewellWorkspaceMount(input?: string | null): string | null {
+  const text = input?.trim();
+  if (!text) return null;
+  const url = URL.parse(text);
+  if (url) {
+    const segments = url.pathname.split("/").filter(Boolean);
+    const mount = mountIndex(segments);
+    if (mount >= 0 && segments[mount + 1] !== undefined)
+      url.pathname = `/${segments.slice(0, mount).join("/")}`;
+    return url.href.replace(/\/+$/, "");
+  }
+  const mount = MOUNT_IN_TEXT.exec(text);
+  return (mount ? text.slice(0, mount.index) : text).replace(/\/+$/, "") || text;
+}
+
+function mountIndex(segments: string[]): number {
+  const long = segments.indexOf("workspace");
+  return long >= 0 ? long : segments.indexOf("w");
+}
+
+function comparablePath(value: unknown): string {
+  return typeof value === "string" ? value.trim().replaceAll("\\", "/").replace(/\/+$/, "") : "";
+}
+
+function decode(segment: string): string | undefined {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return undefined;
+  }
+}

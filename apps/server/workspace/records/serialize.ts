@@ -1,0 +1,24 @@
+// Workspace records as clients see them.
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { Actor, WorkspaceInfo } from "../../platform/model/types.ts";
+
+export type SerializedWorkspace = Omit<WorkspaceInfo, "opencodeUsername" | "opencodePassword"> & {
+  opencode?: { baseUrl?: string; directory?: string; username?: string; password?: string };
+};
+
+/** Only the host and owners are told credentials. */
+export function serializeWorkspace(workspace: WorkspaceInfo, actor?: Actor): SerializedWorkspace {
+  const privileged = actor?.type === "host" || actor?.scope === "owner";
+  const { opencodeUsername, opencodePassword, tidewellToken, ...shown } = workspace;
+  const serialized: SerializedWorkspace = shown;
+  if (privileged && tidewellToken !== undefined) serialized.tidewellToken = tidewellToken;
+
+  const directory = resolveOpencodeDirectory(workspace);
+  const opencode: SerializedWorkspace["opencode"] = {};
+  if (workspace.baseUrl) opencode.baseUrl = workspace.baseUrl;
+  if (directory) opencode.directory = directory;
+  if (opencodeUsername) opencode.username = opencodeUsername;
+  if (privileged && opencodePassword) opencode.password = opencodePassword;
+  if (Object.keys(opencode).length > 0) serialized.opencode = opencode;
+  return serialized;
+}

@@ -1,0 +1,50 @@
+// The product's own document of a workspace, in effect: from the database, or seeded once from the legacy file.
+import { ApiError } from "../../platform/base/errors.ts";
+import { ensurePlainObject, type JsonRecord, readJsonFile } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import {
+  hasTidewellWorkspaceConfig,
+  mergeTidewellWorkspaceConfigs,
+  readTidewellWorkspaceConfig,
+  seedTidewellWorkspaceConfigIfEmpty,
+} from "../../platform/store/workspace-config.ts";
+import { defaultWorkspaceTidewellConfig, tidewellConfigPath } from "./files.ts";
+
+export async function readTidewellConfigForWorkspace(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<JsonRecord> {
+  const { id, path, preset, workspaceType } = workspace;
+  const stored = await readTidewellWorkspaceConfig(config, id);
+  if (Object.keys(stored).length > 0 || (await hasTidewellWorkspaceConfig(config, id))) return stored;
+
+  const hasFolder = workspaceType !== "remote" && path.trim() !== "";
+  const legacy = hasFolder ? (await readTidewellConfigForStatus(path)).data : {};
+  const isLegacy = Object.keys(legacy).length > 0;
+  if (!isLegacy && !hasFolder) return {};
+  const seed = isLegacy ? legacy : defaultWorkspaceTidewellConfig(path, preset || "starter");
+  // Reading on a read-only server leaves no trace.
+  if (config.readOnly) return seed;
+  const effective = await seedTidewellWorkspaceConfigIfEmpty(config, id, seed);
+  return isLegacy ? mergeTidewellWorkspaceConfigs(legacy, effective) : effective;
+}
+
+/** The legacy file; an empty document when there is none. */
+export async function readTidewellConfig(workspaceRoot: string): Promise<JsonRecord> {
+  try {
+    return ensurePlainObject(await readJsonFile(tidewellConfigPath(workspaceRoot)));
+  } catch {
+    throw new ApiError(422, "invalid_json", "Failed to parse tidewell.json");
+  }
+}
+
+export async function readTidewellConfigForStatus(
+  workspaceRoot: string,
+): Promise<{ data: JsonRecord; error: string | null }> {
+  try {
+    return { data: await readTidewellConfig(workspaceRoot), error: null };
+  } catch (error) {
+    if (error instanceof ApiError) return { data: {}, error: error.message };
+    throw error;
+  }
+}

@@ -1,0 +1,158 @@
+import { describe, expect, test } from "vitest";
+import {
+  detectSensitiveKeySignals,
+  detectSensitiveStringSignals,
+} from "../../platform/redaction/secret-signals.ts";
+import {
+  collectWorkspaceExportWarnings,
+  sanitizeTidewellTemplateConfig,
+  stripSensitiveWorkspaceExportData,
+} from "./export-safety.ts";
+
+const MIXED = "Abcdefgh12345678";
+
+describe("member names", () => {
+  test.each([
+    ["apiKey", 1, ["apiKey"]],
+    ["x-api-key", null, ["apiKey"]],
+    ["MY_API_KEY", "", ["apiKey"]],
+    ["publicKey", "", []],
+    ["public_private_key", "", []],
+    ["privateKey", "", ["privateKey"]],
+    ["Authorization", "", ["Bearer"]],
+    ["refresh_token", "", ["token"]],
+    ["client_secret", "", ["secret"]],
+    ["passwd", "", ["password"]],
+    ["awsCredentials", "", ["credentials"]],
+    ["key", { a: 1 }, []],
+    ["key", MIXED.slice(1), []],
+    ["key", MIXED, ["key"]],
+    ["key", "0123456789abcdef".repeat(2), ["key"]],
+    ["key", `${MIXED};<`, []],
+    ["--", "", []],
+  ])("%s with %j raises %j", (key, value, signals) => {
+    expect(detectSensitiveKeySignals(key, value)).toEqual(signals);
+  });
+});
+
+describe("texts", () => {
+  test.each([
+    ["Authorization: Bearer abc.def==", ["Bearer"]],
+    ["bearer abc", []],
+    [`https://host.example/${"a".repeat(12)}`, ["long URL"]],
+    [`https://host.example/${"a".repeat(11)}`, []],
+    ["tokens secrets passwords my_api_key", []],
+    ["access-token auth_token", ["token"]],
+    ["ghp_abcdefgh", ["token"]],
+    ["xoxb-1234567", ["token"]],
+    ["xoxb-123456", []],
+    ["AKIAABCDEFGH", ["token"]],
+    ["SK-abcdefghijk", []],
+    ["see eyJhbGci.eyJzdWIi.c2ln, there", ["JWT"]],
+    ["x-eyJhbGci.a.b", ["JWT"]],
+    ["aeyJhbGci.a.b", []],
+    ["eyJhbGci.only-one", []],
+    ["eyJhbGci.a.--", []],
+    [`const key = "${MIXED}"`, ["key"]],
+    [`{'key' : \`${MIXED}\`}`, ["key"]],
+    [`key: 'not a secret, key: '${MIXED}'`, ["secret", "key"]],
+    [`key = "Abcdefgh 12345678"`, []],
+    [`monkey = "${MIXED}"`, []],
+  ])("%s raises %j", (text, signals) => {
+    expect(detectSensitiveStringSignals(` ${text}\n`)).toEqual(signals);
+  });
+
+  // A pattern that starts over at each near-match would need minutes, one that keeps every step a bigger stack.
+  test.each([
+    ["headers without a payload", "eyJa-"],
+    ["headers in dots and hyphens", "eyJ.-"],
+    ["token prefixes", "sk--\n"],
+    ["hyphens after a prefix", "-", "sk"],
+    ["blanks after a bearer", " ", "Bearer", "!"],
+    ["blanks after a key", " ", "key", "!"],
+    ["open quotes", `key="`],
+    ["an endless value", "a", `key="`],
+    ["quoted keys", `"key":`],
+    ["half words", "client_api_access_"],
+  ])("megabytes of %s are scanned at once", (_name, piece, before = "", after = "") => {
+    const text = before + piece.repeat(8_000_000 / piece.length) + after;
+    const start = performance.now();
+    detectSensitiveStringSignals(text);
+    expect(performance.now() - start).toBeLessThan(10_000);
+  });
+});
+
+test("warnings name the section or file and at most four signals", () => {
+  const warnings = collectWorkspaceExportWarnings({
+    opencode: {
+      model: "a/b",
+      mcp: { docs: { headers: { Authorization: "x" } } },
+      agent: { a: { prompt: "the password" } },
+      someThing_else: ["apikey token secret password credentials"],
+      constructor: { token: 1 },
+    },
+    files: [
+      { path: " .opencode/tools/a.ts ", content: "password" },
+      { path: ".opencode/agents/a.md", content: "password" },
+      { path: "", content: "password" },
+    ],
+  });
+  expect(warnings).toEqual([
+    { id: "mcp-config", label: "MCP servers", detail: "Contains secret-like MCP config: Bearer." },
+    { id: "config-agent", label: "Agent", detail: "Contains secret-like agent config: password." },
+    {
+      id: "config-someThing_else",
+      label: "Some Thing else",
+      detail: "Contains secret-like someThing_else config: apiKey, token, secret, password, ....",
+    },
+    {
+      id: "config-constructor",
+      label: "Constructor",
+      detail: "Contains secret-like constructor config: token.",
+    },
+    {
+      id: "portable-file:.opencode/tools/a.ts",
+      label: ".opencode/tools/a.ts",
+      detail: "Contains secret-like file content: password.",
+    },
+  ]);
+});
+
+test("stripping drops flagged content and what it leaves empty, in a copy", () => {
+  const input = {
+    opencode: {
+      model: "a/b",
+      mcp: {
+        gone: { headers: { Authorization: "x" } },
+        local: { type: "local", command: ["run", "--token", "-v"] },
+        remote: { url: "https://mcp.example/a-rather-long-path", enabled: true },
+      },
+      provider: { p: { options: { apiKey: { env: "X" } } } },
+    },
+    files: [
+      { path: ".opencode/plugins/bad.js", content: "password", size: 8 },
+      { path: ".opencode/plugins/good.js", content: "fine", size: 4 },
+      { path: ".opencode/agents/a.md", content: "password", size: 8 },
+    ],
+  };
+  const before = structuredClone(input);
+  expect(stripSensitiveWorkspaceExportData(input)).toEqual({
+    opencode: {
+      model: "a/b",
+      mcp: { local: { type: "local", command: ["run", "-v"] }, remote: { enabled: true } },
+    },
+    files: input.files.slice(1),
+  });
+  expect(input).toEqual(before);
+  expect(stripSensitiveWorkspaceExportData({ opencode: [] })).toEqual({ opencode: {}, files: [] });
+});
+
+test.each([
+  [undefined, {}],
+  [{ version: 1 }, { version: 1 }],
+  [{ blueprint: { a: 1, materialized: { sessions: ["s"] } } }, { blueprint: { a: 1 } }],
+  [{ blueprint: { materialized: { sessions: ["s"], b: 2 } } }, { blueprint: { materialized: { b: 2 } } }],
+  [{ blueprint: "text" }, { blueprint: "text" }],
+])("the template of %j is %j", (config, template) => {
+  expect(sanitizeTidewellTemplateConfig(config)).toEqual(template);
+});

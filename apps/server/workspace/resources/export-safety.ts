@@ -1,0 +1,134 @@
+// What must be looked at before a workspace leaves the machine: warnings about content that looks like a
+// credential, a copy without it, and a workspace document without machine-local state.
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import {
+  detectSensitiveKeySignals,
+  detectSensitiveStringSignals,
+  type Signal,
+} from "../../platform/redaction/secret-signals.ts";
+
+export interface ExportWarning {
+  id: string;
+  label: string;
+  detail: string;
+}
+
+export interface ExportFile {
+  /** Relative to the workspace root, with "/" between the segments. */
+  path: string;
+  content: string;
+}
+
+const CONFIG_SECTION_METADATA = new Map([
+  ["mcp", { id: "mcp-config", label: "MCP servers", intro: "Contains secret-like MCP config" }],
+  ["plugin", { id: "plugin-config", label: "Plugin settings", intro: "Contains secret-like plugin config" }],
+  [
+    "provider",
+    { id: "provider-config", label: "Provider settings", intro: "Contains secret-like provider config" },
+  ],
+]);
+
+/** The files that hold code; agents, skills and commands are prose and not scanned. */
+const PORTABLE_FILE_PREFIXES = [".opencode/plugins/", ".opencode/tools/"];
+
+export function collectWorkspaceExportWarnings(input: {
+  opencode?: unknown;
+  files?: readonly ExportFile[];
+}): ExportWarning[] {
+  const warnings = new Map<string, ExportWarning>();
+  const warn = (id: string, label: string, intro: string, signals: ReadonlySet<Signal>) => {
+    if (signals.size > 0) warnings.set(id, { id, label, detail: describeSignals(intro, signals) });
+  };
+  for (const [key, value] of Object.entries(ensurePlainObject(input.opencode))) {
+    const { id, label, intro } = CONFIG_SECTION_METADATA.get(key) ?? {
+      id: `config-${key}`,
+      label: formatSectionLabel(key),
+      intro: `Contains secret-like ${key} config`,
+    };
+    warn(id, label, intro, collectSignals(value));
+  }
+  for (const file of input.files ?? []) {
+    const path = file.path.trim();
+    if (!isScanned(file)) continue;
+    warn(`portable-file:${path}`, path, "Contains secret-like file content", collectSignals(file.content));
+  }
+  return [...warnings.values()];
+}
+
+/** Copies without the content that raises a signal; the input stays as it is. */
+export function stripSensitiveWorkspaceExportData<File extends ExportFile>(input: {
+  opencode?: unknown;
+  files?: readonly File[];
+}): { opencode: JsonRecord; files: File[] } {
+  const files = (input.files ?? []).filter(
+    (file) => !isScanned(file) || collectSignals(file.content).size === 0,
+  );
+  return {
+    opencode: stripMembers(ensurePlainObject(input.opencode), (_key, value) => sanitizeValue(value)),
+    files: files.map((file) => structuredClone(file)),
+  };
+}
+
+/** Session ids were made on one machine and mean nothing on another. */
+export function sanitizeTidewellTemplateConfig(config: unknown): JsonRecord {
+  const copy = structuredClone(ensurePlainObject(config));
+  const { blueprint } = copy;
+  if (!isRecord(blueprint) || !isRecord(blueprint.materialized)) return copy;
+  delete blueprint.materialized.sessions;
+  if (isEmpty(blueprint.materialized)) delete blueprint.materialized;
+  return copy;
+}
+
+function isScanned(file: ExportFile): boolean {
+  const path = file.path.trim();
+  return PORTABLE_FILE_PREFIXES.some((prefix) => path.startsWith(prefix));
+}
+
+/** In the order in which they were first found. */
+function collectSignals(value: unknown, key?: string, found = new Set<Signal>()): Set<Signal> {
+  if (key !== undefined) for (const signal of detectSensitiveKeySignals(key, value)) found.add(signal);
+  if (typeof value === "string") {
+    for (const signal of detectSensitiveStringSignals(value)) found.add(signal);
+  } else if (Array.isArray(value)) {
+    for (const element of value) collectSignals(element, undefined, found);
+  } else if (isRecord(value)) {
+    for (const [name, member] of Object.entries(value)) collectSignals(member, name, found);
+  }
+  return found;
+}
+
+const MAX_NAMED_SIGNALS = 4;
+
+function describeSignals(intro: string, signals: ReadonlySet<Signal>): string {
+  const named = [...signals].slice(0, MAX_NAMED_SIGNALS).join(", ");
+  return `${intro}: ${named}${signals.size > MAX_NAMED_SIGNALS ? ", ..." : ""}.`;
+}
+
+function formatSectionLabel(key: string): string {
+  const words = key.replace(/([a-z0-9])([A-Z])/g, "$1 $2").replace(/[-_]+/g, " ");
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+/** A copy without flagged content, or nothing when all of it is flagged. */
+function sanitizeValue(value: unknown, key?: string): unknown {
+  if (key !== undefined && detectSensitiveKeySignals(key, value).length > 0) return undefined;
+  if (typeof value === "string") {
+    return detectSensitiveStringSignals(value).length > 0 ? undefined : value;
+  }
+  if (Array.isArray(value)) {
+    return value.map((element) => sanitizeValue(element)).filter((element) => element !== undefined);
+  }
+  return isRecord(value) ? stripMembers(value, (name, member) => sanitizeValue(member, name)) : value;
+}
+
+function stripMembers(object: JsonRecord, strip: (key: string, value: unknown) => unknown): JsonRecord {
+  return Object.fromEntries(
+    Object.entries(object)
+      .map(([key, value]) => [key, strip(key, value)] as const)
+      .filter(([, value]) => value !== undefined && !isEmpty(value)),
+  );
+}
+
+function isEmpty(value: unknown): boolean {
+  return typeof value === "object" && value !== null && Object.keys(value).length === 0;
+}

@@ -1,0 +1,87 @@
+// A workspace's shareable setup as one document, to make the same workspace elsewhere.
+import { readFile } from "node:fs/promises";
+import { ApiError } from "../../platform/base/errors.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { readOpencodeConfig } from "../records/engine-config-view.ts";
+import { opencodeConfigPath } from "../records/files.ts";
+import { readTidewellConfigForWorkspace } from "../records/tidewell-document.ts";
+import { listCommands } from "./commands.ts";
+import { collectWorkspaceExportWarnings, stripSensitiveWorkspaceExportData } from "./export-safety.ts";
+import { listPortableFiles } from "./portable-files.ts";
+import { listSkills } from "./skills.ts";
+
+const SENSITIVE_MODES = ["auto", "include", "exclude"] as const;
+export type SensitiveMode = (typeof SENSITIVE_MODES)[number];
+
+export function parseWorkspaceExportSensitiveMode(text: string | null): SensitiveMode {
+  const value = text?.trim() || "auto";
+  const mode = SENSITIVE_MODES.find((known) => known === value);
+  if (mode) return mode;
+  const message = `Invalid workspace export sensitive mode: ${value}`;
+  throw new ApiError(400, "invalid_workspace_export_sensitive_mode", message);
+}
+
+export async function exportWorkspace(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  { sensitiveMode }: { sensitiveMode: SensitiveMode },
+) {
+  const { id, path } = workspace;
+  const [raw, document, skills, commands, files] = await Promise.all([
+    readOpencodeConfig(opencodeConfigPath(path)),
+    readTidewellConfigForWorkspace(config, workspace),
+    listSkills(path, false),
+    listCommands(path, "workspace", { repair: !config.readOnly }),
+    listPortableFiles(path),
+  ]);
+  const warnings = collectWorkspaceExportWarnings({ opencode: raw, files });
+  if (sensitiveMode === "auto" && warnings.length > 0) {
+    throw new ApiError(
+      409,
+      "workspace_export_requires_decision",
+      "This workspace includes sensitive config. Choose whether to exclude it or include it before exporting.",
+      { warnings },
+    );
+  }
+  const portable = { opencode: sanitizePortableOpencodeConfig(raw), files };
+  const shared = sensitiveMode === "exclude" ? stripSensitiveWorkspaceExportData(portable) : portable;
+  return {
+    workspaceId: id,
+    exportedAt: Date.now(),
+    opencode: shared.opencode,
+    tidewell: sanitizeTidewellTemplateConfig(document),
+    skills: await Promise.all(
+      skills.map(async ({ name, description, path: file }) => {
+        return { name, description, content: await readFile(file, "utf8") };
+      }),
+    ),
+    commands: commands.map(({ name, description, template }) => ({ name, description, template })),
+    ...(shared.files.length > 0 && { files: shared.files }),
+  };
+}
+
+/** Settings that speak of this machine alone: folders of it, and where its engine listens. */
+const MACHINE_SETTINGS = new Set(["server"]);
+
+export function sanitizePortableOpencodeConfig(config: JsonRecord): JsonRecord {
+  const entries = Object.entries(config).flatMap(([key, value]) => {
+    if (MACHINE_SETTINGS.has(key)) return [];
+    if (key !== "permission" || !isRecord(value)) return [[key, value]];
+    const { external_directory: _folders, ...rules } = value;
+    return Object.keys(rules).length > 0 ? [[key, rules]] : [];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** Without the conversations that the blueprint made on this machine. */
+function sanitizeTidewellTemplateConfig(document: JsonRecord): JsonRecord {
+  const { blueprint } = document;
+  if (!isRecord(blueprint) || !isRecord(blueprint.materialized)) return document;
+  const { materialized: _materialized, ...template } = blueprint;
+  const { sessions: _sessions, ...kept } = blueprint.materialized;
+  return {
+    ...document,
+    blueprint: Object.keys(kept).length > 0 ? { ...template, materialized: kept } : template,
+  };
+}

@@ -1,0 +1,201 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
+import {
+  buildSkillContent,
+  deleteSkill,
+  listSkills,
+  renderSkillContentForResponse,
+  upsertSkill,
+} from "./skills.ts";
+
+let outer: string;
+let repository: string;
+let root: string;
+
+beforeEach(() => {
+  outer = realpathSync(mkdtempSync(join(tmpdir(), "skills-")));
+  repository = join(outer, "repository");
+  root = join(repository, "packages", "app");
+  mkdirSync(join(repository, ".git"), { recursive: true });
+  mkdirSync(root, { recursive: true });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(outer, { recursive: true, force: true });
+  rmSync(join(homedir(), ".claude"), { recursive: true, force: true });
+});
+
+function addSkill(folder: string, text = "---\ndescription: about it\n---\nBody\n"): string {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "SKILL.md"), text);
+  return folder;
+}
+
+describe("front matter", () => {
+  test.each([
+    ["---\na: 1\n---\nBody", { a: 1 }, "Body"],
+    ["---\r\na: 1\r\nb: x\r\n---\r\nBody", { a: 1, b: "x" }, "Body"],
+    ["---\na: 1\n--- same line", { a: 1 }, " same line"],
+    ["---\n\n---", {}, ""],
+    ["---\n---\nBody\n---\n", {}, "---\n---\nBody\n---\n"],
+    ["\n---\na: 1\n---\n", {}, "\n---\na: 1\n---\n"],
+    ["---\n- a list\n---\nBody", {}, "Body"],
+    ["---\nnever closed", {}, "---\nnever closed"],
+  ])("of %j", (text, data, body) => {
+    expect(parseFrontmatter(text)).toEqual({ data, body });
+  });
+
+  test("that was written reads back the same", () => {
+    const mapping = {
+      description: `x: y # z ${"word ".repeat(60)}`,
+      when: "first\n---\nsecond\n\n",
+      trigger: "---",
+      yes: "true",
+      nested: { list: [1, null, ""] },
+    };
+    const text = buildFrontmatter(mapping);
+    expect(parseFrontmatter(`${text}Body`)).toEqual({ data: mapping, body: "Body" });
+  });
+});
+
+test("skills are listed once, from the nearest folder up to the repository's root", async () => {
+  const nearest = addSkill(join(root, ".opencode/skills/one"));
+  addSkill(join(root, ".claude/skills/one"));
+  const domain = addSkill(join(root, ".claude/skills/bundle/two"));
+  const top = addSkill(join(repository, ".opencode/skills/three"));
+  addSkill(join(outer, ".opencode/skills/above"));
+  addSkill(join(root, ".opencode/skills/Not_Kebab"));
+  addSkill(join(root, ".opencode/skills/renamed"), "---\nname: other\ndescription: d\n---\n");
+  addSkill(join(root, ".opencode/skills/undescribed"), "# Only a body\n");
+  symlinkSync(nearest, join(root, ".opencode/skills/linked"), "junction");
+  addSkill(join(homedir(), ".claude/skills/one"));
+  const own = addSkill(join(homedir(), ".claude/skills/mine"));
+
+  const paths = async (includeGlobal: boolean) =>
+    (await listSkills(root, includeGlobal)).map(({ path, scope }) => [scope, dirname(path)]);
+  const project = [nearest, domain, top].map((path) => ["project", path]);
+  expect(await paths(false)).toEqual(project);
+  expect(await paths(true)).toEqual([...project, ["global", own]]);
+});
+
+test.each([
+  ["trigger: ' when asked '\nwhen: never", "", "when asked"],
+  ["when: later", "## When to use\nnot this", "later"],
+  ["x: 1", "intro\n# Other\n- no\n### WHEN to use\r\n\r\n  2. On **Mondays**\r\n- more", "On **Mondays**"],
+  ["x: 1", "## When to use\n## Next\nno", undefined],
+])("the trigger comes from %j, else from the body", async (lines, body, trigger) => {
+  addSkill(join(root, ".opencode/skills/one"), `---\ndescription: d\n${lines}\n---\n${body}`);
+  expect((await listSkills(root, false))[0]?.trigger).toBe(trigger);
+});
+
+test("a skill whose front matter does not parse is listed with its error", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  addSkill(join(root, ".opencode/skills/good"));
+  const text = "---\nname: bad\ndescription: a: b\n---\nBody\n";
+  addSkill(join(root, ".opencode/skills/bad"), text);
+  const items = await listSkills(root, false);
+  expect(items.map(({ name }) => name).sort()).toEqual(["bad", "good"]);
+  const bad = items.find(({ name }) => name === "bad");
+  expect(bad?.description).toMatch(/^ERROR: Invalid skill frontmatter: \S.*$/);
+  expect(warn).toHaveBeenCalledTimes(1);
+  const shown = bad && renderSkillContentForResponse(bad, text);
+  expect(shown).toMatch(/^ERROR: This skill has invalid YAML frontmatter/);
+  expect(shown?.endsWith(`\n\nOriginal SKILL.md:\n\n${text}`)).toBe(true);
+});
+
+describe("a skill file", () => {
+  test("keeps its front matter's order, other keys and description", () => {
+    const content = "---\nlicense: MIT\ndescription: old\n---\n\nBody";
+    expect(buildSkillContent({ name: " one ", content, description: "new" })).toEqual({
+      name: "one",
+      content: "---\nlicense: MIT\ndescription: old\nname: one\n---\nBody\n",
+    });
+  });
+
+  test("gets front matter when it has none", () => {
+    const { content } = buildSkillContent({ name: "one", content: "---\n\n---\nBody\n", description: "d" });
+    expect(content).toBe("---\nname: one\ndescription: d\n---\n---\n\n---\nBody\n");
+  });
+
+  test.each([
+    [
+      { name: "../up", content: "x" },
+      { status: 400, code: "invalid_skill_name" },
+    ],
+    [
+      { name: "one", content: "" },
+      { status: 400, code: "invalid_skill_content" },
+    ],
+    [
+      { name: "one", content: "---\nname: two\n---\n" },
+      { status: 400, code: "invalid_skill_name" },
+    ],
+    [
+      { name: "one", content: "no description" },
+      { status: 422, code: "invalid_description" },
+    ],
+    [{ name: "one", content: "---\ndescription: a: b\n---\n" }, { name: "YAMLParseError" }],
+  ])("is refused: %j", async (payload, refusal) => {
+    await expect(upsertSkill(root, payload)).rejects.toMatchObject(refusal);
+    expect(existsSync(join(root, ".opencode"))).toBe(false);
+  });
+
+  test("is added, then updated", async () => {
+    const path = join(root, ".opencode/skills/one/SKILL.md");
+    const payload = { name: "one", content: "Body", description: "d" };
+    expect(await upsertSkill(root, payload)).toEqual({ path, action: "added" });
+    expect(await upsertSkill(root, { ...payload, content: "New" })).toEqual({ path, action: "updated" });
+    expect(readFileSync(path, "utf8")).toContain("New");
+  });
+});
+
+describe("deleting", () => {
+  test("finds the folder, asks about that one and removes it", async () => {
+    const path = addSkill(join(repository, ".claude/skills/bundle/one"));
+    const confirm = vi.fn(async () => expect(existsSync(path)).toBe(true));
+    expect(await deleteSkill(root, "one", { confirm })).toEqual({ path });
+    expect(confirm).toHaveBeenCalledWith(path);
+    expect(existsSync(path)).toBe(false);
+    await expect(deleteSkill(root, "one", { confirm })).rejects.toMatchObject({ code: "skill_not_found" });
+    expect(confirm).toHaveBeenCalledTimes(1);
+  });
+
+  test("removes nothing when it is denied, or when another folder took the name meanwhile", async () => {
+    const path = addSkill(join(repository, ".claude/skills/one"));
+    const denied = new Error("denied");
+    await expect(deleteSkill(root, "one", { confirm: () => Promise.reject(denied) })).rejects.toBe(denied);
+    const nearer = join(root, ".opencode/skills/one");
+    const confirm = async () => void addSkill(nearer);
+    await expect(deleteSkill(root, "one", { confirm })).rejects.toMatchObject({ code: "skill_not_found" });
+    expect([existsSync(path), existsSync(nearer)]).toEqual([true, true]);
+  });
+
+  test("stays within the repository, or the workspace without one, and the authorized roots", async () => {
+    rmSync(join(repository, ".git"), { recursive: true });
+    const above = addSkill(join(repository, ".claude/skills/one"));
+    const linked = addSkill(join(outer, "elsewhere/two"));
+    mkdirSync(join(root, ".opencode"));
+    symlinkSync(dirname(linked), join(root, ".opencode/skills"), "junction");
+    const confirm = vi.fn(async () => {});
+    for (const name of ["one", "two"]) {
+      const options = { authorizedRoots: [root, ""], confirm };
+      await expect(deleteSkill(root, name, options)).rejects.toMatchObject({ status: 403 });
+    }
+    expect(confirm).not.toHaveBeenCalled();
+    expect([existsSync(above), existsSync(linked)]).toEqual([true, true]);
+    await deleteSkill(root, "one", { authorizedRoots: [repository] });
+    expect(existsSync(above)).toBe(false);
+  });
+});

@@ -1,0 +1,246 @@
+// Skills: folders with a SKILL.md that names, describes and holds instructions the agent loads on demand.
+import type { Dirent } from "node:fs";
+import { readdir, readFile, realpath, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
+import { liesWithin } from "../../platform/base/contain.ts";
+import { ApiError, errorCode, errorMessage } from "../../platform/base/errors.ts";
+import { writeFileAtomic } from "../../platform/base/files.ts";
+import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
+import { exists } from "../../platform/base/util.ts";
+import { projectSkillsDir } from "../records/files.ts";
+import { validateDescription, validateSkillName } from "./validators.ts";
+
+export type SkillScope = "project" | "global";
+
+export interface SkillItem {
+  name: string;
+  description: string;
+  /** The `SKILL.md` file. */
+  path: string;
+  scope: SkillScope;
+  /** When to use it. */
+  trigger?: string;
+  /** Why its front matter does not parse. */
+  error?: string;
+}
+
+export interface SkillPayload {
+  name: string;
+  content: string;
+  description?: string;
+}
+
+const SKILL_FILE = "SKILL.md";
+const PROJECT_DIRS = [".opencode/skills", ".claude/skills"];
+const GLOBAL_DIRS = [".config/opencode/skills", ".claude/skills", ".agents/skills", ".agent/skills"];
+
+/** Of skills with one name only the nearest is listed: inner folders first, the user's own last. */
+export async function listSkills(workspaceRoot: string, includeGlobal: boolean): Promise<SkillItem[]> {
+  const { levels } = await projectLevels(workspaceRoot);
+  const project = levels.flatMap((level) => PROJECT_DIRS.map((dir) => join(level, dir)));
+  const global = includeGlobal ? GLOBAL_DIRS.map((dir) => join(homedir(), dir)) : [];
+  const found = await Promise.all([
+    ...project.map((directory) => listDirectory(directory, "project")),
+    ...global.map((directory) => listDirectory(directory, "global")),
+  ]);
+  const byName = new Map<string, SkillItem>();
+  for (const item of found.flat()) if (!byName.has(item.name)) byName.set(item.name, item);
+  return [...byName.values()];
+}
+
+/** The folders from the workspace up to the repository's root, or to the file system's without one. */
+async function projectLevels(workspaceRoot: string): Promise<{ levels: string[]; repository?: string }> {
+  const levels: string[] = [];
+  for (let folder = resolve(workspaceRoot); ; folder = dirname(folder)) {
+    levels.push(folder);
+    if (await exists(join(folder, ".git"))) return { levels, repository: folder };
+    if (dirname(folder) === folder) return { levels };
+  }
+}
+
+async function listDirectory(directory: string, scope: SkillScope): Promise<SkillItem[]> {
+  const items = (await subfolders(directory)).map(async (name) => {
+    const folder = join(directory, name);
+    if (await exists(join(folder, SKILL_FILE))) return parseSkillEntry(join(folder, SKILL_FILE), name, scope);
+    return listDomain(folder, scope);
+  });
+  return (await Promise.all(items)).flat();
+}
+
+/** Bundles install their skills one level deeper. */
+async function listDomain(folder: string, scope: SkillScope): Promise<SkillItem[]> {
+  const items = (await subfolders(folder)).map(async (name) => {
+    const path = join(folder, name, SKILL_FILE);
+    return (await exists(path)) ? parseSkillEntry(path, name, scope) : [];
+  });
+  return (await Promise.all(items)).flat();
+}
+
+/** A folder that cannot be read holds no skills for us: the walk upwards leaves the user's own ground. */
+async function subfolders(directory: string): Promise<string[]> {
+  const entries = await readdir(directory, { withFileTypes: true }).catch((): Dirent[] => []);
+  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+}
+
+/** One item, or none for a file that is no skill the engine would load. */
+async function parseSkillEntry(path: string, entryName: string, scope: SkillScope): Promise<SkillItem[]> {
+  let text: string;
+  try {
+    text = await readFile(path, "utf8");
+  } catch (error) {
+    const facts = { path, entryName, scope, error: errorMessage(error) };
+    console.warn("[tidewell:skills] Skipping unreadable skill file", facts);
+    return [];
+  }
+  let parsed: ReturnType<typeof parseFrontmatter>;
+  try {
+    parsed = parseFrontmatter(text);
+  } catch (failure) {
+    if (!passes(validateSkillName, entryName)) return [];
+    const error = errorMessage(failure) || "Unknown error";
+    console.warn("[tidewell:skills] Found invalid skill frontmatter", { path, entryName, scope, error });
+    const description = `ERROR: Invalid skill frontmatter: ${error.split("\n")[0]}`;
+    return [{ name: entryName, description, path, scope, error }];
+  }
+
+  const { data, body } = parsed;
+  const name = textOf(data.name) ?? entryName;
+  const description = textOf(data.description) ?? "";
+  if (name !== entryName || !passes(validateSkillName, name) || !passes(validateDescription, description)) {
+    return [];
+  }
+  const trigger = (textOf(data.trigger) ?? textOf(data.when) ?? triggerFromBody(body)).trim();
+  return [{ name, description, path, scope, ...(trigger && { trigger }) }];
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+function passes(validate: (text: string) => void, text: string): boolean {
+  try {
+    validate(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The first line under a heading "When to use", without its list marker. */
+function triggerFromBody(body: string): string {
+  let inSection = false;
+  for (const line of body.split("\n").map((raw) => raw.trim())) {
+    const heading = /^#{1,6}\s+(.*)$/.exec(line);
+    if (heading) inSection = heading[1]?.toLowerCase() === "when to use";
+    else if (inSection && line) return line.replace(/^(?:[-*+]|\d+[.)])(?:\s+|$)/, "");
+  }
+  return "";
+}
+
+/** The file's text as clients see it; a skill that does not parse is introduced by its error. */
+export function renderSkillContentForResponse(item: SkillItem, content: string): string {
+  if (!item.error) return content;
+  return [
+    "ERROR: This skill has invalid YAML frontmatter and may not load correctly.",
+    "",
+    item.error,
+    "",
+    "Original SKILL.md:",
+    "",
+    content,
+  ].join("\n");
+}
+
+export function buildSkillContent(payload: SkillPayload): { name: string; content: string } {
+  const name = payload.name.trim();
+  validateSkillName(name);
+  if (!payload.content) throw new ApiError(400, "invalid_skill_content", "Skill content is required");
+
+  const { data, body } = parseFrontmatter(payload.content);
+  const hasKeys = Object.keys(data).length > 0;
+  if (typeof data.name === "string" && data.name !== name) {
+    throw new ApiError(400, "invalid_skill_name", "Skill frontmatter name must match payload name");
+  }
+  const description = textOf(data.description) || payload.description;
+  validateDescription(description);
+  const text = (hasKeys ? body : payload.content).replace(/^\r?\n/, "");
+  const content = buildFrontmatter({ ...data, name, description }) + text;
+  return { name, content: content.endsWith("\n") ? content : `${content}\n` };
+}
+
+/** Where `upsertSkill` writes; it refuses names that would lead elsewhere. */
+export function skillFilePath(workspaceRoot: string, name: string): string {
+  return join(projectSkillsDir(workspaceRoot), name.trim(), SKILL_FILE);
+}
+
+export async function upsertSkill(
+  workspaceRoot: string,
+  payload: SkillPayload,
+): Promise<{ path: string; action: "added" | "updated" }> {
+  const { name, content } = buildSkillContent(payload);
+  const path = skillFilePath(workspaceRoot, name);
+  const action = (await exists(path)) ? "updated" : "added";
+  await writeFileAtomic(path, content);
+  return { path, action };
+}
+
+export interface DeleteSkillOptions {
+  /** Folders beside the repository in which skills may be deleted. */
+  authorizedRoots?: readonly string[];
+  /** Asked with the folder that would go; its failure ends the deletion. */
+  confirm?: (path: string) => Promise<void>;
+}
+
+/** Removes a skill's folder with everything in it. */
+export async function deleteSkill(
+  workspaceRoot: string,
+  skillName: string,
+  { authorizedRoots = [], confirm }: DeleteSkillOptions = {},
+): Promise<{ path: string }> {
+  const name = skillName.trim();
+  validateSkillName(name);
+  const path = await findDeletableFolder(workspaceRoot, name, authorizedRoots);
+  if (confirm) {
+    await confirm(path);
+    // Another folder may carry the name by now, and nobody has agreed to that one.
+    if ((await findDeletableFolder(workspaceRoot, name, authorizedRoots)) !== path) throw skillNotFound(name);
+  }
+  await rm(path, { recursive: true, force: true });
+  return { path };
+}
+
+async function findDeletableFolder(
+  workspaceRoot: string,
+  name: string,
+  authorizedRoots: readonly string[],
+): Promise<string> {
+  const folder = await findSkillFolder(workspaceRoot, name);
+  const { repository = workspaceRoot } = await projectLevels(workspaceRoot);
+  // A link in place of the folder itself is only unlinked, so what counts is where it stands.
+  const place = join(await realpath(dirname(folder)), basename(folder));
+  for (const root of [repository, ...authorizedRoots.filter((candidate) => candidate.trim())]) {
+    if (liesWithin(await realRoot(root), place)) return folder;
+  }
+  const message = `Skill ${name} lies outside the repository and the authorized folders`;
+  throw new ApiError(403, "skill_unauthorized", message, { path: folder });
+}
+
+async function findSkillFolder(workspaceRoot: string, name: string): Promise<string> {
+  const own = join(projectSkillsDir(workspaceRoot), name);
+  if (await exists(join(own, SKILL_FILE))) return own;
+  const item = (await listSkills(workspaceRoot, false)).find((candidate) => candidate.name === name);
+  if (!item) throw skillNotFound(name);
+  return dirname(item.path);
+}
+
+async function realRoot(root: string): Promise<string> {
+  return realpath(root).catch((error: unknown) => {
+    if (errorCode(error) === "ENOENT") return resolve(root);
+    throw error;
+  });
+}
+
+export function skillNotFound(name: string): ApiError {
+  return new ApiError(404, "skill_not_found", `Skill not found: ${name}`);
+}

@@ -1,0 +1,71 @@
+// Which names and shapes the server accepts for skills, commands, plugins and MCP entries.
+import { ApiError } from "../../platform/base/errors.ts";
+import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+
+type Given = string | null | undefined;
+
+const SKILL_NAME = /^[a-z0-9]+(-[a-z0-9]+)*$/;
+const MAX_SKILL_NAME = 64;
+const MAX_DESCRIPTION = 1024;
+const PLAIN_NAME = /^[A-Za-z0-9_-]+$/;
+
+/** The organisation's cloud connection makes its entries under these. */
+const RESERVED_MCP_NAME = /^(tidewell-cloud$|tidewell-connect-|tidewell-direct-)/i;
+
+export function validateSkillName(name: Given): void {
+  if (!name || name.length > MAX_SKILL_NAME || !SKILL_NAME.test(name)) {
+    throw new ApiError(400, "invalid_skill_name", "Skill name must be kebab-case (1-64 chars)");
+  }
+}
+
+export function validateDescription(description: Given): void {
+  if (!description || description.length > MAX_DESCRIPTION) {
+    throw new ApiError(422, "invalid_description", "Description must be 1-1024 characters");
+  }
+}
+
+export function validatePluginSpec(spec: Given): void {
+  if (!nonBlank(spec)) throw new ApiError(400, "invalid_plugin_spec", "Plugin spec is required");
+}
+
+export function sanitizeCommandName(name: string): string {
+  return name.trim().replace(/^\/+/, "");
+}
+
+export function validateCommandName(name: Given): void {
+  if (!name || !PLAIN_NAME.test(name)) {
+    throw new ApiError(400, "invalid_command_name", "Command name must be alphanumeric with _ or -");
+  }
+}
+
+export function validateMcpName(name: Given): void {
+  if (!name || name.startsWith("-") || !PLAIN_NAME.test(name)) {
+    throw new ApiError(400, "invalid_mcp_name", "MCP name must be alphanumeric and not start with -");
+  }
+}
+
+/** For a name that a user gives to a new entry. */
+export function validateUserMcpName(name: Given): void {
+  validateMcpName(name);
+  if (RESERVED_MCP_NAME.test(name ?? "")) {
+    throw new ApiError(409, "reserved_mcp_name", `${name} is reserved for TideWell Connect`);
+  }
+}
+
+export function validateMcpConfig(config: JsonRecord): void {
+  const problem = mcpConfigProblem(config);
+  if (problem) throw new ApiError(400, "invalid_mcp_config", problem);
+}
+
+function mcpConfigProblem({ type, command, url }: JsonRecord): string | undefined {
+  if (type === "local") {
+    const runnable = Array.isArray(command) && command.length > 0 && command.every((part) => nonBlank(part));
+    return runnable ? undefined : "Local MCP requires command array";
+  }
+  if (type !== "remote") return "MCP config type must be local or remote";
+  if (typeof url !== "string" || !url.trim()) return "Remote MCP requires url";
+  if (url !== url.trim()) return "Remote MCP url must not include surrounding whitespace";
+  if (!/^https?:\/\//i.test(url)) return "Remote MCP url must start with http(s)://";
+  if (!URL.canParse(url)) return "Remote MCP requires a valid url";
+  return /^https?:$/.test(new URL(url).protocol) ? undefined : "Remote MCP url must use http(s)";
+}
