@@ -252,7 +252,7 @@ describe("sign-in to an MCP server", () => {
       const { id, params } = body ? JSON.parse(body) : {};
       if (req.method !== "POST" || id === undefined) return send(req.method === "POST" ? 202 : 405);
       const { protocolVersion } = params;
-      send(200, {
+      return send(200, {
         jsonrpc: "2.0",
         id,
         result: { protocolVersion, capabilities: {}, serverInfo: { name: "s", version: "1" } },

@@ -59,7 +59,7 @@ async function startPool() {
     const response = await loopbackFetch(url, {
       method,
       headers,
-      body: body ? JSON.stringify(body) : undefined,
+      body: body ? JSON.stringify(body) : null,
     });
     const text = await response.text();
     return text ? JSON.parse(text) : undefined;

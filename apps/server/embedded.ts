@@ -12,15 +12,15 @@ import { ServerRun } from "./server-run.ts";
 /** The settings of the command line, and what only a program can give. */
 export interface EmbeddedServerOptions extends CliArgs {
   /** Launch and own the engine, unless one is configured. */
-  manageOpencode?: boolean;
-  opencodeBin?: string;
-  opencodeCwd?: string;
+  manageOpencode?: boolean | undefined;
+  opencodeBin?: string | undefined;
+  opencodeCwd?: string | undefined;
   /** The program's own MCP servers, by name. */
-  builtinMcp?: Record<string, unknown>;
+  builtinMcp?: Record<string, unknown> | undefined;
   /** Gives the 32 bytes that seal stored MCP sign-ins. */
-  localManagedMcpVaultKey?: () => Promise<Uint8Array>;
+  localManagedMcpVaultKey?: (() => Promise<Uint8Array>) | undefined;
   /** Go on with conversations that a crash or restart interrupted. */
-  resumeInterruptedTasks?: boolean;
+  resumeInterruptedTasks?: boolean | undefined;
 }
 
 export interface EmbeddedServerHandle {

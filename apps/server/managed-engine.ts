@@ -30,10 +30,10 @@ import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 export interface ManagedEngineOptions {
   /** Where the engine starts unless a folder is named. */
   workspace: WorkspaceInfo;
-  bin?: string;
-  cwd?: string;
+  bin?: string | undefined;
+  cwd?: string | undefined;
   /** For the report on engines that earlier servers left behind. */
-  logger?: ServerLogger;
+  logger?: ServerLogger | undefined;
   /** Ends a launch that is under way. */
   signal: AbortSignal;
 }
@@ -41,11 +41,11 @@ export interface ManagedEngineOptions {
 export class ManagedEngine {
   readonly #config: ServerConfig;
   readonly #options: ManagedEngineOptions;
-  #stopFileRefresh?: () => void;
-  #handle?: ManagedEngineHandle;
-  #identity?: string;
-  #registryId?: string;
-  #pool?: EnginePool;
+  #stopFileRefresh: (() => void) | undefined;
+  #handle: ManagedEngineHandle | undefined;
+  #identity: string | undefined;
+  #registryId: string | undefined;
+  #pool: EnginePool | undefined;
 
   constructor(config: ServerConfig, options: ManagedEngineOptions) {
     this.#config = config;

@@ -17,8 +17,8 @@ export interface ServerRunOptions {
   logger: ServerLogger;
   /** Launch and own an engine, unless the configuration names one that runs already. */
   manageEngine: boolean;
-  opencodeBin?: string;
-  opencodeCwd?: string;
+  opencodeBin?: string | undefined;
+  opencodeCwd?: string | undefined;
   /** Said when a failed start could not be cleaned up either. */
   incompleteCleanupMessage: string;
 }
@@ -27,10 +27,10 @@ export class ServerRun {
   readonly #config: ServerConfig;
   readonly #options: ServerRunOptions;
   readonly #stopRequested = new AbortController();
-  #starting?: Promise<void>;
-  #stopping?: Promise<void>;
-  #server?: ServerHandle;
-  #engine?: ManagedEngine;
+  #starting: Promise<void> | undefined;
+  #stopping: Promise<void> | undefined;
+  #server: ServerHandle | undefined;
+  #engine: ManagedEngine | undefined;
 
   constructor(config: ServerConfig, options: ServerRunOptions) {
     this.#config = config;

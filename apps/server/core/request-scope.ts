@@ -16,9 +16,9 @@ export class RequestScope {
   readonly startedAt = Date.now();
   /** The access level, for the log. */
   authMode = "none";
-  proxyService?: string;
-  proxyBaseUrl?: string;
-  errorMessage?: string;
+  proxyService: string | undefined;
+  proxyBaseUrl: string | undefined;
+  errorMessage: string | undefined;
   readonly #logger: ServerLogger;
   #errorCode?: string;
   #errorPath?: string;

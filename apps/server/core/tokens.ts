@@ -57,7 +57,7 @@ export class TokenService {
     return this.#tokens.map(({ hash: _hash, ...listing }) => listing);
   }
 
-  async create(scope: TokenScope, options: { label?: string } = {}): Promise<IssuedToken> {
+  async create(scope: TokenScope, options: { label?: string | undefined } = {}): Promise<IssuedToken> {
     await this.ensureLoaded();
     const token = `twk_${shortId().replaceAll("-", "")}`;
     const label = nonBlank(options.label);

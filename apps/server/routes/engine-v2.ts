@@ -35,7 +35,7 @@ function parseChoice(body: unknown): { enabled?: boolean; chatRouting?: boolean 
   if (chatRouting !== undefined && typeof chatRouting !== "boolean") {
     throw invalidPayload("chatRouting must be a boolean");
   }
-  return { enabled, chatRouting };
+  return { ...(enabled !== undefined && { enabled }), ...(chatRouting !== undefined && { chatRouting }) };
 }
 
 function invalidPayload(message: string): ApiError {

@@ -12,29 +12,29 @@ export const COLD_START_TIMEOUT_MS = 120_000;
 /** What every spawn of a server's engine has in common. */
 export interface EngineSpawnTemplate {
   /** The engine executable; without it "opencode" on the search path. */
-  bin?: string;
+  bin?: string | undefined;
   cwd: string;
   /** The generated engine configuration, handed over as `OPENCODE_CONFIG`. */
   runtimeConfigPath: string;
   env: Record<string, string>;
   /** Ports that a further engine must not take. */
   reservedPorts: () => number[];
-  spawnTimeoutMs?: number;
+  spawnTimeoutMs?: number | undefined;
 }
 
 export interface ManagedEngineStartOptions {
-  bin?: string;
-  cwd?: string;
+  bin?: string | undefined;
+  cwd?: string | undefined;
   /** Laid over the environment of the server. */
-  env?: Record<string, string>;
-  hostname?: string;
+  env?: Record<string, string> | undefined;
+  hostname?: string | undefined;
   /** Without it a free port is taken, and another one should somebody be faster. */
-  port?: number;
-  excludedPorts?: number[];
+  port?: number | undefined;
+  excludedPorts?: number[] | undefined;
   /** Limit of the start; without it a silent engine gets a second, longer chance. */
-  timeoutMs?: number;
+  timeoutMs?: number | undefined;
   /** Ends the start; an engine that was started by then is closed. */
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
 }
 
 export interface ManagedEngineHandle extends ManagedProcessClose {
@@ -50,7 +50,7 @@ export interface ManagedEngineHandle extends ManagedProcessClose {
 export interface ManagedEngineExecution {
   command: string;
   args: string[];
-  cwd?: string;
+  cwd?: string | undefined;
   /** Only what the server added to its own environment. */
   env: { name: string; value: string; redacted: boolean }[];
 }

@@ -90,7 +90,7 @@ describe.skipIf(process.platform === "win32")("the reap at start-up", () => {
 
     const living = await startEngine();
     const spared = await record(living, { ownerPid: process.pid });
-    await record({ url, username: "user", password: "password", pid }, { ownerPid: owner.pid });
+    await record({ url, username: "user", password: "password", pid }, { ownerPid: owner.pid ?? 0 });
 
     const messages: string[] = [];
     const logger = { log: (_level: string, message: string) => void messages.push(message) };

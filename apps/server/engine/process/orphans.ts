@@ -14,9 +14,9 @@ import {
 import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
 
 export interface EngineReapOptions {
-  probeTimeoutMs?: number;
-  killWaitMs?: number;
-  logger?: ServerLogger;
+  probeTimeoutMs?: number | undefined;
+  killWaitMs?: number | undefined;
+  logger?: ServerLogger | undefined;
 }
 
 /** Process ids, in the order of the records. */

@@ -228,7 +228,7 @@ test("a read ends at the engine when its client leaves; a write goes on", async 
     ["GET", "/slow"],
     ["GET", "/event"],
     ["POST", "/slow"],
-  ]) {
+  ] as const) {
     const client = new AbortController();
     const request = server.request(`/workspace/a/opencode${path}`, { method, signal: client.signal });
     const seen = engine.requests.length;

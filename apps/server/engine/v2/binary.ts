@@ -16,10 +16,10 @@ const UNPACK_TIMEOUT_MS = 60_000;
 const run = promisify(execFile);
 
 export interface InstallOptions {
-  artifacts?: EngineV2Artifacts;
-  download?: Transport;
+  artifacts?: EngineV2Artifacts | undefined;
+  download?: Transport | undefined;
   /** Ends the installation; nothing of it stays. */
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
 }
 
 /** The path of the executable, which is downloaded only when the cache has none. */

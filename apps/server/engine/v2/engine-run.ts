@@ -17,7 +17,7 @@ import { type MirrorReport, ProviderMirror } from "./provider-mirror.ts";
 
 /** What is told about the engine beyond the end of its run. */
 export interface EngineV2Report extends MirrorReport {
-  binSource?: EngineV2BinarySource;
+  binSource?: EngineV2BinarySource | undefined;
 }
 
 export interface EngineV2RunOptions {

@@ -39,7 +39,7 @@ export interface EngineV2StartOptions {
   /** Asked at every write of the configuration. */
   permissions?: EngineV2PermissionSource;
   /** Ends the start, and with it the process. */
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
 }
 
 export interface EngineV2Request {
@@ -48,7 +48,7 @@ export interface EngineV2Request {
   /** Scopes the request to one workspace's folder. */
   directory?: string;
   timeoutMs?: number;
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
 }
 
 export interface EngineV2Answer {
@@ -171,7 +171,12 @@ class ManagedEngineV2 {
   }
 
   /** Completes when the engine answers; it is not closed when it does not. */
-  async boot(options: { hostname: string; port: number; timeoutMs: number; signal?: AbortSignal }) {
+  async boot(options: {
+    hostname: string;
+    port: number;
+    timeoutMs: number;
+    signal?: AbortSignal | undefined;
+  }) {
     const { hostname, port, timeoutMs, signal } = options;
     const answering = async (limit: AbortSignal) => {
       // The password must go to no other process, and only this child can write to its output.
@@ -181,7 +186,7 @@ class ManagedEngineV2 {
       }
     };
     await withDeadline(timeoutMs, (limit) => Promise.race([answering(limit), this.#bootFailure]), {
-      signal,
+      signal: signal ?? null,
       onTimeout: () => this.#failure(`Timed out waiting ${timeoutMs}ms for OpenCode v2 health`),
     });
     if (!this.isAlive()) await this.#bootFailure;
@@ -197,7 +202,7 @@ class ManagedEngineV2 {
         "content-type": "application/json",
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
-      signal,
+      signal: signal ?? null,
     });
     return { status: response.status, json: parsedOrText(await response.text()) };
   }

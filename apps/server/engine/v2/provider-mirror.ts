@@ -23,8 +23,8 @@ export interface MirrorReport {
   mirroredProviderIds: string[];
   skippedProviderIds: string[];
   catalogModelIds: string[];
-  lastMirroredAt?: string;
-  lastError?: string;
+  lastMirroredAt?: string | undefined;
+  lastError?: string | undefined;
 }
 
 export interface ProviderMirrorOptions {

@@ -54,7 +54,13 @@ function loopbackOptions(init: RequestInit = {}): UndiciRequestInit {
   const { body, headers: given, dispatcher: _replaced, ...options } = init;
   const headers = new Headers(given);
   if (!(body instanceof FormData)) {
-    return { ...options, headers: [...headers], body, duplex: "half", dispatcher: loopbackDispatcher };
+    return {
+      ...options,
+      headers: [...headers],
+      body: body ?? null,
+      duplex: "half",
+      dispatcher: loopbackDispatcher,
+    };
   }
   const form = new Response(body);
   headers.set("content-type", form.headers.get("content-type") ?? "multipart/form-data");

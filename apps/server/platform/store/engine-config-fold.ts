@@ -47,15 +47,15 @@ export function foldIntoEngineGlobal(
   };
 }
 
-/** Normalisation drops what is undefined. */
 export function withoutEngineWideSettings(value: RuntimeOpencodeConfig): RuntimeOpencodeConfig {
-  return {
-    ...value,
-    plugin: undefined,
-    disabled_providers: undefined,
-    provider: undefined,
-    permission: undefined,
-  };
+  const {
+    plugin: _plugin,
+    disabled_providers: _disabled,
+    provider: _provider,
+    permission: _rules,
+    ...own
+  } = value;
+  return own;
 }
 
 /** Later maps win; a key keeps the place where it first stood. */

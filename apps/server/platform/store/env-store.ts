@@ -86,7 +86,7 @@ export class EnvService {
   readonly #changes = new KeyedChain<"changes">();
   readonly #listeners = new Set<() => unknown>();
   #loaded = false;
-  #loading?: Promise<void>;
+  #loading: Promise<void> | undefined;
   #variables: EnvRecord[] = [];
 
   constructor(options: { path?: string } = {}) {

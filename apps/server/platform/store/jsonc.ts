@@ -8,7 +8,7 @@ import { editJsoncPath, parseJsonc } from "./jsonc-text.ts";
 export interface BoundedReadOptions {
   maxBytes: number;
   /** Once it has fired, the read fails with the reason it was fired with. */
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
 }
 
 /** The text of a regular file within a budget; a pipe, a device or a huge file can neither block nor flood. */

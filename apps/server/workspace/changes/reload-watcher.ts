@@ -72,7 +72,7 @@ class WorkspaceWatcher {
   readonly #files: string[];
   readonly #baseline = new Map<string, string>();
   readonly #folders = new Map<string, FSWatcher>();
-  #timer?: NodeJS.Timeout;
+  #timer: NodeJS.Timeout | undefined;
 
   constructor(workspace: WorkspaceInfo, options: ReloadWatcherOptions) {
     this.#workspace = workspace;

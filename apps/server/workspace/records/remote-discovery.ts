@@ -14,7 +14,7 @@ export interface RemoteHost {
 }
 
 export async function discoverTidewellWorkspace(
-  host: RemoteHost & { directory?: string },
+  host: RemoteHost & { directory?: string | undefined },
 ): Promise<JsonRecord | null> {
   return selectTidewellWorkspaceForConnection(await fetchTidewellWorkspaceList(host), host.directory);
 }

@@ -23,10 +23,10 @@ export interface CommandItem extends JsonRecord {
 export interface CommandInput {
   name: string;
   template: string;
-  description?: string;
-  agent?: string;
-  model?: string | null;
-  subtask?: boolean;
+  description?: string | undefined;
+  agent?: string | undefined;
+  model?: string | null | undefined;
+  subtask?: boolean | undefined;
 }
 
 export interface ListCommandsOptions {

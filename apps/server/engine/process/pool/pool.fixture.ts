@@ -106,7 +106,7 @@ export async function startPool(options: { workspaces?: string[]; hooks?: Partia
     reservedPorts: () => [],
   };
   const reloads: string[] = [];
-  const logs: { message: string; attributes?: Record<string, unknown> }[] = [];
+  const logs: { message: string; attributes?: Record<string, unknown> | undefined }[] = [];
   const hooks: EnginePoolHooks = {
     writeRuntimeConfigFile: async () => {},
     engineBusy: async (_config, { path }) => {

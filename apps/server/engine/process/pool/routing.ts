@@ -51,9 +51,9 @@ function requestOwner(pool: PoolState, { requestId }: EnginePath): EngineGenerat
 }
 
 interface EnginePath {
-  sessionId?: string;
+  sessionId?: string | undefined;
   /** The permission or question that is being answered. */
-  requestId?: string;
+  requestId?: string | undefined;
   /** The request begins a turn. */
   prompts: boolean;
   /** An answer that does not name its session, so that only the engine can tell whether it is the right one. */
