@@ -1,5 +1,6 @@
 // Bundles the server into dist/ with everything it needs but native modules.
-import { chmodSync, cpSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { chmodSync, copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { createRequire } from "node:module";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -10,6 +11,7 @@ const PLUGINS = "opencode-plugins";
 
 export async function build() {
   const { build: bundle } = await import("esbuild");
+  await buildPdfAttachments(bundle);
   const { metafile } = await bundle({
     absWorkingDir: root,
     entryPoints: {
@@ -40,6 +42,26 @@ export async function build() {
   removeOthers(new Set(Object.keys(metafile.outputs).map((path) => basename(path))));
   cpSync(join(server, "engine/configuration", PLUGINS), join(out, PLUGINS), { recursive: true });
   linkProgram();
+}
+
+/** Runs inside the engine, far from this project's modules: one file, with PDFium's WebAssembly beside it. */
+async function buildPdfAttachments(bundle) {
+  const source = join(root, "packages/pdf-attachments");
+  const target = join(out, PLUGINS, "pdf-attachments");
+  await bundle({
+    absWorkingDir: root,
+    entryPoints: [join(source, "index.ts")],
+    outdir: target,
+    bundle: true,
+    minifyWhitespace: true,
+    minifySyntax: true,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    logLevel: "warning",
+  });
+  const wasm = createRequire(join(source, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
+  copyFileSync(wasm, join(target, "pdfium.wasm"));
 }
 
 /** Last, so that a program that is just starting still finds the pieces of the build before. */

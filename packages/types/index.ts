@@ -1,7 +1,31 @@
-// Contracts that the server and its clients share.
+// Contracts that the server, the desktop and their clients share.
+export {
+  type BuildSettings,
+  buildSettings,
+  type CloudOrigins,
+  replaceBuildSettings,
+} from "./build-settings.ts";
+export {
+  CLOUD_MODEL_CONFIG_VERSION,
+  type ConfigItemSnapshot,
+  type MarketplaceSnapshot,
+  type PluginSnapshot,
+  type ResourceSnapshot,
+  type ResourceStamp,
+} from "./cloud-resources.ts";
 export {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
   type DesktopConfig,
   type DesktopExecutionPolicy,
+  type DesktopPolicyControl,
   desktopConfigSchema,
+  type ExecutionPolicyControl,
 } from "./desktop-config.ts";
+export {
+  GATEWAY_QUOTA_MESSAGE,
+  GATEWAY_USAGE_LIMIT_ERROR_CODE,
+  hasGatewayUsageLimitHttpMarker,
+  isGatewayUsageLimitError,
+} from "./gateway-usage-limit.ts";
+export { ORGANIZATION_LINK_KEY, type OrganizationLink } from "./organization-link.ts";
+export { SKILL_INDEX_SCHEMA } from "./skill-index.js";

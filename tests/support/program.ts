@@ -124,7 +124,7 @@ export async function connect(program: Program, url: string): Promise<RunningPro
 
 async function announcedUrl({ output, exit }: Program): Promise<string> {
   let ended: number | string | undefined;
-  exit.then((outcome) => {
+  void exit.then((outcome) => {
     ended = outcome;
   });
   await until(() => {

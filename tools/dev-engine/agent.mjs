@@ -1,6 +1,7 @@
 // Turns and what they need: one instance for each directory, waiting requests, and the status of sessions.
+
+import { HttpError } from "../http.mjs";
 import { decide, mapRecord } from "./config.mjs";
-import { HttpError } from "./http.mjs";
 import { McpClients } from "./mcp.mjs";
 import { perform } from "./scripts.mjs";
 import { newId, tick } from "./store.mjs";

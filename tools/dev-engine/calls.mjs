@@ -1,7 +1,7 @@
 // What the calls of both generations do alike: sessions, prompts, and answers to waiting requests.
 import { realpathSync } from "node:fs";
 import { resolve } from "node:path";
-import { checked, HttpError, Reply } from "./http.mjs";
+import { checked, HttpError, Reply } from "../http.mjs";
 
 const PROMPT_OPTIONS = { model: "object?", agent: "string?", variant: "string?", messageID: "string?" };
 

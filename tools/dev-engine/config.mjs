@@ -5,7 +5,7 @@ import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { getNodeValue, parseTree, printParseErrorCode } from "jsonc-parser";
-import { HttpError } from "./http.mjs";
+import { HttpError } from "../http.mjs";
 
 const JOINED_LISTS = ["plugin", "disabled_providers"];
 export const DEV_PROVIDER = { dev: { name: "Development engine", models: { echo: { name: "Echo" } } } };

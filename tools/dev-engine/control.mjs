@@ -2,7 +2,8 @@
 // when the home folder holds `start.json`, so that nobody's keys end up in a log.
 import { appendFileSync, existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { checked, HttpError, matchPath, Reply, send } from "./http.mjs";
+import { RULE_SHAPES, Rules } from "../control.mjs";
+import { checked, HttpError } from "../http.mjs";
 import { writeJson } from "./store.mjs";
 
 const START = {
@@ -35,15 +36,14 @@ export function openControl(home, generation, fail) {
 class Control {
   #home;
   #generation;
-  #rules = [];
-  #held = new Set();
+  #rules = new Rules();
 
   constructor(home, generation, start) {
     this.#home = home;
     this.#generation = generation;
     this.start = start;
     for (const kind of ["hold", "fail"]) {
-      for (const rule of start[kind] ?? []) this.addRule(kind, checked(rule, VERBS[kind].shape));
+      for (const rule of start[kind] ?? []) this.#rules.add(kind, checked(rule, RULE_SHAPES[kind]));
     }
   }
 
@@ -60,18 +60,9 @@ class Control {
     this.log("calls", { method, path, query: [...query], headers, body: body ?? (text || null), authorized });
   }
 
-  /** Applies the rules in force; true when the call has had its answer. */
-  async intercept({ method, segments, res }) {
-    const hold = this.#take("hold", method, segments);
-    if (hold) await this.#wait(hold, segments, res);
-    if (res.destroyed) return true;
-    const fault = this.#take("fail", method, segments);
-    if (fault?.reset) res.destroy();
-    else if (fault) {
-      const headers = typeof fault.body === "string" ? { "content-type": "text/plain" } : {};
-      send(res, new Reply(fault.status, fault.status === 204 ? undefined : fault.body, headers));
-    }
-    return fault !== undefined;
+  /** True when a rule has answered the call. */
+  intercept(call) {
+    return this.#rules.intercept(call);
   }
 
   /** Answers POST `/__dev/<verb>`. */
@@ -80,66 +71,16 @@ class Control {
     if (method !== "POST" || segments.length !== 2 || !verb) throw new HttpError(404, "No such verb");
     return {
       ok: true,
-      ...(await verb.run(checked(body, verb.shape), { ...engine, control: this, directory })),
+      ...(await verb.run(checked(body, verb.shape), { ...engine, rules: this.#rules, directory })),
     };
-  }
-
-  addRule(kind, { path, times = 1, status = 503, body = { message: "Failed on request" }, ...rest }) {
-    if (!Number.isInteger(status) || status < 200 || status > 599) throw new HttpError(400, "Invalid status");
-    this.#rules.push({
-      ...rest,
-      kind,
-      parts: toParts(path),
-      left: times || Number.POSITIVE_INFINITY,
-      status,
-      body,
-    });
-  }
-
-  /** Drops the rules for that path, or all; held calls go on. */
-  release(path = "") {
-    const isMeant = ({ parts }) => !path || parts.join("/") === toParts(path).join("/");
-    this.#rules = this.#rules.filter((rule) => !isMeant(rule));
-    for (const { rule, segments, free } of this.#held)
-      if (isMeant(rule) || matchPath(toParts(path), segments)) free();
-  }
-
-  #take(kind, method, segments) {
-    const rule = this.#rules.find(
-      (one) => one.kind === kind && (one.method ?? method) === method && matchPath(one.parts, segments),
-    );
-    if (rule && --rule.left === 0) this.#rules.splice(this.#rules.indexOf(rule), 1);
-    return rule;
-  }
-
-  async #wait(rule, segments, res) {
-    let held;
-    await new Promise((free) => {
-      held = { rule, segments, free };
-      this.#held.add(held);
-      res.once("close", free);
-      if (rule.ms !== undefined) setTimeout(free, rule.ms);
-    });
-    this.#held.delete(held);
   }
 }
 
-const toParts = (path) => path.replace(/^\//, "").split("/");
-
 /** What POST `/__dev/<verb>` takes and does. */
 const VERBS = {
-  hold: {
-    shape: { method: "string?", path: "string", times: "number?", ms: "number?" },
-    run: (rule, { control }) => control.addRule("hold", rule),
-  },
-  fail: {
-    shape: { method: "string?", path: "string", times: "number?", status: "number?", reset: "boolean?" },
-    run: (rule, { control }) => control.addRule("fail", rule),
-  },
-  release: {
-    shape: { path: "string?" },
-    run: ({ path }, { control }) => control.release(path),
-  },
+  hold: { shape: RULE_SHAPES.hold, run: (rule, { rules }) => rules.add("hold", rule) },
+  fail: { shape: RULE_SHAPES.fail, run: (rule, { rules }) => rules.add("fail", rule) },
+  release: { shape: RULE_SHAPES.release, run: (rule, { rules }) => rules.release(rule) },
   session: {
     shape: { id: "string" },
     run({ id, type }, { agent, directory }) {

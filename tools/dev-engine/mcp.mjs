@@ -1,8 +1,8 @@
 // Clients of MCP servers, one set for each instance. The SDK is loaded only when an entry connects: loading it
 // takes longer than everything else at the engine's start.
 import { setTimeout as sleep } from "node:timers/promises";
+import { HttpError } from "../http.mjs";
 import { asRecord, mapRecord } from "./config.mjs";
-import { HttpError } from "./http.mjs";
 
 const CONNECT_MS = 10_000;
 const CLOSE_MS = 500;

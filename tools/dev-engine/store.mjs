@@ -4,7 +4,7 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { HttpError } from "./http.mjs";
+import { HttpError } from "../http.mjs";
 
 const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/;
 

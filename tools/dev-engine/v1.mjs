@@ -1,8 +1,8 @@
 // The first generation's calls.
 import { isAbsolute } from "node:path";
+import { checked, HttpError, Reply } from "../http.mjs";
 import { answerRoutes, realDirectory, sessionRoutes, toPage } from "./calls.mjs";
 import { readProfile } from "./config.mjs";
-import { checked, HttpError, Reply } from "./http.mjs";
 import { toolIds } from "./scripts.mjs";
 
 export function createGeneration({ store, streams, env, version }) {

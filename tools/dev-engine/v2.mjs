@@ -3,9 +3,9 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { checked, HttpError, Reply, STREAMING } from "../http.mjs";
 import { answerRoutes, realDirectory, sessionRoutes } from "./calls.mjs";
 import { asRecord, DEV_PROVIDER, mapRecord, readConfigFile } from "./config.mjs";
-import { checked, HttpError, Reply, STREAMING } from "./http.mjs";
 import { readSkills } from "./skills.mjs";
 
 /** Stands in the file for a key that the server does not have. */

@@ -3,7 +3,7 @@ import { ApiError, formatError } from "../platform/base/errors.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerLogger } from "../platform/log/logger.ts";
 import { isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
-import type { Actor, Approvals, ReloadEvents, ServerConfig } from "../platform/model/types.ts";
+import type { Actor } from "../platform/model/types.ts";
 import { requireClient, requireHost, requireHostToken } from "./auth.ts";
 import {
   isBelow,
@@ -13,10 +13,9 @@ import {
   parseWorkspaceOpencodeV2Mount,
 } from "./mount-paths.ts";
 import { printUnhandled, RequestScope } from "./request-scope.ts";
-import { matchRoute, type Route, type RouteMatch } from "./route-table.ts";
+import { matchRoute, type RequestServices, type Route, type RouteMatch } from "./route-table.ts";
 import { serveStaticUi } from "./static-ui.ts";
 import type { TokenService } from "./tokens.ts";
-import type { UiControlMailbox } from "./ui-control.ts";
 
 /** The roads to the engine. They authenticate, answer their own failures and finish their answers. */
 export interface EngineMounts {
@@ -27,21 +26,17 @@ export interface EngineMounts {
 }
 
 export interface DispatcherOptions {
-  config: ServerConfig;
-  logger: ServerLogger;
+  services: RequestServices & { logger: ServerLogger };
   routes: readonly Route[];
-  tokens: TokenService;
-  approvals: Approvals;
-  uiControl: UiControlMailbox;
-  reloadEvents: ReloadEvents;
   engineMounts: EngineMounts;
 }
 
 export type Dispatcher = (request: Request) => Promise<Response>;
 
 export function createDispatcher(options: DispatcherOptions): Dispatcher {
+  const { config, logger } = options.services;
   return async (request) => {
-    const scope = new RequestScope(request, options.config, options.logger);
+    const scope = new RequestScope(request, config, logger);
     if (request.method === "OPTIONS") return scope.finalize(new Response(null, { status: 204 }));
     try {
       return await dispatch(scope, options);
@@ -73,7 +68,7 @@ async function dispatch(scope: RequestScope, options: DispatcherOptions): Promis
   if (isBelow(url.pathname, "/opencode")) return engineMounts.unscoped(scope);
 
   const match = matchRoute(routes, scope.request.method, url.pathname);
-  if (match) return answerRoute(scope, match, options);
+  if (match) return answerRoute(scope, match, options.services);
   const page = await serveStaticUi(scope.request, scope.config);
   return page ? scope.finalize(page.response, { private: page.private }) : notFound(scope);
 }
@@ -87,26 +82,14 @@ function namesSameWorkspace(mount: MountPath): boolean {
 async function answerRoute(
   scope: RequestScope,
   route: RouteMatch,
-  options: DispatcherOptions,
+  { config, approvals, uiControl, reloadEvents, tokens }: RequestServices,
 ): Promise<Response> {
-  const { request, url, config } = scope;
-  const { approvals, uiControl, reloadEvents, tokens } = options;
+  const { request, url } = scope;
   scope.authMode = route.auth;
   const actor = await authenticate(scope, route, tokens);
-  const { params } = route;
-  return scope.finalize(
-    await route.handler({
-      request,
-      url,
-      params,
-      config,
-      approvals,
-      uiControl,
-      reloadEvents,
-      tokens,
-      ...(actor && { actor }),
-    }),
-  );
+  const services = { config, approvals, uiControl, reloadEvents, tokens };
+  const { handler, params } = route;
+  return scope.finalize(await handler({ ...services, request, url, params, ...(actor && { actor }) }));
 }
 
 async function authenticate(

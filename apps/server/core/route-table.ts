@@ -13,16 +13,20 @@ import type { UiControlMailbox } from "./ui-control.ts";
  */
 export type AccessLevel = "none" | "client" | "host" | "host-token" | "policy";
 
-export interface RouteContext {
-  request: Request;
-  /** Its path is the rewritten one when the request came through a "/w/" mount. */
-  url: URL;
-  params: Record<string, string>;
+/** What every handler finds beside its request. */
+export interface RequestServices {
   config: ServerConfig;
   approvals: Approvals;
   uiControl: UiControlMailbox;
   reloadEvents: ReloadEvents;
   tokens: TokenService;
+}
+
+export interface RouteContext extends RequestServices {
+  request: Request;
+  /** Its path is the rewritten one when the request came through a "/w/" mount. */
+  url: URL;
+  params: Record<string, string>;
   actor?: Actor;
 }
 

@@ -7,15 +7,10 @@ import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts"
 import { serializeWorkspace } from "../workspace/records/serialize.ts";
 import { buildCapabilities } from "./capabilities.ts";
 import { resolveWorkspace } from "./resolve.ts";
+import type { ServerServices } from "./services.ts";
 
-export interface CoreRouteOptions {
-  routes: Route[];
-  config: ServerConfig;
-  /** False while the server waits for the engine that it launches itself. */
-  isReady: () => boolean;
-}
-
-export function registerCoreRoutes({ routes, config, isReady }: CoreRouteOptions): void {
+export function registerCoreRoutes(routes: Route[], services: ServerServices): void {
+  const { config, isReady } = services;
   const health = () => {
     const ok = isReady();
     return jsonResponse({ ok, ...versionsAndUptime(config) }, ok ? 200 : 503);

@@ -19,7 +19,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 function start(readOnly = false) {
   const config = testConfig({ configPath: join(folder, "server.json") });
   const engineV2Preview = createEngineV2Preview({ config, deferStart: true });
-  const { call } = serveRoutes({ readOnly }, (routes) => registerEngineV2Routes({ routes, engineV2Preview }));
+  const { call } = serveRoutes({ readOnly }, (routes) => registerEngineV2Routes(routes, { engineV2Preview }));
   return (method: string, path: string, body?: unknown) => call(method, path, { body, headers: CLIENT });
 }
 

@@ -2,14 +2,15 @@
 
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
-import type { EngineV2Preview } from "../engine/v2/controller.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { isRecord } from "../platform/base/util.ts";
 import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { ServerServices } from "./services.ts";
 
-export function registerEngineV2Routes(options: { routes: Route[]; engineV2Preview: EngineV2Preview }): void {
-  const { routes, engineV2Preview } = options;
-
+export function registerEngineV2Routes(
+  routes: Route[],
+  { engineV2Preview }: Pick<ServerServices, "engineV2Preview">,
+): void {
   addRoute(routes, "GET", "/experimental/engine-v2-preview/status", "client", () =>
     jsonResponse(engineV2Preview.status()),
   );

@@ -19,7 +19,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 function start(readOnly = false) {
   const env = new EnvService({ path });
-  return serveRoutes({ readOnly }, (routes) => registerEnvRoutes({ routes, env, onVariablesStored })).call;
+  return serveRoutes({ readOnly }, (routes) => registerEnvRoutes(routes, { env, onVariablesStored })).call;
 }
 
 test("variables are stored, listed with or without values, revealed and deleted", async () => {

@@ -14,13 +14,12 @@ import {
 import { parseOptionalBoolean } from "./write-pattern.ts";
 
 export interface EnvRouteOptions {
-  routes: Route[];
   env: EnvService;
   /** Runs before `PUT /env` answers, so that changed credentials are in use by then; its failure is ignored. */
   onVariablesStored?: () => Promise<void>;
 }
 
-export function registerEnvRoutes({ routes, env, onVariablesStored }: EnvRouteOptions): void {
+export function registerEnvRoutes(routes: Route[], { env, onVariablesStored }: EnvRouteOptions): void {
   /** Runtimes that run with older variables than the stored ones, as the host tells us. */
   const pendingRuntimes = new Set<string>();
 

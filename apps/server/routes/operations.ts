@@ -4,17 +4,15 @@
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
 import { describeRuntimeActivity } from "../engine/sync/activity.ts";
-import type { EngineMcpServerState } from "../engine/sync/mcp/mcp-state.ts";
 import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspace } from "./resolve.ts";
+import type { ServerServices } from "./services.ts";
 
-export function registerOperationRoutes(options: {
-  routes: Route[];
-  engineMcpState: EngineMcpServerState;
-}): void {
-  const { routes, engineMcpState } = options;
-
+export function registerOperationRoutes(
+  routes: Route[],
+  { engineMcpState }: Pick<ServerServices, "engineMcpState">,
+): void {
   addRoute(routes, "GET", "/runtime/activity", "host-token", async ({ config }) => {
     const response = jsonResponse(await describeRuntimeActivity(config));
     response.headers.set("Cache-Control", "no-store");

@@ -11,7 +11,6 @@ import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtim
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../engine/proxy/client.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
-import type { EngineMcpServerState } from "../engine/sync/mcp/mcp-state.ts";
 import { reloadOpencodeEngineInPlace } from "../engine/sync/reload.ts";
 import { deadlineSignal } from "../platform/base/deadline.ts";
 import { ApiError } from "../platform/base/errors.ts";
@@ -33,16 +32,12 @@ import {
 import { readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../workspace/records/files.ts";
 import { resolveWorkspace } from "./resolve.ts";
+import type { ServerServices } from "./services.ts";
 import { beginWrite, recordWrite, requireFileApproval } from "./write-pattern.ts";
 
-const ENGINE_READ_LIMIT_MS = 30_000;
+type PermissionServices = Pick<ServerServices, "engineMcpState" | "engineV2Preview">;
 
-export interface PermissionRouteOptions {
-  routes: Route[];
-  engineMcpState: EngineMcpServerState;
-  /** Conversations go to the second-generation engine, which knows no run mode. */
-  isV2ChatRouting: () => boolean;
-}
+const ENGINE_READ_LIMIT_MS = 30_000;
 
 const APPROVAL_SUMMARIES: Record<RunMode, string> = {
   "run-everything": "Allow tools by default in this workspace, keeping narrower permission rules",
@@ -58,8 +53,12 @@ const UNSUPPORTED = {
 const REFRESH_PENDING =
   "Saved to the workspace config; engine refresh is pending. Wait for idle sessions and retry, or reload the workspace.";
 
-export function registerPermissionRoutes(options: PermissionRouteOptions): void {
-  const { routes, isV2ChatRouting } = options;
+export function registerPermissionRoutes(routes: Route[], options: PermissionServices): void {
+  /** Conversations go to the second-generation engine, which knows no run mode. */
+  const isV2ChatRouting = () => {
+    const { chatRouting, running } = options.engineV2Preview.status();
+    return chatRouting && running;
+  };
   /** Files whose saved run mode no engine has confirmed yet. */
   const pendingRunModeRefresh = new Set<string>();
 

@@ -22,13 +22,15 @@ export function serveRoutes(overrides: Partial<ServerConfig>, register: (routes:
   const approvals = new ApprovalService(config.approval);
   const reloadEvents = new ReloadEventStore();
   const dispatch = createDispatcher({
-    config,
-    logger: { log() {} },
+    services: {
+      config,
+      logger: { log() {} },
+      tokens: new TokenService(config),
+      approvals,
+      uiControl: new UiControlMailbox(),
+      reloadEvents,
+    },
     routes,
-    tokens: new TokenService(config),
-    approvals,
-    uiControl: new UiControlMailbox(),
-    reloadEvents,
     engineMounts: { workspace: noEngine, workspaceV2: noEngine, unscoped: noEngine },
   });
 

@@ -3,7 +3,7 @@ import { serveRoutes } from "./route-test-server.ts";
 import { registerUiControlRoutes } from "./ui-control.ts";
 
 test("a tool's request reaches the polling window, and the window's result the tool", async () => {
-  const { call } = serveRoutes({}, (routes) => registerUiControlRoutes({ routes }));
+  const { call } = serveRoutes({}, registerUiControlRoutes);
   const headers = { Authorization: "Bearer client-token" };
   const poll = () => call("GET", "/ui-control/pending?wait=1", { headers });
   const reply = (id: string, result: unknown) =>
@@ -25,7 +25,7 @@ test("a tool's request reaches the polling window, and the window's result the t
 });
 
 test("callers without a client token and requests without a kind are refused", async () => {
-  const { call } = serveRoutes({}, (routes) => registerUiControlRoutes({ routes }));
+  const { call } = serveRoutes({}, registerUiControlRoutes);
   expect((await call("GET", "/ui-control/pending", { headers: {} })).status).toBe(401);
   const headers = { Authorization: "Bearer client-token" };
   expect(await call("POST", "/ui-control/requests", { headers, body: { input: 1 } })).toMatchObject({

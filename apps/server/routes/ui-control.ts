@@ -7,7 +7,7 @@ import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
-export function registerUiControlRoutes({ routes }: { routes: Route[] }): void {
+export function registerUiControlRoutes(routes: Route[]): void {
   addRoute(routes, "POST", "/ui-control/requests", "client", async (context) => {
     requireClientScope(context, "collaborator");
     const body = ensurePlainObject(await readJsonBody(context.request));

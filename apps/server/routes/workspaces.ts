@@ -5,6 +5,7 @@ import {
   inheritWorkspaceOpencodeConnection,
   resolveWorkspaceOpencodeConnection,
 } from "../engine/proxy/connection.ts";
+import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank, shortId } from "../platform/base/util.ts";
 import { ensureWritable, jsonResponse, readJsonBody, readOptionalJsonBody } from "../platform/http/http.ts";
@@ -29,23 +30,17 @@ import {
 } from "../workspace/records/remote-discovery.ts";
 import { serializeWorkspace } from "../workspace/records/serialize.ts";
 import { resolveWorkspace } from "./resolve.ts";
+import type { ServerServices } from "./services.ts";
 import { parseOptionalBoolean } from "./write-pattern.ts";
 
-export interface WorkspaceRouteOptions {
-  routes: Route[];
-  /** After every change of the list that lasts. */
-  onWorkspacesChanged: () => void;
-  /** Brings an activated workspace's MCP servers into the engine; nobody waits for it. */
-  syncWorkspaceRuntimeMcp?: (config: ServerConfig, workspace: WorkspaceInfo) => Promise<void>;
-}
-
-export function registerWorkspaceRoutes(options: WorkspaceRouteOptions): void {
-  const { routes, onWorkspacesChanged } = options;
-
+export function registerWorkspaceRoutes(
+  routes: Route[],
+  { engineMcpState, watchers }: Pick<ServerServices, "engineMcpState" | "watchers">,
+): void {
   /** The steps behind every lasting change: file, watchers, audit entry. */
   const saveChange = async (context: RouteContext, workspace: WorkspaceInfo, entry: HostAuditEntry) => {
     const persisted = await persistServerWorkspaceState(context.config);
-    onWorkspacesChanged();
+    watchers.restart();
     await recordHostAudit(context, workspace, entry);
     return persisted;
   };
@@ -109,7 +104,7 @@ export function registerWorkspaceRoutes(options: WorkspaceRouteOptions): void {
     const persisted = persist && (await saveChange(context, workspace, entry));
     if (!persist) await recordHostAudit(context, workspace, entry);
     if (!wasActive && isServedByEngine(config, workspace)) {
-      options.syncWorkspaceRuntimeMcp?.(config, workspace).catch(() => {});
+      enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate").catch(() => {});
     }
     const { activeId } = listing(context);
     return jsonResponse({ activeId, workspace: serializeWorkspace(workspace, context.actor), persisted });

@@ -1,6 +1,8 @@
+import { buildSettings } from "@tidewell/types";
 import { expect, it } from "vitest";
-import { LOCAL_MODELS_URL, PRODUCTION_MODELS_URL, resolveOpencodeModelsUrl } from "./models-url.ts";
+import { LOCAL_MODELS_URL, resolveOpencodeModelsUrl } from "./models-url.ts";
 
+const PRODUCTION_MODELS_URL = buildSettings().modelsUrl;
 const developer = { TIDEWELL_DEV_MODE: "1" };
 const answering = (status: number) => async () => new Response("{}", { status });
 

@@ -1,9 +1,9 @@
 // Where the engine finds its catalog of models and providers.
+import { buildSettings } from "@tidewell/types";
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { envText } from "../../platform/base/env.ts";
 import { loopbackFetch } from "../../platform/http/transports.ts";
 
-export const PRODUCTION_MODELS_URL = "https://models.tidewell.example/";
 /** A developer's own inference stack. */
 export const LOCAL_MODELS_URL = "http://127.0.0.1:8791/models";
 
@@ -18,8 +18,8 @@ export async function resolveOpencodeModelsUrl(options: ModelsUrlOptions = {}): 
   const { env = process.env, fetchModels = loopbackFetch } = options;
   const explicit = envText("OPENCODE_MODELS_URL", env);
   if (explicit) return explicit;
-  if (env.TIDEWELL_DEV_MODE !== "1") return PRODUCTION_MODELS_URL;
-  return (await localCatalogAnswers(fetchModels)) ? LOCAL_MODELS_URL : PRODUCTION_MODELS_URL;
+  if (env.TIDEWELL_DEV_MODE !== "1") return buildSettings().modelsUrl;
+  return (await localCatalogAnswers(fetchModels)) ? LOCAL_MODELS_URL : buildSettings().modelsUrl;
 }
 
 async function localCatalogAnswers(

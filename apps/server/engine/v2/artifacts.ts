@@ -1,4 +1,5 @@
 // The released packages of the second-generation engine, one for each platform.
+import { buildSettings } from "@tidewell/types";
 import { ENGINE_CONSTANTS } from "../../platform/model/versions.ts";
 
 export interface EngineV2Artifact {
@@ -12,8 +13,6 @@ export interface EngineV2Artifacts {
   version: string;
   platforms: Partial<Record<string, EngineV2Artifact>>;
 }
-
-const REGISTRY_URL = "https://packages.tidewell.example";
 
 const PLATFORMS = [
   "linux-x64-baseline",
@@ -34,5 +33,5 @@ export const ENGINE_V2_ARTIFACTS: EngineV2Artifacts = {
 
 function archiveUrl(platform: string): string {
   const version = ENGINE_CONSTANTS.opencodeV2Version;
-  return `${REGISTRY_URL}/@opencode/cli-${platform}/-/cli-${platform}-${version}.tgz`;
+  return `${buildSettings().packageRegistryUrl}/@opencode/cli-${platform}/-/cli-${platform}-${version}.tgz`;
 }

@@ -1,10 +1,6 @@
+import { GATEWAY_QUOTA_MESSAGE, GATEWAY_USAGE_LIMIT_ERROR_CODE } from "@tidewell/types";
 import { describe, expect, it, vi } from "vitest";
-import {
-  GATEWAY_QUOTA_MESSAGE,
-  GATEWAY_USAGE_LIMIT_ERROR_CODE,
-  gatewayBase,
-  isGatewayQuotaResponse,
-} from "./quota.ts";
+import { gatewayBase, isGatewayQuotaResponse } from "./quota.ts";
 
 const BASE = "https://gateway.example/api/v1/providers/ipr_abc";
 

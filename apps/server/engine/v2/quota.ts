@@ -1,9 +1,7 @@
 // Recognises the model providers behind the organisation's AI gateway, and the gateway's usage-limit answers.
+import { hasGatewayUsageLimitHttpMarker, isGatewayUsageLimitError } from "@tidewell/types";
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { isRecord } from "../../platform/base/util.ts";
-
-export const GATEWAY_QUOTA_MESSAGE = "You have reached your AI Gateway usage limit.";
-export const GATEWAY_USAGE_LIMIT_ERROR_CODE = "gateway_usage_limit_reached";
 
 const MAX_BODY_BYTES = 16_384;
 const BODY_TIMEOUT_MS = 5000;
@@ -35,19 +33,8 @@ export async function isGatewayQuotaResponse(base: URL, url: URL, response: Resp
   }
 }
 
-export function hasGatewayUsageLimitHttpMarker(response: Response): boolean {
-  return response.status === 429;
-}
-
 function isUsageLimitBody(body: unknown): boolean {
-  if (!isRecord(body) || !isRecord(body.error)) return false;
-  const { code, source, type, message } = body.error;
-  return (
-    code === GATEWAY_USAGE_LIMIT_ERROR_CODE &&
-    source === "tidewell_gateway" &&
-    type === "usage_limit_error" &&
-    message === GATEWAY_QUOTA_MESSAGE
-  );
+  return isRecord(body) && isRecord(body.error) && isGatewayUsageLimitError(body.error);
 }
 
 async function readCopy(response: Response): Promise<string | undefined> {

@@ -71,11 +71,11 @@ function redactText(text: string, hiding: Hiding): string {
 }
 
 /** User information, and query parameters that are named like a credential. */
-function redactUrls(text: string): string {
+export function redactUrls(text: string, mark = REDACTED): string {
   return text
-    .replace(/:\/\/[^/\s?#@]+@/g, `://${REDACTED}@`)
-    .replace(/([?&])([\w.-]+)=([^&#\s]+)/g, (found, mark: string, name: string) =>
-      isCredentialName(name) ? `${mark}${name}=${REDACTED}` : found,
+    .replace(/:\/\/[^/\s?#@]+@/g, `://${mark}@`)
+    .replace(/([?&])([\w.-]+)=([^&#\s]+)/g, (found, sign: string, name: string) =>
+      isCredentialName(name) ? `${sign}${name}=${mark}` : found,
     );
 }
 
@@ -92,7 +92,7 @@ function followsCredentialOption(list: readonly unknown[], index: number): boole
   return typeof before === "string" && /^--?[\w-]+$/.test(before) && isCredentialName(before);
 }
 
-function isCredentialName(name: string): boolean {
+export function isCredentialName(name: string): boolean {
   return CREDENTIAL_NAME.test(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
 }
 

@@ -1,6 +1,6 @@
 // Reads what the engine says of an MCP entry.
 import { isRecord } from "../../../platform/base/util.ts";
-import { sanitizeDiagnosticString } from "./diagnostic-text.ts";
+import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import type { EngineMcpStatus } from "./mcp-state.ts";
 
 const STATUSES = new Map<unknown, EngineMcpStatus>([

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testConfig } from "../../../platform/model/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
-import { sanitizeDiagnosticString } from "./diagnostic-text.ts";
 import {
   engineMcpRegistrationMaxAgeMs,
   inspectEngineMcpRegistration,
@@ -125,17 +124,4 @@ it("takes the fingerprint of bounded trees only", () => {
   for (const refused of [nested(33), new Array(10_000).fill(0), [shared, shared]]) {
     expect(mcpRegistrationFingerprint(refused)).toBeNull();
   }
-});
-
-it.each([
-  ["unable to verify the first certificate", undefined],
-  ["GET https://host/mcp answered 500: Unexpected token: }", undefined],
-  ["tool tidewell-cloud_* of 2025-06-18 failed", undefined],
-  ["sent Authorization: Basic dTpw, got 401", "sent Authorization: Basic [REDACTED], got 401"],
-  ["Set-Cookie: a=1; b=2\nnext", "Set-Cookie: [REDACTED]\nnext"],
-  ["token eyJhbGciOi.eyJzdWIi.c2ln expired", "token [REDACTED] expired"],
-  ["http://host/?access_token=abc&x=1", "http://host/?access_token=[REDACTED]&x=1"],
-  ['{"client_secret": "abc"}', '{"client_secret": "[REDACTED]"}'],
-])("blanks credentials and nothing else: %s", (text, expected = text) => {
-  expect(sanitizeDiagnosticString(text)).toBe(expected);
 });

@@ -1,0 +1,91 @@
+// Makes the services of one server and lists what starts and, in reverse, stops.
+import { TokenService } from "./core/tokens.ts";
+import { UiControlMailbox } from "./core/ui-control.ts";
+import {
+  clearEngineInstanceReaperForConfig,
+  EngineInstanceReaper,
+  setEngineInstanceReaperForConfig,
+} from "./engine/process/instance-reaper.ts";
+import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
+import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/activity.ts";
+import {
+  beginEngineMcpServerState,
+  type EngineMcpServerState,
+  invalidateEngineMcpServerState,
+} from "./engine/sync/mcp/mcp-state.ts";
+import { createEngineV2Preview } from "./engine/v2/controller.ts";
+import { ServiceList } from "./platform/base/service-list.ts";
+import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
+import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
+import type { ServerConfig } from "./platform/model/types.ts";
+import { EnvService, setEnvServiceForConfig } from "./platform/store/env-store.ts";
+import type { ServerServices } from "./routes/services.ts";
+import { ApprovalService } from "./workspace/changes/approvals.ts";
+import { ReloadEventStore } from "./workspace/changes/reload-events.ts";
+import { watchWorkspaces } from "./workspace/changes/reload-watcher.ts";
+
+export interface CreatedServices {
+  services: ServerServices;
+  /** Starts once the listener is bound. */
+  list: ServiceList;
+}
+
+export function createServices(config: ServerConfig, isReady: () => boolean): CreatedServices {
+  const list = new ServiceList();
+  const logger = createServerLogger(config);
+  const env = new EnvService();
+  setEnvServiceForConfig(config, env);
+  const reloadEvents = new ReloadEventStore();
+
+  const watchers = watchWorkspaces({ config, reloadEvents, logger });
+  list.add({ stop: () => watchers.close() });
+
+  const engineMcpState = beginEngineMcpServerState(config);
+  list.add({ stop: () => invalidateEngineMcpServerState(config, engineMcpState) });
+
+  const reaper = createReaper(config, engineMcpState, logger);
+  list.add({ start: () => reaper.start(), stop: () => closeReaper(config, reaper) });
+
+  const engineV2Preview = createEngineV2Preview({ config, env, deferStart: true });
+  list.add({ start: () => engineV2Preview.start(), stop: () => engineV2Preview.stop().catch(() => {}) });
+
+  const services: ServerServices = {
+    config,
+    logger,
+    tokens: new TokenService(config),
+    approvals: new ApprovalService(config.approval),
+    uiControl: new UiControlMailbox(),
+    reloadEvents,
+    env,
+    watchers,
+    engineMcpState,
+    engineV2Preview,
+    isReady,
+  };
+  return { services, list };
+}
+
+/** Puts unused instances away, but only of an engine that this server launched. */
+function createReaper(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+  logger: ServerLogger,
+): EngineInstanceReaper {
+  const reaper = new EngineInstanceReaper({
+    engineBaseUrl: () => enginePoolForConfig(config)?.primaryUrl() ?? null,
+    activeDirectory: () => {
+      const active = config.workspaces[0];
+      return active ? resolveOpencodeDirectory(active) : null;
+    },
+    directoryBusy: (instance) => engineInstanceHasActiveSessions(config, instance),
+    dispose: (instance) => disposeIdleEngineInstance(config, engineMcpState, instance),
+    logger,
+  });
+  setEngineInstanceReaperForConfig(config, reaper);
+  return reaper;
+}
+
+function closeReaper(config: ServerConfig, reaper: EngineInstanceReaper): void {
+  reaper.close();
+  clearEngineInstanceReaperForConfig(config);
+}
