@@ -1,0 +1,60 @@
+// The engine's two static configuration files: the user's global one and the workspace's own.
+import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { readJsoncFile } from "../../platform/store/jsonc.ts";
+import { opencodeConfigPath } from "../../workspace/records/files.ts";
+
+export interface ConfigLayers {
+  project: JsonRecord;
+  global: JsonRecord;
+}
+
+/** Far above any real configuration. */
+const MAX_CONFIG_BYTES = 8 * 1024 * 1024;
+
+/** A missing or damaged file reads as empty; one that can't be read fails. */
+export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
+  const paths = configLayerPaths(workspaceRoot);
+  const [project, global] = await Promise.all([readLayer(paths.project), readLayer(paths.global)]);
+  return { project, global };
+}
+
+/** Without a project file where there is no folder, or where one global file serves all workspaces. */
+export function configLayerPaths(
+  workspaceRoot: string,
+  global = resolveGlobalOpenCodeConfigPath(),
+): { project?: string; global: string } {
+  const project = workspaceRoot && opencodeConfigPath(workspaceRoot);
+  return { global, ...(project && project !== global && { project }) };
+}
+
+export interface GlobalConfigFolders {
+  opencodeConfigDir?: string;
+  xdgConfigHome?: string;
+  homeDir?: string;
+}
+
+/** A folder given here, even an empty one, takes the place of the process's own. */
+export function resolveGlobalOpenCodeConfigPath(folders: GlobalConfigFolders = {}): string {
+  const { opencodeConfigDir, xdgConfigHome, homeDir } = folders;
+  return resolveGlobalOpencodeConfigPath({
+    env: {
+      ...process.env,
+      ...(opencodeConfigDir !== undefined && { OPENCODE_CONFIG_DIR: opencodeConfigDir }),
+      ...(xdgConfigHome !== undefined && { XDG_CONFIG_HOME: xdgConfigHome }),
+    },
+    ...(homeDir !== undefined && { homeDir }),
+  });
+}
+
+/** A static file's MCP entries; what is no object there is no entry. */
+export function staticMcpEntries(config: JsonRecord): Map<string, JsonRecord> {
+  const entries = Object.entries(ensurePlainObject(config.mcp));
+  return new Map(entries.filter((entry): entry is [string, JsonRecord] => isRecord(entry[1])));
+}
+
+async function readLayer(path: string | undefined): Promise<JsonRecord> {
+  if (path === undefined) return {};
+  const options = { allowInvalid: true, regularFileOnly: true, maxBytes: MAX_CONFIG_BYTES };
+  return ensurePlainObject((await readJsoncFile(path, {}, options)).data);
+}

@@ -1,0 +1,55 @@
+// The running engine's clients of MCP servers follow the entries. An engine that is away learns of a change at its
+// next start, so only a sign-out depends on its answer.
+import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../../engine/proxy/client.ts";
+import { deleteEngineMcpRegistration } from "../../engine/sync/mcp/mcp-evidence.ts";
+import {
+  disconnectMcpFromOpencodeEngine,
+  syncRuntimeMcpToOpencodeEngine,
+} from "../../engine/sync/mcp/mcp-registration.ts";
+import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { ensurePlainObject } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+
+const SIGN_OUT_TIMEOUT_MS = 15_000;
+
+/** Hands the engine one entry as it is stored now. A failure shows in the workspace's sync record. */
+export async function pushMcpEntry(
+  config: ServerConfig,
+  serverState: EngineMcpServerState,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  const options = { onlyNames: [name], serverState, throwOnFailure: false };
+  await syncRuntimeMcpToOpencodeEngine(config, workspace, options).catch(() => {});
+}
+
+/** The tools of a removed server are gone at once, not at the engine's next start. */
+export async function dropMcpClient(
+  config: ServerConfig,
+  serverState: EngineMcpServerState,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  deleteEngineMcpRegistration(config, serverState, workspace, name);
+  await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+}
+
+/** For servers whose sign-in is the engine's own. One that it does not know of counts as signed out. */
+export async function signOutOfEngineMcp(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+  const path = `/mcp/${encodeURIComponent(name)}/auth`;
+  const client = createWorkspaceOpencodeClient(config, workspace);
+  const result = await client.delete(path, { signal: deadlineSignal(SIGN_OUT_TIMEOUT_MS) });
+  try {
+    unwrapOpencodeResult(result, path);
+  } catch (error) {
+    const wasSignedOut = error instanceof ApiError && ensurePlainObject(error.details).status === 404;
+    if (!wasSignedOut) throw error;
+  }
+}

@@ -1,0 +1,65 @@
+// The MCP servers of a workspace across the engine's configuration layers, each with what keeps its tools away.
+import type { JsonRecord } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
+import { type RuntimeOpencodeConfig, readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { readConfigLayers, staticMcpEntries } from "./config-layers.ts";
+import { type McpToolDeny, toolDenyFinder } from "./tool-denies.ts";
+
+export interface McpListItem {
+  name: string;
+  /** As found, credentials included: `shownMcpItems` makes it fit for an answer. */
+  config: unknown;
+  source: "config.global" | "config.project" | "config.remote";
+  disabledByTools?: true;
+  toolDenies?: McpToolDeny[];
+}
+
+/** Without the engine-global row: the account's own entries are no workspace's. */
+export async function listMcp(
+  config: ServerConfig,
+  workspaceId: string,
+  workspaceRoot: string,
+): Promise<McpListItem[]> {
+  return listMcpFromRuntimeSnapshot(workspaceRoot, await readRuntimeOpencodeConfig(config, workspaceId));
+}
+
+/** Each name once: the runtime's entry wins over the project file's, and that over the global file's. */
+export async function listMcpFromRuntimeSnapshot(
+  workspaceRoot: string,
+  runtimeConfig: RuntimeOpencodeConfig,
+): Promise<McpListItem[]> {
+  const files = await readConfigLayers(workspaceRoot);
+  const global = staticMcpEntries(files.global);
+  const project = staticMcpEntries(files.project);
+  const runtime = new Map(Object.entries(runtimeMcpMap(runtimeConfig)));
+  const denies = toolDenyFinder(files.project, files.global);
+
+  const layer = (entries: ReadonlyMap<string, unknown>, source: McpListItem["source"]) =>
+    [...entries].map(([name, config]) => describe({ name, config, source }, denies(name)));
+  return [
+    ...layer(without(without(global, project), runtime), "config.global"),
+    ...layer(without(project, runtime), "config.project"),
+    ...layer(runtime, "config.remote"),
+  ];
+}
+
+/** For answers: nobody is shown a credential, whatever part of an entry holds it. */
+export function shownMcpItems(items: readonly McpListItem[]): McpListItem[] {
+  return items.map((item) => ({
+    ...item,
+    config: redactManagedRuntimeValue(item.config, ["mcp", item.name]),
+  }));
+}
+
+function describe(item: McpListItem, toolDenies: McpToolDeny[]): McpListItem {
+  return toolDenies.length > 0 ? { ...item, disabledByTools: true, toolDenies } : item;
+}
+
+function without(
+  entries: ReadonlyMap<string, JsonRecord>,
+  hidden: ReadonlyMap<string, unknown>,
+): Map<string, JsonRecord> {
+  return new Map([...entries].filter(([name]) => !hidden.has(name)));
+}

@@ -1,0 +1,72 @@
+// Adding an MCP server whose sign-in is ours: it is kept only if the first handshake gets somewhere.
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { validateUserMcpName } from "../../workspace/resources/validators.ts";
+import { cleanConnectionError } from "../managed/connection-status.ts";
+import {
+  createLocalManagedMcpConnection,
+  deleteLocalManagedMcp,
+  type ManagedMcpConnectionInput,
+} from "../managed/connections.ts";
+import { type ManagedMcpAuthorizationStart, startLocalManagedMcpAuthorization } from "../managed/sign-in.ts";
+import { listMcp } from "./listing.ts";
+import { mcpExists } from "./workspace-mcp.ts";
+
+export type ManagedMcpRequest = Omit<ManagedMcpConnectionInput, "workspaceId">;
+
+const MAX_CAUSE_LENGTH = 300;
+
+export function readManagedMcpRequest(body: unknown): ManagedMcpRequest {
+  const given = ensurePlainObject(body);
+  const name = String(given.name ?? "").trim();
+  validateUserMcpName(name);
+  const serverUrl = nonBlank(given.url);
+  if (!serverUrl) throw new ApiError(400, "invalid_payload", "Managed MCP URL is required");
+  const oauth = ensurePlainObject(given.oauth);
+  const scopes = Array.isArray(oauth.requestedScopes) ? oauth.requestedScopes : [];
+  return {
+    name,
+    serverUrl,
+    oauth: {
+      applicationType: oauth.applicationType === "web" ? "web" : "native",
+      requestedScopes: scopes.filter((scope): scope is string => nonBlank(scope) !== undefined),
+      authorizationServerIssuer: nonBlank(oauth.authorizationServerIssuer),
+      clientId: nonBlank(oauth.clientId),
+      clientSecret: nonBlank(oauth.clientSecret),
+    },
+  };
+}
+
+/** No entry of any layer may have the name: the connection's own would hide it. */
+export async function requireFreeMcpName(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  const items = await listMcp(config, workspace.id, workspace.path);
+  if (items.some((item) => item.name === name)) throw mcpExists(name);
+}
+
+export async function addManagedMcp(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  request: ManagedMcpRequest,
+): Promise<ManagedMcpAuthorizationStart> {
+  const { name } = request;
+  await createLocalManagedMcpConnection(config, { workspaceId: workspace.id, ...request });
+  try {
+    return await startLocalManagedMcpAuthorization(config, workspace.id, name);
+  } catch (failure) {
+    await deleteLocalManagedMcp(config, workspace.id, name).catch(() => {});
+    throw failure instanceof ApiError ? failure : signInFailed(failure);
+  }
+}
+
+function signInFailed(failure: unknown): ApiError {
+  const message =
+    "TideWell could not start sign-in with this MCP server. Check the server URL, OAuth settings, and network connection, then try again.";
+  const cause = cleanConnectionError(errorMessage(failure)).trim().slice(0, MAX_CAUSE_LENGTH);
+  if (!cause) return new ApiError(502, "managed_mcp_connection_failed", message);
+  return new ApiError(502, "managed_mcp_connection_failed", `${message} (${cause})`, { cause });
+}

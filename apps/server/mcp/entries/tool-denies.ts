@@ -1,0 +1,198 @@
+// Which rules of the engine's two configuration files take the tools of an MCP server away. It knows current and
+// older styles of such rules, and never asks the engine.
+import picomatch from "picomatch";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { matchesWildcard } from "../../platform/base/wildcard.ts";
+import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
+import { readConfigLayers } from "./config-layers.ts";
+
+type Source = "config.project" | "config.global";
+type Style = "tools.deny" | "tools" | "permission" | "permissions";
+type Verdict = "allow" | "deny";
+
+export interface McpToolDeny {
+  source: Source;
+  style: Style;
+  /** "*" when the whole setting denies. */
+  pattern: string;
+  /** The tool id, as asked for, that the rule covers. */
+  matched: string;
+}
+
+export interface ToolDenyQuery {
+  projectConfig: JsonRecord;
+  globalConfig: JsonRecord;
+  name: string;
+  toolIds?: readonly string[] | undefined;
+}
+
+const CLOUD_MCP_NAME = "tidewell-cloud";
+const CLOUD_TOOL_IDS = [`${CLOUD_MCP_NAME}_search_capabilities`, `${CLOUD_MCP_NAME}_execute_capability`];
+
+export async function diagnoseMcpToolDenies(
+  workspaceRoot: string,
+  name: string,
+  toolIds?: readonly string[],
+): Promise<McpToolDeny[]> {
+  const { project, global } = await readConfigLayers(workspaceRoot);
+  return diagnoseMcpToolDeniesFromConfigs({ projectConfig: project, globalConfig: global, name, toolIds });
+}
+
+export function diagnoseMcpToolDeniesFromConfigs(query: ToolDenyQuery): McpToolDeny[] {
+  return toolDenyFinder(query.projectConfig, query.globalConfig)(query.name, query.toolIds);
+}
+
+/** For asking about many servers: the files' rules are collected once. */
+export function toolDenyFinder(
+  projectConfig: JsonRecord,
+  globalConfig: JsonRecord,
+): (name: string, toolIds?: readonly string[]) => McpToolDeny[] {
+  const projectAllows = collectRules(projectConfig, "allow");
+  const projectDenies = collectRules(projectConfig, "deny");
+  const globalDenies = collectRules(globalConfig, "deny");
+  return (name, toolIds = name === CLOUD_MCP_NAME ? CLOUD_TOOL_IDS : []) => {
+    const probed = probedIds(name, toolIds);
+    const allows = findMatches(projectAllows, probed, "config.project");
+    const isAllowed = ({ matched }: McpToolDeny) =>
+      allows.some((allow) => allow.matched === matched || matchesGlob(matched, allow.pattern));
+    return [
+      ...findMatches(projectDenies, probed, "config.project"),
+      ...findMatches(globalDenies, probed, "config.global").filter((deny) => !isAllowed(deny)),
+    ];
+  };
+}
+
+interface Rule {
+  style: Style;
+  pattern: string;
+  /** It stands for every tool, whatever its pattern says. */
+  coversAll: boolean;
+}
+
+function collectRules(config: JsonRecord, verdict: Verdict): Rule[] {
+  return [
+    ...toolsRules(config.tools, verdict),
+    ...permissionRules("permission", config.permission, verdict),
+    ...permissionRules("permissions", config.permissions, verdict),
+  ];
+}
+
+function toolsRules(tools: unknown, verdict: Verdict): Rule[] {
+  if (!isRecord(tools)) return [];
+  const denied = verdict === "deny" && Array.isArray(tools.deny) ? tools.deny : [];
+  const { deny: _list, ...switches } = tools;
+  return [
+    ...denied.filter((pattern) => typeof pattern === "string").map((pattern) => rule("tools.deny", pattern)),
+    ...keysWithVerdict(switches, verdict).map((pattern) => rule("tools", pattern)),
+  ];
+}
+
+function permissionRules(style: Style, value: unknown, verdict: Verdict): Rule[] {
+  const whole = hasVerdict(value, verdict) ? [rule(style, "*", true)] : [];
+  if (Array.isArray(value)) return [...whole, ...listedRules(style, value, verdict)];
+  if (!isRecord(value)) return whole;
+  const inner = Object.entries(value).flatMap(([key, item]) => {
+    const isSection = key === "tool" || key === "tools";
+    if (hasVerdict(item, verdict)) return [rule(style, key, isSection)];
+    if (!isSection || !isRecord(item)) return [];
+    return keysWithVerdict(item, verdict).map((pattern) => rule(style, pattern));
+  });
+  return [...whole, ...inner];
+}
+
+function listedRules(style: Style, list: readonly unknown[], verdict: Verdict): Rule[] {
+  return list.filter(isRecord).flatMap(({ action, effect, pattern, permission }) => {
+    const word = typeof action === "string" ? action : effect;
+    const covered = typeof pattern === "string" ? pattern : permission;
+    return word === verdict && typeof covered === "string" && covered !== "" ? [rule(style, covered)] : [];
+  });
+}
+
+function rule(style: Style, pattern: string, coversAll = false): Rule {
+  return { style, pattern, coversAll };
+}
+
+function keysWithVerdict(map: JsonRecord, verdict: Verdict): string[] {
+  return Object.keys(map).filter((key) => hasVerdict(map[key], verdict));
+}
+
+function hasVerdict(value: unknown, verdict: Verdict): boolean {
+  const flag = verdict === "allow";
+  if (!isRecord(value)) return value === flag || value === verdict;
+  return value.enabled === flag || [value.action, value.effect, value.permission].includes(verdict);
+}
+
+/** A tool id, with every text under which a rule may mean it. */
+interface ProbedId {
+  id: string;
+  candidates: Set<string>;
+}
+
+function probedIds(name: string, toolIds: readonly string[]): ProbedId[] {
+  const ids = toolIds.length > 0 ? toolIds : [name];
+  return ids.map((id) => ({ id, candidates: new Set(candidatesOf(id, name)) }));
+}
+
+function candidatesOf(id: string, name: string): string[] {
+  const server = [`mcp.${name}`, `mcp.${name}.*`, `mcp:${name}`, `mcp:${name}:*`, "mcp.*", "mcp:*"];
+  const general = [id, `tool.${id}`, `tool:${id}`, ...server];
+  if (!id.startsWith(`${name}_`)) return general;
+  const tool = id.slice(name.length + 1);
+  return [...general, `mcp.${name}.${tool}`, `mcp:${name}:${tool}`];
+}
+
+function findMatches(rules: readonly Rule[], probed: readonly ProbedId[], source: Source): McpToolDeny[] {
+  const found = new Map<string, McpToolDeny>();
+  for (const { style, pattern, coversAll } of rules) {
+    for (const { id, candidates } of probed) {
+      if (!coversAll && !covers(pattern, candidates)) continue;
+      const deny = {
+        source,
+        style,
+        pattern: sanitizeDiagnosticString(pattern),
+        matched: sanitizeDiagnosticString(id),
+      };
+      const key = JSON.stringify(deny);
+      if (!found.has(key)) found.set(key, deny);
+    }
+  }
+  return [...found.values()];
+}
+
+function covers(pattern: string, candidates: ReadonlySet<string>): boolean {
+  if (candidates.has(pattern)) return true;
+  const matches = globMatcher(pattern);
+  return matches !== undefined && [...candidates].some(matches);
+}
+
+function matchesGlob(text: string, pattern: string): boolean {
+  return globMatcher(pattern)?.(text) ?? false;
+}
+
+const PLAIN = /^[\w.:*?-]*$/;
+/** Three groups and two stars are more than people write; the library's time grows with the power of them. */
+const MAX_GROUPS = 3;
+const MAX_STARS = 2;
+const MAX_GLOB_LENGTH = 256;
+
+/**
+ * The patterns come from the workspace's own file, so none of them may keep the server busy. Patterns of stars and
+ * question marks alone are matched in linear time, and of others only simple ones are tried at all.
+ */
+function globMatcher(pattern: string): ((text: string) => boolean) | undefined {
+  if (!/[*?[{!\\]/.test(pattern)) return undefined;
+  if (PLAIN.test(pattern)) {
+    const seesDots = pattern.startsWith(".");
+    return (text) =>
+      !text.includes("/") && (seesDots || !text.startsWith(".")) && matchesWildcard(text, pattern);
+  }
+  const count = (sign: string) => pattern.split(sign).length - 1;
+  const isSimple =
+    pattern.length <= MAX_GLOB_LENGTH &&
+    !/[(+|]/.test(pattern) &&
+    count("{") <= MAX_GROUPS &&
+    count("*") <= MAX_STARS;
+  if (!isSimple) return undefined;
+  const matches = picomatch(pattern);
+  return (text) => text.length <= MAX_GLOB_LENGTH && matches(text);
+}

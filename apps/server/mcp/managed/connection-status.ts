@@ -1,0 +1,66 @@
+// How a managed connection stands, and what its last failure may tell.
+
+import { errorMessage } from "../../platform/base/errors.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
+import { requireConnection, withVaultMutation } from "./vault.ts";
+import type { ManagedMcpConnection, ManagedMcpStatus } from "./vault-records.ts";
+
+const MAX_ERROR_CHARS = 500;
+const OAUTH_VALUES = [
+  /([?&](?:access_token|refresh_token|client_secret|code|state)=)[^&\s]*/gi,
+  /("(?:access_token|refresh_token|client_secret|code|state)"\s*:\s*")[^"]*/gi,
+];
+
+/** For every text of a failure that a person gets to see: credentials blanked, at most 500 characters. */
+export function cleanConnectionError(message: string): string {
+  return OAUTH_VALUES.reduce(
+    (text, pattern) => text.replace(pattern, "$1[REDACTED]"),
+    sanitizeDiagnosticString(message),
+  ).slice(0, MAX_ERROR_CHARS);
+}
+
+export function updateConnectionStatus(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  status: ManagedMcpStatus,
+  message?: string,
+): Promise<void> {
+  return withVaultMutation(config, (vault) =>
+    setStatus(requireConnection(vault, workspaceId, name), status, message),
+  );
+}
+
+/**
+ * After a failed request of the engine: whether the user has to sign in again. Only a connection that was
+ * signed in is marked; a new one has never been, and one that waits already keeps its reason.
+ */
+export async function markReconnectWhenCredentialIsGone(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  failure: unknown,
+  fallback: string,
+): Promise<boolean> {
+  const { isGone } = await withVaultMutation(
+    config,
+    (vault) => {
+      const record = requireConnection(vault, workspaceId, name);
+      const isGone = record.credential === undefined;
+      const isNews = isGone && record.status === "connected";
+      const message = failure instanceof Error ? errorMessage(failure) : fallback;
+      if (isNews) setStatus(record, "reconnect_required", message);
+      return { isGone, isNews };
+    },
+    ({ isNews }) => isNews,
+  );
+  return isGone;
+}
+
+export function setStatus(record: ManagedMcpConnection, status: ManagedMcpStatus, message?: string): void {
+  record.status = status;
+  record.updatedAt = Date.now();
+  if (message) record.lastError = cleanConnectionError(message);
+  else delete record.lastError;
+}

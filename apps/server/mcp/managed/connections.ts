@@ -1,0 +1,196 @@
+// The life of a managed MCP connection: add, switch on and off, sign out, remove.
+import { randomUUID } from "node:crypto";
+import { ApiError } from "../../platform/base/errors.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { mcpExists } from "../entries/workspace-mcp.ts";
+import { setStatus } from "./connection-status.ts";
+import { assertLocalManagedMcpUrl, LocalManagedMcpPrivateUrlError } from "./egress-guard.ts";
+import {
+  addManagedRuntimeEntry,
+  removeManagedRuntimeEntry,
+  runtimeConfig,
+  writeManagedRuntimeEntry,
+} from "./gateway-entry.ts";
+import {
+  connectionKey,
+  publicConnection,
+  requireConnection,
+  withVaultMutation,
+  withVaultRead,
+} from "./vault.ts";
+import type {
+  ManagedMcpConnection,
+  ManagedMcpOAuthSettings,
+  ManagedMcpPublicConnection,
+} from "./vault-records.ts";
+
+export interface ManagedMcpConnectionInput {
+  workspaceId: string;
+  name: string;
+  serverUrl: string;
+  oauth: {
+    applicationType?: "native" | "web" | undefined;
+    requestedScopes?: readonly string[] | undefined;
+    authorizationServerIssuer?: string | undefined;
+    clientId?: string | undefined;
+    clientSecret?: string | undefined;
+  };
+}
+
+/** Changes whenever another account or client stands behind the same name. Holds no secret. */
+export interface ManagedMcpAppIdentity {
+  id: string;
+  serverUrl: string;
+  enabled: boolean;
+  credentialRevision: string | null;
+  registrationRevision: string | null;
+}
+
+export async function createLocalManagedMcpConnection(
+  config: ServerConfig,
+  { workspaceId, name, serverUrl, oauth }: ManagedMcpConnectionInput,
+): Promise<ManagedMcpPublicConnection> {
+  const now = Date.now();
+  const record: ManagedMcpConnection = {
+    id: randomUUID(),
+    ...{ workspaceId, name, serverUrl: await admittedUrl(serverUrl), enabled: true },
+    oauth: oauthSettings(oauth),
+    status: "needs_auth",
+    ...{ createdAt: now, updatedAt: now, authorizations: {} },
+  };
+  await withVaultMutation(config, ({ connections }) => {
+    const key = connectionKey(workspaceId, name);
+    if (connections[key]) {
+      throw new ApiError(409, "managed_mcp_exists", `Managed MCP ${name} already exists`);
+    }
+    connections[key] = record;
+  });
+  try {
+    if (!(await addManagedRuntimeEntry(config, workspaceId, name))) throw mcpExists(name);
+  } catch (error) {
+    // Without its entry the connection would be there for nobody, and in the way of the next attempt.
+    await removeRecord(config, workspaceId, name).catch(() => {});
+    throw error;
+  }
+  return publicConnection(record);
+}
+
+/** False when there is no managed connection of that name; so with the next two. */
+export async function setLocalManagedMcpEnabled(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  enabled: boolean,
+): Promise<boolean> {
+  const isManaged = await changeExisting(config, workspaceId, name, (record) => {
+    record.enabled = enabled;
+    record.updatedAt = Date.now();
+  });
+  if (isManaged) await writeManagedRuntimeEntry(config, workspaceId, name, enabled);
+  return isManaged;
+}
+
+/** Forgets the sign-in; the client's registration stays for the next one. */
+export async function disconnectLocalManagedMcp(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<boolean> {
+  const isManaged = await changeExisting(config, workspaceId, name, (record) => {
+    delete record.credential;
+    record.authorizations = {};
+    record.enabled = false;
+    setStatus(record, "needs_auth");
+  });
+  if (isManaged) await writeManagedRuntimeEntry(config, workspaceId, name, false);
+  return isManaged;
+}
+
+export async function deleteLocalManagedMcp(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<boolean> {
+  const wasManaged = await removeRecord(config, workspaceId, name);
+  if (wasManaged) await removeManagedRuntimeEntry(config, workspaceId, name);
+  return wasManaged;
+}
+
+/** Null for every address but the gateway address of that connection. */
+export async function localManagedMcpAppIdentity(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  url: string,
+): Promise<ManagedMcpAppIdentity | null> {
+  if (url !== runtimeConfig(config, workspaceId, name, true).url) return null;
+  return withVaultRead(config, (vault) => {
+    const { id, serverUrl, enabled, credential, clientRegistration } = requireConnection(
+      vault,
+      workspaceId,
+      name,
+    );
+    return {
+      ...{ id, serverUrl, enabled },
+      credentialRevision: credential?.revision ?? null,
+      registrationRevision: clientRegistration?.revision ?? null,
+    };
+  });
+}
+
+async function admittedUrl(text: string): Promise<string> {
+  if (!URL.canParse(text)) {
+    throw new ApiError(400, "managed_mcp_url_invalid", `Managed MCP server URL "${text}" is invalid.`);
+  }
+  const url = new URL(text).href;
+  await assertLocalManagedMcpUrl(url).catch((error) => {
+    if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
+    const wantsHttps = error.message.includes("managed MCP egress requires HTTPS");
+    const hint = wantsHttps ? "TideWell-managed sign-in requires an HTTPS server URL. " : "";
+    throw new ApiError(400, "managed_mcp_url_not_allowed", hint + error.message);
+  });
+  return url;
+}
+
+function oauthSettings(input: ManagedMcpConnectionInput["oauth"]): ManagedMcpOAuthSettings {
+  const { applicationType = "native", requestedScopes = [] } = input;
+  const { authorizationServerIssuer, clientId, clientSecret } = input;
+  return {
+    applicationType,
+    ...(requestedScopes.length > 0 && { requestedScopes: [...new Set(requestedScopes)] }),
+    ...(authorizationServerIssuer && { authorizationServerIssuer }),
+    ...(clientId && { clientId }),
+    ...(clientSecret && { clientSecret }),
+  };
+}
+
+/** Without such a record nothing is written, so a vault that isn't there stays away. */
+function changeExisting(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  apply: (record: ManagedMcpConnection) => void,
+): Promise<boolean> {
+  return withVaultMutation(
+    config,
+    ({ connections }) => {
+      const record = connections[connectionKey(workspaceId, name)];
+      if (record) apply(record);
+      return record !== undefined;
+    },
+    Boolean,
+  );
+}
+
+function removeRecord(config: ServerConfig, workspaceId: string, name: string): Promise<boolean> {
+  return withVaultMutation(
+    config,
+    ({ connections }) => {
+      const key = connectionKey(workspaceId, name);
+      const wasThere = connections[key] !== undefined;
+      delete connections[key];
+      return wasThere;
+    },
+    Boolean,
+  );
+}

@@ -1,0 +1,183 @@
+// Keeps the traffic to MCP providers, and to their authorization servers, on HTTPS and public addresses.
+import { promises as dns, type LookupAddress, type LookupAllOptions } from "node:dns";
+import { isIP, type LookupFunction } from "node:net";
+import { Agent, fetch as undiciFetch } from "undici";
+import { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
+
+export { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
+
+export class LocalManagedMcpPrivateUrlError extends Error {
+  constructor(url: string, detail: string) {
+    super(`URL "${url}" is not allowed: ${detail}`);
+    this.name = "LocalManagedMcpPrivateUrlError";
+  }
+}
+
+export type AddressResolver = (
+  hostname: string,
+  options: LookupAllOptions & { order: "verbatim" },
+) => Promise<LookupAddress[]>;
+
+const PRIVATE_EGRESS_SWITCHES = ["TIDEWELL_DEV_MODE", "TIDEWELL_ALLOW_PRIVATE_MCP_URLS"];
+const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
+const MAX_REDIRECTS = 5;
+const CREDENTIAL_HEADERS = [
+  "authorization",
+  "cookie",
+  "proxy-authorization",
+  "mcp-session-id",
+  "last-event-id",
+  "x-api-key",
+  "x-auth-token",
+];
+
+const systemResolver: AddressResolver = (hostname, options) => dns.lookup(hostname, options);
+
+/** Connects only to addresses that passed the test, so a name can't turn to another one in between. */
+const guardedPool = new Agent({
+  connect: {
+    lookup: createLocalManagedMcpPublicLookup(),
+    autoSelectFamily: true,
+    // The usual 250 ms give up on a family in the middle of its TLS handshake.
+    autoSelectFamilyAttemptTimeout: 1000,
+  },
+});
+
+/** Whether an address may be kept as a provider's. Asks for names, but connects to nothing. */
+export async function assertLocalManagedMcpUrl(rawUrl: string): Promise<void> {
+  if (!URL.canParse(rawUrl)) throw new LocalManagedMcpPrivateUrlError(rawUrl, "not a valid URL");
+  const url = new URL(rawUrl);
+  assertUrlItself(url);
+  const host = bareHostname(url);
+  if (allowPrivateUrls() || isIP(host)) return;
+  const addresses = await systemResolver(host, { all: true, order: "verbatim" }).catch(() => {
+    throw new LocalManagedMcpPrivateUrlError(rawUrl, "the hostname does not resolve");
+  });
+  validateResolvedAddresses(host, addresses);
+}
+
+/** Takes a URL or its text, and follows redirects itself: each step passes the same test. */
+export function createLocalManagedMcpGuardedFetch(): (
+  input: string | URL,
+  init?: RequestInit,
+) => Promise<Response> {
+  return async (input, init = {}) => {
+    let url = new URL(input);
+    let options = init;
+    for (let followed = 0; ; followed++) {
+      assertUrlItself(url);
+      const answer = await send(url, options);
+      const location = REDIRECT_STATUSES.has(answer.status) ? answer.headers.get("location") : null;
+      if (!location) return answer;
+
+      await answer.body?.cancel();
+      if (followed === MAX_REDIRECTS) {
+        throw new Error("Managed MCP outbound request exceeded the guarded redirect limit.");
+      }
+      const next = new URL(location, url);
+      options = redirectedRequestInit(options, answer.status, url, next);
+      url = next;
+    }
+  };
+}
+
+/** For a connector: one resolution, tested whole, and the connection uses exactly that. */
+export function createLocalManagedMcpPublicLookup(
+  resolver: AddressResolver = systemResolver,
+): LookupFunction {
+  return (hostname, options, callback) => {
+    const resolved = resolver(hostname, { ...options, all: true, order: "verbatim" }).then((addresses) =>
+      validateResolvedAddresses(hostname, addresses),
+    );
+    resolved.then(
+      (addresses) => {
+        if (options.all) callback(null, addresses);
+        else callback(null, addresses[0].address, addresses[0].family);
+      },
+      (error: unknown) =>
+        callback(error instanceof Error ? error : new Error("Managed MCP hostname lookup failed."), []),
+    );
+  };
+}
+
+/** Read at every test: a change counts from the next request on. */
+function allowPrivateUrls(): boolean {
+  return PRIVATE_EGRESS_SWITCHES.some((name) => process.env[name] === "1");
+}
+
+function assertUrlItself(url: URL): void {
+  const refuse = (detail: string) => {
+    throw new LocalManagedMcpPrivateUrlError(url.href, detail);
+  };
+  if (url.protocol !== "https:" && url.protocol !== "http:") {
+    refuse(`protocol "${url.protocol}" is not allowed`);
+  }
+  if (url.username || url.password) refuse("embedded URL credentials are not allowed");
+  if (allowPrivateUrls()) return;
+  if (url.protocol !== "https:") refuse("managed MCP egress requires HTTPS");
+  const host = bareHostname(url);
+  if (isIP(host) && isLocalManagedMcpPrivateAddress(host)) refuse("the address is private or reserved");
+}
+
+function bareHostname(url: URL): string {
+  return url.hostname.replace(/^\[|\]$/g, "");
+}
+
+function validateResolvedAddresses(
+  hostname: string,
+  addresses: LookupAddress[],
+): [LookupAddress, ...LookupAddress[]] {
+  const [first, ...others] = addresses;
+  const refuse = (detail: string) => new LocalManagedMcpPrivateUrlError(`https://${hostname}/`, detail);
+  if (!first) throw refuse("the hostname does not resolve");
+  const inside = allowPrivateUrls()
+    ? undefined
+    : addresses.find(({ address }) => isLocalManagedMcpPrivateAddress(address));
+  if (inside) throw refuse(`the hostname resolves to a private or reserved address (${inside.address})`);
+  return [first, ...others];
+}
+
+/** The answer is one of the platform's own class, which libraries test for. */
+async function send(
+  url: URL,
+  { dispatcher: _replaced, body: given, ...init }: RequestInit,
+): Promise<Response> {
+  // The client takes forms of its own class only.
+  const body = given instanceof FormData ? await new Response(given).blob() : given;
+  const answer = await undiciFetch(url, {
+    ...init,
+    body: body ?? null,
+    headers: [...new Headers(init.headers)],
+    duplex: "half",
+    redirect: "manual",
+    dispatcher: guardedPool,
+  });
+  const { status, statusText, headers } = answer;
+  return new Response(answer.body, { status, statusText, headers: [...headers] });
+}
+
+/** What the next step of a redirect sends. */
+export function redirectedRequestInit(init: RequestInit, status: number, from: URL, to: URL): RequestInit {
+  if (from.protocol === "https:" && to.protocol !== "https:") {
+    throw new LocalManagedMcpPrivateUrlError(
+      to.href,
+      "an HTTPS request cannot redirect to a less secure protocol",
+    );
+  }
+  const method = (init.method ?? "GET").toUpperCase();
+  const headers = new Headers(init.headers);
+  if (from.origin !== to.origin) {
+    const isPlainRead = (method === "GET" || method === "HEAD") && init.body == null;
+    if (!isPlainRead) {
+      throw new LocalManagedMcpPrivateUrlError(
+        to.href,
+        "a request body cannot be redirected to another origin",
+      );
+    }
+    for (const name of CREDENTIAL_HEADERS) headers.delete(name);
+  }
+  const becomesGet = status === 303 ? method !== "HEAD" : status < 303 && method === "POST";
+  if (!becomesGet) return { ...init, method, headers };
+  for (const name of ["content-length", "content-type"]) headers.delete(name);
+  return { ...init, method: "GET", headers, body: null };
+}

@@ -1,0 +1,106 @@
+// What the engine knows of a managed MCP server: a loopback address of ours, and a bearer for it alone.
+import { createHmac, randomBytes } from "node:crypto";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+
+export interface ManagedMcpGatewayEntry {
+  type: "remote";
+  url: string;
+  enabled: boolean;
+  headers: { Authorization: string };
+  oauth: false;
+}
+
+const GATEWAY_ROOT = "/mcp/managed/";
+
+/** Made anew at each start and never written anywhere: a bearer of an earlier run is worth nothing. */
+const gatewaySecret = perConfigState(() => randomBytes(32));
+
+export function localManagedMcpCallbackUrl(config: ServerConfig): string {
+  return `${serverOrigin(config)}/mcp/oauth/callback`;
+}
+
+export function runtimeConfig(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  enabled: boolean,
+): ManagedMcpGatewayEntry {
+  return {
+    type: "remote",
+    url: serverOrigin(config) + gatewayPath(workspaceId, name),
+    enabled,
+    headers: { Authorization: `Bearer ${gatewayToken(config, workspaceId, name)}` },
+    oauth: false,
+  };
+}
+
+export function gatewayToken(config: ServerConfig, workspaceId: string, name: string): string {
+  return createHmac("sha256", gatewaySecret(config)).update(`${workspaceId}\0${name}`).digest("base64url");
+}
+
+/** For a new connection. False, and nothing written, when a plain server took the name meanwhile. */
+export async function addManagedRuntimeEntry(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<boolean> {
+  const entry = runtimeConfig(config, workspaceId, name, true);
+  let isFree = true;
+  await writeRuntimeOpencodeConfig(config, workspaceId, (row) => {
+    const map = runtimeMcpMap(row);
+    isFree = !Object.hasOwn(map, name) || isManagedGatewayRuntimeEntry(map[name]);
+    return isFree ? { ...row, mcp: { ...map, [name]: entry } } : row;
+  });
+  return isFree;
+}
+
+export async function writeManagedRuntimeEntry(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  enabled: boolean,
+): Promise<void> {
+  const entry = runtimeConfig(config, workspaceId, name, enabled);
+  await writeRuntimeOpencodeConfig(config, workspaceId, (row) => ({
+    ...row,
+    mcp: { ...runtimeMcpMap(row), [name]: entry },
+  }));
+}
+
+export async function removeManagedRuntimeEntry(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<void> {
+  await writeRuntimeOpencodeConfig(config, workspaceId, (row) => ({
+    ...row,
+    mcp: without(runtimeMcpMap(row), name),
+  }));
+}
+
+export function isManagedGatewayRuntimeEntry(entry: unknown): boolean {
+  return (
+    isRecord(entry) &&
+    entry.type === "remote" &&
+    entry.oauth === false &&
+    typeof entry.url === "string" &&
+    entry.url.includes(GATEWAY_ROOT)
+  );
+}
+
+/** Always the loopback address, whatever else the server listens on. The port is the bound one once there is one. */
+function serverOrigin(config: ServerConfig): string {
+  return `http://127.0.0.1:${config.port}`;
+}
+
+function gatewayPath(workspaceId: string, name: string): string {
+  return `${GATEWAY_ROOT}${encodeURIComponent(workspaceId)}/${encodeURIComponent(name)}`;
+}
+
+function without(map: JsonRecord, name: string): JsonRecord {
+  return Object.fromEntries(Object.entries(map).filter(([key]) => key !== name));
+}

@@ -1,0 +1,112 @@
+// The loopback MCP endpoint through which the engine reaches a managed connection.
+import { Server } from "@modelcontextprotocol/sdk/server/index.js";
+import { WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js";
+import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
+import { equalSecrets, isRecord } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { markReconnectWhenCredentialIsGone } from "./connection-status.ts";
+import { gatewayToken, localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
+import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
+import { requireConnection, withVaultRead } from "./vault.ts";
+
+/** What the engine may ask for. The provider's own words of a failure stay here. */
+const REQUESTS = {
+  "tools/list": {
+    reason: "Tool discovery failed",
+    signedOut: "This MCP connection needs to be reconnected in TideWell.",
+    failed: "This MCP tool catalog could not be loaded. Retry the request.",
+  },
+  "tools/call": {
+    reason: "Tool execution failed",
+    signedOut: "This MCP tool could not run. Reconnect it in TideWell and retry.",
+    failed: "This MCP tool could not run. Review the tool input or provider response and retry.",
+  },
+} as const;
+
+/** For every start and every change of the port: bearers and addresses are new then. */
+export async function reconcileLocalManagedMcpRuntimeEntries(config: ServerConfig): Promise<void> {
+  const records = await withVaultRead(config, ({ connections }) => Object.values(connections));
+  const known = new Set(config.workspaces.map(({ id }) => id));
+  for (const { workspaceId, name, enabled } of records) {
+    if (known.has(workspaceId)) await writeManagedRuntimeEntry(config, workspaceId, name, enabled);
+  }
+}
+
+export async function handleLocalManagedMcpGateway(
+  config: ServerConfig,
+  request: Request,
+  workspaceId: string,
+  name: string,
+): Promise<Response> {
+  if (!authorizeLocalManagedMcpGateway(config, request, workspaceId, name)) {
+    return Response.json({ error: "unauthorized" }, { status: 401 });
+  }
+  const { enabled } = await withVaultRead(config, (vault) => requireConnection(vault, workspaceId, name));
+  if (!enabled) return Response.json({ error: "connection_disabled" }, { status: 503 });
+  // There are no sessions to end, and no messages of our own to stream.
+  if (request.method !== "POST") return new Response(null, { status: 405, headers: { allow: "POST" } });
+
+  const server = createGatewayServer(config, workspaceId, name);
+  const transport = new WebStandardStreamableHTTPServerTransport({
+    enableJsonResponse: true,
+    enableDnsRebindingProtection: true,
+    allowedHosts: [`127.0.0.1:${config.port}`, `localhost:${config.port}`],
+  });
+  await server.connect(transport);
+  try {
+    return await transport.handleRequest(request);
+  } finally {
+    await server.close();
+  }
+}
+
+export function authorizeLocalManagedMcpGateway(
+  config: ServerConfig,
+  request: Request,
+  workspaceId: string,
+  name: string,
+): boolean {
+  const token = /^bearer\s+(.+)$/i.exec(request.headers.get("authorization") ?? "")?.[1];
+  return token !== undefined && equalSecrets(token, gatewayToken(config, workspaceId, name));
+}
+
+function createGatewayServer(config: ServerConfig, workspaceId: string, name: string): Server {
+  const server = new Server(
+    { name: `tidewell-local-${name}`, version: "1.0.0" },
+    { capabilities: { tools: {} } },
+  );
+  // As the handler of one method, it would have the library check results and drop what that doesn't know.
+  server.fallbackRequestHandler = async ({ method, params }) => {
+    if (method !== "tools/list" && method !== "tools/call") {
+      throw new GatewayError("Method not found", ErrorCode.MethodNotFound);
+    }
+    try {
+      const operation = {
+        connection: await enterpriseConnection(config, workspaceId, name),
+        redirectUri: localManagedMcpCallbackUrl(config),
+      };
+      if (method === "tools/list") return { tools: await enterpriseClient().listTools(operation) };
+      const { name: toolName, arguments: input } = params ?? {};
+      return await enterpriseClient().callTool({
+        ...operation,
+        toolName: String(toolName),
+        arguments: isRecord(input) ? input : {},
+      });
+    } catch (error) {
+      const { reason, signedOut, failed } = REQUESTS[method];
+      const isSignedOut = await markReconnectWhenCredentialIsGone(config, workspaceId, name, error, reason);
+      throw new GatewayError(isSignedOut ? signedOut : failed, ErrorCode.InternalError);
+    }
+  };
+  return server;
+}
+
+/** The library's own error class puts its code before the text. */
+class GatewayError extends Error {
+  readonly code: number;
+
+  constructor(message: string, code: number) {
+    super(message);
+    this.code = code;
+  }
+}

@@ -1,0 +1,206 @@
+// Joins the OAuth client to the vault: all that it remembers of a connection lies in that connection's record.
+import { randomUUID } from "node:crypto";
+import {
+  createEnterpriseMcpClient,
+  type EnterpriseMcpClient,
+  type EnterpriseMcpClientRegistration,
+  type EnterpriseMcpConnection,
+  type EnterpriseMcpDiagnosticEvent,
+  type EnterpriseMcpPersistence,
+  type EnterpriseMcpPersistenceContext,
+} from "@tidewell/enterprise-mcp-client";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { assertLocalManagedMcpUrl, createLocalManagedMcpGuardedFetch } from "./egress-guard.ts";
+import { requireConnection, withVaultMutation, withVaultRead } from "./vault.ts";
+import { vaultHmac, vaultKey } from "./vault-key.ts";
+import type { ManagedMcpConnection } from "./vault-records.ts";
+
+type CredentialSave = Parameters<EnterpriseMcpPersistence["credentials"]["save"]>[0];
+
+const OPERATION_MS = 45_000;
+const guardedFetch = createLocalManagedMcpGuardedFetch();
+
+/** One for each operation. It appends what it reports to `diagnostics`. */
+export function enterpriseClient(diagnostics?: EnterpriseMcpDiagnosticEvent[]): EnterpriseMcpClient {
+  return createEnterpriseMcpClient({
+    fetch: guardedFetch,
+    assertUrl: assertLocalManagedMcpUrl,
+    clientName: "TideWell Local MCP Gateway",
+    clientVersion: "1.0.0",
+    operationTimeoutMs: OPERATION_MS,
+    ...(diagnostics && { diagnosticSink: (event) => void diagnostics.push(event) }),
+  });
+}
+
+/** The connection as the client wants it, with the settings of this moment. */
+export async function enterpriseConnection(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<EnterpriseMcpConnection> {
+  const { id, serverUrl, oauth } = await withVaultRead(config, (vault) =>
+    requireConnection(vault, workspaceId, name),
+  );
+  const { applicationType, requestedScopes, authorizationServerIssuer } = oauth;
+  return {
+    id,
+    serverUrl,
+    authorization: {
+      type: "oauth",
+      persistence: createPersistence(config, workspaceId, name),
+      configuration: {
+        applicationType,
+        ...(requestedScopes && { requestedScopes }),
+        ...(authorizationServerIssuer && { authorizationServerIssuer }),
+      },
+    },
+  };
+}
+
+export function createPersistence(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): EnterpriseMcpPersistence {
+  async function read<T>(
+    context: EnterpriseMcpPersistenceContext,
+    from: (record: ManagedMcpConnection) => T,
+  ): Promise<T> {
+    ensurePersistenceContext(context);
+    return withVaultRead(config, (vault) => from(requireConnection(vault, workspaceId, name)));
+  }
+
+  async function change<T>(
+    context: EnterpriseMcpPersistenceContext,
+    apply: (record: ManagedMcpConnection) => T,
+  ): Promise<T> {
+    ensurePersistenceContext(context);
+    return withVaultMutation(config, (vault) => {
+      // The wait for the vault may have outlasted the operation.
+      ensurePersistenceContext(context);
+      const record = requireConnection(vault, workspaceId, name);
+      const result = apply(record);
+      record.updatedAt = Date.now();
+      return result;
+    });
+  }
+
+  async function storageKey(context: EnterpriseMcpPersistenceContext, id: string): Promise<string> {
+    ensurePersistenceContext(context);
+    return vaultHmac(await vaultKey(config), id);
+  }
+
+  return {
+    clientRegistrations: {
+      load: (context) => read(context, (record) => preRegistered(record) ?? record.clientRegistration),
+      save: ({ context, clientInformation, source, expiresAt }) =>
+        change(context, (record) => {
+          record.clientRegistration ??= {
+            ...{ clientInformation, revision: randomUUID(), source },
+            ...(expiresAt !== undefined && { expiresAt }),
+          };
+          return record.clientRegistration;
+        }),
+      invalidate: ({ context }) => change(context, (record) => void delete record.clientRegistration),
+    },
+    credentials: {
+      load: (context) => read(context, (record) => record.credential),
+      async save(call) {
+        const id = call.authorization?.id;
+        const pendingKey = id === undefined ? "" : await storageKey(call.context, id);
+        await change(call.context, (record) => saveCredential(record, call, pendingKey));
+      },
+      invalidate: ({ context, expectedCredentialRevision: revision }) =>
+        change(context, (record) => {
+          if (revision !== undefined && record.credential?.revision !== revision) return;
+          delete record.credential;
+          record.status = "reconnect_required";
+        }),
+    },
+    authorizations: {
+      async begin({ context, id, codeVerifier, expiresAt, clientRegistrationRevision }) {
+        const key = await storageKey(context, id);
+        await change(context, (record) => {
+          pruneExpired(record);
+          record.authorizations[key] = {
+            ...{ revision: randomUUID(), expiresAt, codeVerifier },
+            ...(clientRegistrationRevision !== undefined && { clientRegistrationRevision }),
+          };
+        });
+      },
+      async load({ context, id }) {
+        const key = await storageKey(context, id);
+        const pending = await read(context, (record) => record.authorizations[key]);
+        if (!pending) return undefined;
+        const { codeVerifier, ...handle } = pending;
+        return { handle: { id, ...handle }, codeVerifier };
+      },
+      async invalidate({ context, id }) {
+        const key = await storageKey(context, id);
+        await change(context, (record) => void delete record.authorizations[key]);
+      },
+    },
+    discovery: {
+      load: (context) => read(context, (record) => record.discovery),
+      save: ({ context, state }) =>
+        change(context, (record) => {
+          record.discovery = state;
+        }),
+      invalidate: ({ context }) => change(context, (record) => void delete record.discovery),
+    },
+  };
+}
+
+function ensurePersistenceContext({ signal, commitExpiresAt }: EnterpriseMcpPersistenceContext): void {
+  if (signal.aborted || Date.now() >= commitExpiresAt) {
+    throw new Error("The managed MCP persistence deadline expired.");
+  }
+}
+
+function preRegistered({ oauth }: ManagedMcpConnection): EnterpriseMcpClientRegistration | undefined {
+  const { clientId, clientSecret } = oauth;
+  if (!clientId) return undefined;
+  const clientInformation = {
+    client_id: clientId,
+    ...(clientSecret && { client_secret: clientSecret }),
+    token_endpoint_auth_method: clientSecret ? "client_secret_post" : "none",
+  };
+  return { clientInformation, revision: "pre-registered:1", source: "pre-registered" };
+}
+
+/** All checks come first: a refused credential changes nothing. */
+function saveCredential(record: ManagedMcpConnection, call: CredentialSave, pendingKey: string): void {
+  const { tokens, expiresAt, source, expectedCredentialRevision } = call;
+  if (source === "refresh" && record.credential?.revision !== expectedCredentialRevision) {
+    throw new Error("The managed MCP credential changed during refresh.");
+  }
+  if (source === "authorization-code") consumeAuthorization(record, call, pendingKey);
+  record.credential = {
+    ...{ tokens, revision: randomUUID() },
+    ...(expiresAt !== undefined && { expiresAt }),
+  };
+  record.status = "connected";
+  delete record.lastError;
+}
+
+function consumeAuthorization(
+  record: ManagedMcpConnection,
+  { authorization, clientRegistrationRevision }: CredentialSave,
+  pendingKey: string,
+): void {
+  if (!authorization) throw new Error("The managed MCP authorization transaction is missing.");
+  const pending = record.authorizations[pendingKey];
+  if (pending?.revision !== authorization.revision) {
+    throw new Error("The managed MCP authorization transaction was already consumed.");
+  }
+  if (pending.clientRegistrationRevision !== clientRegistrationRevision) {
+    throw new Error("The managed MCP OAuth client changed during authorization.");
+  }
+  delete record.authorizations[pendingKey];
+}
+
+function pruneExpired({ authorizations }: ManagedMcpConnection): void {
+  for (const [key, { expiresAt }] of Object.entries(authorizations)) {
+    if (expiresAt <= Date.now()) delete authorizations[key];
+  }
+}

@@ -1,0 +1,138 @@
+// Signing in to a managed MCP server: from the first handshake to the provider's redirect.
+import type { EnterpriseMcpDiagnosticEvent } from "@tidewell/enterprise-mcp-client";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { setStatus, updateConnectionStatus } from "./connection-status.ts";
+import { localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
+import { externalHandshakeApiError } from "./handshake-failure.ts";
+import {
+  createAuthorizationState,
+  type ManagedMcpOAuthState,
+  verifyAuthorizationState,
+} from "./oauth-state.ts";
+import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
+import {
+  getLocalManagedMcpConnection,
+  requireConnection,
+  withVaultMutation,
+  withVaultRead,
+} from "./vault.ts";
+import { vaultHmac, vaultKey } from "./vault-key.ts";
+import type { ManagedMcpConnection, ManagedMcpPublicConnection } from "./vault-records.ts";
+
+export type ManagedMcpAuthorizationStart =
+  { status: "connected" } | { status: "needs_auth"; authorizeUrl: string };
+
+export interface ManagedMcpAuthorizationCompletion {
+  connection: ManagedMcpPublicConnection;
+  workspaceId: string;
+}
+
+/** By state text: a browser may load the callback page twice at once, and a code works once. */
+const completions = perConfigState(() => new Map<string, Promise<ManagedMcpAuthorizationCompletion>>());
+
+export async function startLocalManagedMcpAuthorization(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<ManagedMcpAuthorizationStart> {
+  await withVaultMutation(config, (vault) => {
+    const record = requireConnection(vault, workspaceId, name);
+    record.enabled = true;
+    setStatus(record, "connecting");
+  });
+  await writeManagedRuntimeEntry(config, workspaceId, name, true);
+  const authorizationId = await createAuthorizationState(config, workspaceId, name);
+  const redirectUri = localManagedMcpCallbackUrl(config);
+  const diagnostics: EnterpriseMcpDiagnosticEvent[] = [];
+  try {
+    const connection = await enterpriseConnection(config, workspaceId, name);
+    const result = await enterpriseClient(diagnostics).connect({ connection, redirectUri, authorizationId });
+    if (result.status === "connected") {
+      await verifyTools(config, { workspaceId, name, redirectUri }, diagnostics);
+      return { status: "connected" };
+    }
+    await updateConnectionStatus(config, workspaceId, name, "needs_auth");
+    return { status: "needs_auth", authorizeUrl: result.authorizeUrl };
+  } catch (error) {
+    const failure = externalHandshakeApiError(error, diagnostics);
+    const message = failure?.message ?? "Connection failed";
+    await updateConnectionStatus(config, workspaceId, name, "reconnect_required", message);
+    throw failure ?? error;
+  }
+}
+
+export function completeLocalManagedMcpAuthorization(
+  config: ServerConfig,
+  state: string,
+  code: string,
+  responseIssuer?: string,
+): Promise<ManagedMcpAuthorizationCompletion> {
+  const running = completions(config);
+  const known = running.get(state);
+  if (known) return known;
+  const completion = complete(config, state, code, responseIssuer).finally(() => running.delete(state));
+  running.set(state, completion);
+  return completion;
+}
+
+async function complete(
+  config: ServerConfig,
+  state: string,
+  code: string,
+  responseIssuer: string | undefined,
+): Promise<ManagedMcpAuthorizationCompletion> {
+  const signIn = await verifyAuthorizationState(config, state);
+  const { workspaceId, name, redirectUri } = signIn;
+  const pendingKey = vaultHmac(await vaultKey(config), state);
+  const before = await withVaultRead(config, (vault) => requireConnection(vault, workspaceId, name));
+  const isSecondVisit = isWorking(before) && !before.authorizations[pendingKey];
+  if (!isSecondVisit) {
+    const diagnostics: EnterpriseMcpDiagnosticEvent[] = [];
+    try {
+      const connection = await enterpriseConnection(config, workspaceId, name);
+      const answer = { code, authorizationId: state, responseIssuer };
+      await enterpriseClient(diagnostics).completeAuthorization({ connection, redirectUri, ...answer });
+      await verifyTools(config, signIn, diagnostics);
+      await writeManagedRuntimeEntry(config, workspaceId, name, true);
+    } catch (error) {
+      const failure = externalHandshakeApiError(error, diagnostics);
+      await markFailedSignIn(config, before, failure?.message ?? "Authorization failed");
+      throw failure ?? error;
+    }
+  }
+  return { connection: await getLocalManagedMcpConnection(config, workspaceId, name), workspaceId };
+}
+
+/** A connection counts as connected only once its tools could be read. */
+async function verifyTools(
+  config: ServerConfig,
+  { workspaceId, name, redirectUri }: Pick<ManagedMcpOAuthState, "workspaceId" | "name" | "redirectUri">,
+  diagnostics: EnterpriseMcpDiagnosticEvent[],
+): Promise<void> {
+  const connection = await enterpriseConnection(config, workspaceId, name);
+  await enterpriseClient(diagnostics).listTools({ connection, redirectUri });
+  await updateConnectionStatus(config, workspaceId, name, "connected");
+}
+
+/** A second sign-in that fails takes nothing from a connection that works with the first. */
+function markFailedSignIn(
+  config: ServerConfig,
+  before: ManagedMcpConnection,
+  message: string,
+): Promise<boolean> {
+  return withVaultMutation(
+    config,
+    (vault) => {
+      const record = requireConnection(vault, before.workspaceId, before.name);
+      const isUntouched = isWorking(record) && record.credential?.revision === before.credential?.revision;
+      if (!isUntouched) setStatus(record, "reconnect_required", message);
+      return !isUntouched;
+    },
+    Boolean,
+  );
+}
+
+function isWorking({ status, credential }: ManagedMcpConnection): boolean {
+  return status === "connected" && credential !== undefined;
+}

@@ -1,0 +1,176 @@
+// The vault's file: the records sealed in an envelope, beside a plain index without anything secret.
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { errorCode } from "../../platform/base/errors.ts";
+import { writeFileAtomic } from "../../platform/base/files.ts";
+import { isRecord } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { runtimeStorageDir } from "../../platform/store/engine-config.ts";
+import type {
+  ManagedMcpConnection,
+  ManagedMcpStatus,
+  ManagedMcpVault,
+  ManagedMcpVaultIndexEntry,
+  ManagedMcpVaultRecovery,
+} from "./vault-records.ts";
+
+export interface VaultFileState {
+  bytes: Buffer;
+  envelope: VaultEnvelope;
+  /** Absent in files of the first form, which were the envelope alone. */
+  index?: Record<string, ManagedMcpVaultIndexEntry>;
+  lastRecovery?: ManagedMcpVaultRecovery;
+}
+
+interface VaultEnvelope {
+  schemaVersion: 1;
+  algorithm: typeof ALGORITHM;
+  iv: string;
+  tag: string;
+  data: string;
+}
+
+const ALGORITHM = "aes-256-gcm";
+/** Binds an envelope to this format. Every vault ever written carries it. */
+const ASSOCIATED_DATA = Buffer.from("tidewell-managed-mcp-vault-v1");
+const STATUSES: readonly ManagedMcpStatus[] = ["needs_auth", "connecting", "connected", "reconnect_required"];
+
+export function vaultPath(config: ServerConfig): string {
+  return join(runtimeStorageDir(config), "local-managed-mcp-vault.json");
+}
+
+/** What can be read without the key; nothing when there is no file. */
+export async function readVaultFileState(path: string): Promise<VaultFileState | undefined> {
+  const bytes = await readFile(path).catch((error) => {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  });
+  if (!bytes) return undefined;
+  const file: unknown = JSON.parse(bytes.toString("utf8"));
+  if (isVaultEnvelope(file)) return { bytes, envelope: file };
+  if (!isRecord(file) || file.schemaVersion !== 2 || !isVaultEnvelope(file.vault)) {
+    throw new Error("The local managed MCP vault envelope is invalid.");
+  }
+  return {
+    bytes,
+    envelope: file.vault,
+    index: acceptedIndex(file.index),
+    ...(isVaultRecovery(file.lastRecovery) && { lastRecovery: file.lastRecovery }),
+  };
+}
+
+export function decryptVault(envelope: VaultEnvelope, key: Uint8Array): ManagedMcpVault {
+  const [iv, tag, data] = [envelope.iv, envelope.tag, envelope.data].map((text) =>
+    Buffer.from(text, "base64"),
+  );
+  if (!iv || !tag || !data) throw new Error("The local managed MCP vault envelope is invalid.");
+  const decipher = createDecipheriv(ALGORITHM, key, iv, { authTagLength: 16 });
+  decipher.setAAD(ASSOCIATED_DATA);
+  decipher.setAuthTag(tag);
+  const text = Buffer.concat([decipher.update(data), decipher.final()]).toString("utf8");
+  const vault: unknown = JSON.parse(text);
+  if (!isVault(vault)) throw new Error("The local managed MCP vault payload is invalid.");
+  return vault;
+}
+
+export async function writeVault(
+  path: string,
+  key: Uint8Array,
+  vault: ManagedMcpVault,
+  lastRecovery?: ManagedMcpVaultRecovery,
+): Promise<void> {
+  const records = Object.entries(vault.connections);
+  const file = {
+    schemaVersion: 2,
+    index: Object.fromEntries(records.map(([name, record]) => [name, vaultIndexEntry(record)])),
+    vault: sealVault(vault, key),
+    lastRecovery,
+  };
+  await writeFileAtomic(path, `${JSON.stringify(file)}\n`, { mode: 0o600, dirMode: 0o700 });
+}
+
+function sealVault(vault: ManagedMcpVault, key: Uint8Array): VaultEnvelope {
+  const iv = randomBytes(12);
+  const cipher = createCipheriv(ALGORITHM, key, iv, { authTagLength: 16 });
+  cipher.setAAD(ASSOCIATED_DATA);
+  const data = Buffer.concat([cipher.update(JSON.stringify(vault), "utf8"), cipher.final()]);
+  return {
+    schemaVersion: 1,
+    algorithm: ALGORITHM,
+    iv: iv.toString("base64"),
+    tag: cipher.getAuthTag().toString("base64"),
+    data: data.toString("base64"),
+  };
+}
+
+/** Field by field, so that nothing gets out of the envelope that isn't named here. */
+function vaultIndexEntry(record: ManagedMcpConnection): ManagedMcpVaultIndexEntry {
+  const { applicationType, requestedScopes, authorizationServerIssuer, clientId } = record.oauth;
+  return {
+    id: record.id,
+    workspaceId: record.workspaceId,
+    name: record.name,
+    serverUrl: record.serverUrl,
+    enabled: record.enabled,
+    oauth: {
+      applicationType,
+      ...(requestedScopes && { requestedScopes }),
+      ...(authorizationServerIssuer && { authorizationServerIssuer }),
+      ...(clientId && { clientId }),
+    },
+    status: record.status,
+    ...(record.lastError !== undefined && { lastError: record.lastError }),
+    createdAt: record.createdAt,
+    updatedAt: record.updatedAt,
+    hasCredential: record.credential !== undefined,
+  };
+}
+
+function isVaultEnvelope(value: unknown): value is VaultEnvelope {
+  return (
+    isRecord(value) &&
+    value.schemaVersion === 1 &&
+    value.algorithm === ALGORITHM &&
+    [value.iv, value.tag, value.data].every(isText)
+  );
+}
+
+function isVault(value: unknown): value is ManagedMcpVault {
+  return isRecord(value) && value.schemaVersion === 1 && isRecord(value.connections);
+}
+
+function isVaultRecovery(value: unknown): value is ManagedMcpVaultRecovery {
+  return (
+    isRecord(value) && typeof value.at === "number" && isText(value.reason) && isText(value.quarantinedTo)
+  );
+}
+
+function acceptedIndex(index: unknown): Record<string, ManagedMcpVaultIndexEntry> {
+  if (!isRecord(index)) return {};
+  return Object.fromEntries(
+    Object.entries(index).filter((entry): entry is [string, ManagedMcpVaultIndexEntry] =>
+      isVaultIndexEntry(entry[1]),
+    ),
+  );
+}
+
+function isVaultIndexEntry(value: unknown): value is ManagedMcpVaultIndexEntry {
+  if (!isRecord(value) || !isRecord(value.oauth)) return false;
+  const { applicationType, requestedScopes, authorizationServerIssuer, clientId } = value.oauth;
+  return (
+    [value.id, value.workspaceId, value.name, value.serverUrl].every(isText) &&
+    [value.enabled, value.hasCredential].every((flag) => typeof flag === "boolean") &&
+    [value.createdAt, value.updatedAt].every((time) => typeof time === "number") &&
+    (applicationType === "native" || applicationType === "web") &&
+    (requestedScopes === undefined || (Array.isArray(requestedScopes) && requestedScopes.every(isText))) &&
+    [authorizationServerIssuer, clientId, value.lastError].every(
+      (text) => text === undefined || isText(text),
+    ) &&
+    STATUSES.some((status) => status === value.status)
+  );
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string";
+}

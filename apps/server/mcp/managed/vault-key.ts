@@ -1,0 +1,50 @@
+// The key that seals the vault of managed MCP connections. It is never written to disk here.
+import { createHash, createHmac } from "node:crypto";
+import { envText } from "../../platform/base/env.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+
+const KEY_BYTES = 32;
+const UNAVAILABLE = "managed_mcp_secure_storage_unavailable";
+
+const resolvedKeys = perConfigState((): { key?: Promise<Buffer> } => ({}));
+
+/** A copy of the key. All who ask share one resolution; after a failure the next one tries again. */
+export async function vaultKey(config: ServerConfig): Promise<Buffer> {
+  const resolved = resolvedKeys(config);
+  resolved.key ??= resolveVaultKey(config).catch((error) => {
+    delete resolved.key;
+    throw error;
+  });
+  return Buffer.from(await resolved.key);
+}
+
+export function isKeyUnavailable(error: unknown): boolean {
+  return error instanceof ApiError && error.code === UNAVAILABLE;
+}
+
+/** Proves that a text is ours, or stands for a text that must not be stored itself. */
+export function vaultHmac(key: Uint8Array, text: string): string {
+  return createHmac("sha256", key).update(text).digest("base64url");
+}
+
+async function resolveVaultKey(config: ServerConfig): Promise<Buffer> {
+  if (config.localManagedMcpVaultKey) {
+    const provided = await config.localManagedMcpVaultKey().catch(() => undefined);
+    if (provided?.length === KEY_BYTES) return Buffer.from(provided);
+    throw secureVaultStorageUnavailable();
+  }
+  const text = envText("TIDEWELL_ENCRYPTION_KEY");
+  if (!text) throw secureVaultStorageUnavailable();
+  return createHash("sha256").update(text).digest();
+}
+
+function secureVaultStorageUnavailable(): ApiError {
+  return new ApiError(
+    503,
+    UNAVAILABLE,
+    "Secure storage for TideWell-managed MCP credentials is unavailable. " +
+      "Start through TideWell Desktop or set TIDEWELL_ENCRYPTION_KEY.",
+  );
+}

@@ -1,0 +1,42 @@
+// Error texts of other programs quote what was sent to them, credentials included.
+import { isRecord } from "../base/util.ts";
+import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
+
+const REDACTED = "[REDACTED]";
+
+const CREDENTIALS: readonly [RegExp, string][] = [
+  [/\b((?:set-)?cookie["']?\s*[:=]\s*["']?)[^"'\r\n]+/gi, `$1${REDACTED}`],
+  [/\b(authorization["']?\s*[:=]\s*["']?[a-z]+\s+)[^\s"',]+/gi, `$1${REDACTED}`],
+  // "The bearer token expired" tells of a token and holds none.
+  [/\b(bearer\s+)(?!tokens?\b(?![\w~+/=-]|\.\w))[\w\-.~+/=]+/gi, `$1${REDACTED}`],
+];
+
+/** The text with credentials blanked; anything else stays as it is. */
+export function sanitizeDiagnosticString(text: string): string {
+  const cleaned = CREDENTIALS.reduce((rest, [pattern, blank]) => rest.replace(pattern, blank), text);
+  return redactSecretShapes(cleaned.replace(JSON_MEMBER, blankMember), REDACTED);
+}
+
+const JSON_MEMBER = /(["'])([\w-]+)\1(\s*:\s*["'])[^\s"']+/g;
+
+function blankMember(found: string, quote: string, name: string, colon: string): string {
+  return isCredentialName(name) ? `${quote}${name}${quote}${colon}${REDACTED}` : found;
+}
+
+/** Deeper than any answer that makes sense, and short of what exhausts the stack. */
+const MAX_DEPTH = 200;
+
+/** A copy in which every text is cleaned, and everything below the name of a credential is blanked. */
+export function sanitizeDiagnosticValue(value: unknown, depth = 0): unknown {
+  if (depth > MAX_DEPTH) return REDACTED;
+  if (typeof value === "string") return sanitizeDiagnosticString(value);
+  if (Array.isArray(value)) return value.map((item) => sanitizeDiagnosticValue(item, depth + 1));
+  if (!isRecord(value)) return value;
+  // Unlike an assignment, fromEntries keeps a key such as "__proto__".
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [
+      sanitizeDiagnosticString(key),
+      isCredentialName(key) ? REDACTED : sanitizeDiagnosticValue(item, depth + 1),
+    ]),
+  );
+}

@@ -1,0 +1,100 @@
+// The user's sign-in: the page that it begins on, and the code that it ends with (OAuth 2.1 with PKCE).
+import { exchangeAuthorization, startAuthorization } from "@modelcontextprotocol/sdk/client/auth.js";
+import { InvalidClientError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import {
+  type AuthorizationServer,
+  assertNamedUrl,
+  discoverAuthorizationServer,
+  knownAuthorizationServer,
+} from "./discovery.ts";
+import { fetchFor, type Operation } from "./operation.ts";
+import { clientRegistration } from "./registration.ts";
+import { McpSession } from "./session.ts";
+import { storableTokens } from "./tokens.ts";
+
+const AUTHORIZATION_MS = 10 * 60_000;
+
+/** The address of the page where the user signs in. */
+export async function beginAuthorization(operation: Operation, id: string): Promise<string> {
+  const { store, context, redirectUri } = operation;
+  const server = await discoverAuthorizationServer(operation);
+  const registration = await clientRegistration(operation, server);
+  const { authorizationUrl, codeVerifier } = await startAuthorization(server.url, {
+    ...requestOptions(server),
+    clientInformation: registration.clientInformation,
+    redirectUrl: redirectUri,
+    state: id,
+    ...(server.scope && { scope: server.scope }),
+  });
+  await assertNamedUrl(operation, authorizationUrl.href);
+  await store.authorizations.begin({
+    context,
+    id,
+    codeVerifier,
+    expiresAt: Date.now() + AUTHORIZATION_MS,
+    clientRegistrationRevision: registration.revision,
+  });
+  return authorizationUrl.href;
+}
+
+/** Stores the credential only once the MCP server itself has accepted it. */
+export async function finishAuthorization(
+  operation: Operation,
+  {
+    authorizationId: id,
+    code,
+    responseIssuer,
+  }: { authorizationId: string; code: string; responseIssuer?: string | undefined },
+): Promise<void> {
+  const { store, context, redirectUri } = operation;
+  const pending = await store.authorizations.load({ context, id });
+  if (!pending) throw new Error("this sign-in is unknown or was already completed.");
+  if (pending.handle.expiresAt <= Date.now()) {
+    await store.authorizations.invalidate({ context, id });
+    throw new Error("this sign-in has expired.");
+  }
+  const server = await knownAuthorizationServer(operation);
+  assertResponseIssuer(server, responseIssuer);
+  const registration = await store.clientRegistrations.load(context);
+  if (!registration || registration.revision !== pending.handle.clientRegistrationRevision) {
+    throw new Error("the OAuth client changed during the sign-in.");
+  }
+
+  const tokens = await exchangeAuthorization(server.url, {
+    ...requestOptions(server),
+    clientInformation: registration.clientInformation,
+    authorizationCode: code,
+    codeVerifier: pending.codeVerifier,
+    redirectUri,
+    fetchFn: fetchFor(operation, "oauth-token"),
+  }).catch(async (error) => {
+    // The server has forgotten the client: the next sign-in registers anew.
+    if (error instanceof InvalidClientError) await store.clientRegistrations.invalidate({ context });
+    throw error;
+  });
+  const session = new McpSession(operation, { accessToken: tokens.access_token });
+  try {
+    await session.handshake();
+  } finally {
+    session.close();
+  }
+  await store.credentials.save({
+    context,
+    ...storableTokens(tokens, server),
+    source: "authorization-code",
+    authorization: pending.handle,
+    clientRegistrationRevision: registration.revision,
+  });
+}
+
+/** What both ends of the sign-in and every refresh tell the library of a server. */
+export function requestOptions({ metadata, resource }: AuthorizationServer) {
+  return { ...(metadata && { metadata }), ...(resource && { resource }) };
+}
+
+/** A code from another server than the one asked must not go to this one's token endpoint (RFC 9207). */
+function assertResponseIssuer(server: AuthorizationServer, given: string | undefined): void {
+  if (given === undefined ? server.signsRedirects : given !== server.issuer) {
+    throw new Error("the answer to the sign-in does not come from the authorization server that was asked.");
+  }
+}

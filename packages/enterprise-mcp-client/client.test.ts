@@ -1,0 +1,289 @@
+import { randomUUID } from "node:crypto";
+import { describe, expect, test } from "vitest";
+import { type DevCloud, startCloud } from "../../tests/support/cloud.ts";
+import { createEnterpriseMcpClient } from "./client.ts";
+import { createMemoryStore } from "./memory-store.fixture.ts";
+import type {
+  EnterpriseMcpClientOptions,
+  EnterpriseMcpConnection,
+  EnterpriseMcpDiagnosticEvent,
+} from "./types.ts";
+
+const HANDSHAKE = { code: "MCP_CONNECTION_HANDSHAKE_FAILED", operationPhase: "connection-handshake" };
+const CALLBACK = { code: "MCP_AUTHORIZATION_CALLBACK_FAILED", operationPhase: "authorization-callback" };
+const REDIRECT_URI = "http://127.0.0.1:4711/mcp/oauth/callback";
+
+describe("signing in", () => {
+  test("leads from the page to tools, and needs nothing anew afterwards", async () => {
+    const home = await setUp();
+    const { cloud, client, at, memory } = home;
+    const page = new URL(await authorizeUrl(home));
+    expect(Object.fromEntries(page.searchParams)).toMatchObject({
+      state: "state-1",
+      redirect_uri: REDIRECT_URI,
+      code_challenge_method: "S256",
+      scope: "mcp",
+      resource: `${cloud.origin}/mcp`,
+    });
+    await client.completeAuthorization({ ...at, ...(await consent(page)) });
+    expect((await client.listTools(at)).map(({ name }) => name)).toContain("echo");
+    const call = { toolName: "echo", arguments: { text: "hi" } };
+    expect(await client.callTool({ ...at, ...call })).toEqual({ content: [{ type: "text", text: "hi" }] });
+    expect(await client.connect({ ...at, authorizationId: "state-2" })).toEqual({ status: "connected" });
+    expect(memory.credential?.expiresAt).toBeGreaterThan(Date.now() + 3_000_000);
+    expect(memory.pending.size).toBe(0);
+  });
+
+  test.each([
+    { resource: "/.well-known/oauth-protected-resource" },
+    { resource: "/mcp/.well-known/oauth-protected-resource" },
+    { server: "/.well-known/oauth-authorization-server/mcp" },
+    { server: "/.well-known/openid-configuration" },
+  ])("finds the documents at %o", async (places) => {
+    const home = await setUp({ state: { oauth: { places } } });
+    const { client, at } = home;
+    await client.completeAuthorization({ ...at, ...(await consent(await authorizeUrl(home))) });
+    expect(await client.connect({ ...at, authorizationId: "again" })).toEqual({ status: "connected" });
+  });
+
+  test("asks for the scopes that are wished, with a client known beforehand", async () => {
+    const home = await setUp();
+    const { cloud, client, at, memory } = home;
+    at.connection.authorization.configuration.requestedScopes = ["mcp", "offline_access"];
+    memory.registration = {
+      clientInformation: { client_id: "dev-client", client_secret: "dev-secret" },
+      revision: "pre-registered:1",
+      source: "pre-registered",
+    };
+    const page = new URL(await authorizeUrl(home));
+    expect(page.searchParams.get("scope")).toBe("mcp offline_access");
+    await client.completeAuthorization({ ...at, ...(await consent(page)) });
+    expect(cloud.calls.some(({ path }) => path === "/register")).toBe(false);
+  });
+
+  test("stores no credential that the MCP server has not accepted", async () => {
+    const home = await setUp();
+    const { cloud, client, at, memory, events } = home;
+    const answer = await consent(await authorizeUrl(home));
+    cloud.control("fail", { path: "/mcp", rpc: "server/discover" });
+    await expect(client.completeAuthorization({ ...at, ...answer })).rejects.toMatchObject({
+      ...CALLBACK,
+      requestPhase: "mcp-discovery",
+      cause: { httpStatus: 503 },
+    });
+    expect(events.at(-1)).toEqual({
+      kind: "request",
+      requestPhase: "mcp-discovery",
+      outcome: "failed",
+      httpStatus: 503,
+    });
+    expect(memory.credential).toBeUndefined();
+  });
+
+  test.each([
+    ["another issuer", { responseIssuer: "https://evil.example/" }],
+    ["no issuer where one was promised", { responseIssuer: undefined }],
+  ])("refuses an answer with %s before it gives the code away", async (_case, wrong) => {
+    const home = await setUp();
+    const { cloud, client, at } = home;
+    const answer = await consent(await authorizeUrl(home));
+    await expect(client.completeAuthorization({ ...at, ...answer, ...wrong })).rejects.toThrow(
+      "does not come from the authorization server",
+    );
+    expect(cloud.calls.some(({ path }) => path === "/token")).toBe(false);
+  });
+
+  test("refuses and forgets a sign-in that has expired", async () => {
+    const home = await setUp();
+    const { client, at, memory } = home;
+    const answer = await consent(await authorizeUrl(home));
+    for (const pending of memory.pending.values()) pending.expiresAt = Date.now();
+    await expect(client.completeAuthorization({ ...at, ...answer })).rejects.toThrow(
+      "this sign-in has expired",
+    );
+    expect(memory.pending.size).toBe(0);
+  });
+
+  test("refuses metadata that passes another server off as its own", async () => {
+    const home = await setUp();
+    const { cloud } = home;
+    const metadata = {
+      issuer: "https://honest.example/",
+      authorization_endpoint: "https://honest.example/authorize",
+      token_endpoint: `${cloud.origin}/token`,
+      response_types_supported: ["code"],
+    };
+    cloud.control("fail", { path: "/.well-known/oauth-authorization-server", status: 200, body: metadata });
+    await expect(authorizeUrl(home)).rejects.toThrow("names another issuer");
+  });
+
+  test.each(["authorization_endpoint", "token_endpoint"])(
+    "has every address tested that the provider names: %s",
+    async (endpoint) => {
+      const assertUrl = async (url: string) => {
+        if (url.includes("inside")) throw new Error("not allowed");
+      };
+      const home = await setUp({}, { assertUrl });
+      const { cloud, events } = home;
+      const metadata = {
+        issuer: `${cloud.origin}/`,
+        authorization_endpoint: `${cloud.origin}/authorize`,
+        token_endpoint: `${cloud.origin}/token`,
+        response_types_supported: ["code"],
+        [endpoint]: "https://inside.example/",
+      };
+      cloud.control("fail", { path: "/.well-known/oauth-authorization-server", status: 200, body: metadata });
+      await expect(authorizeUrl(home)).rejects.toMatchObject({
+        ...HANDSHAKE,
+        cause: { message: "not allowed" },
+      });
+      expect(events.at(-1)).toEqual({ kind: "request", requestPhase: "mcp-discovery", outcome: "failed" });
+    },
+  );
+
+  test("tells a refused registration from a malformed one", async () => {
+    const home = await setUp();
+    const { cloud, events } = home;
+    const refusal = { error: "invalid_client_metadata", error_description: "secret-detail" };
+    cloud.control("fail", { path: "/register", status: 400, body: refusal });
+    const refused = await authorizeUrl(home).catch((error: unknown) => error);
+    expect(refused).toMatchObject({ ...HANDSHAKE, requestPhase: "mcp-discovery" });
+    expect(refused).toHaveProperty("message", expect.not.stringContaining("secret-detail"));
+    expect(events.at(-1)).toMatchObject({ requestPhase: "oauth-client-registration", httpStatus: 400 });
+
+    cloud.control("fail", { path: "/register", status: 201, body: { client_id: 7 } });
+    await expect(authorizeUrl(home)).rejects.toMatchObject({ ...HANDSHAKE, requestPhase: "mcp-discovery" });
+    expect(events.at(-1)).toMatchObject({ outcome: "succeeded", httpStatus: 201 });
+  });
+});
+
+describe("an access token that has ended", () => {
+  test("is refreshed once for eight requests at the same time", async () => {
+    const { cloud, client, at } = await signedIn();
+    cloud.control("revoke", { access: true });
+    const lists = await Promise.all(Array.from({ length: 8 }, () => client.listTools(at)));
+    expect(lists.every((tools) => tools.length > 0)).toBe(true);
+    expect(refreshesOf(cloud)).toBe(1);
+  });
+
+  test("is gone for good when the refresh is refused, and the next sign-in begins anew", async () => {
+    const { cloud, client, at, memory } = await signedIn();
+    cloud.control("revoke", { access: true, refresh: true });
+    await expect(client.listTools(at)).rejects.toMatchObject(HANDSHAKE);
+    expect(memory.credential).toBeUndefined();
+    await expect(client.listTools(at)).rejects.toThrow("not signed in");
+    expect(await client.connect({ ...at, authorizationId: "state-2" })).toMatchObject({
+      status: "needs_auth",
+    });
+  });
+
+  test("survives a refresh that fails for the moment", async () => {
+    const { cloud, client, at, memory } = await signedIn();
+    const before = memory.credential;
+    cloud.control("revoke", { access: true });
+    cloud.control("fail", { path: "/token", status: 503 });
+    await expect(client.listTools(at)).rejects.toMatchObject(HANDSHAKE);
+    expect(memory.credential).toBe(before);
+    expect(await client.listTools(at)).not.toEqual([]);
+  });
+
+  test("gives way to a credential that was stored while its refresh was refused", async () => {
+    const { cloud, client, at, memory } = await signedIn();
+    cloud.control("revoke", { access: true, refresh: true });
+    cloud.control("hold", { path: "/token" });
+    const list = client.listTools(at);
+    await expect.poll(() => refreshesOf(cloud)).toBe(1);
+    // Another program on the same store signs in meanwhile.
+    const other = await signedIn(cloud);
+    Object.assign(memory, other.memory);
+    cloud.control("release");
+    expect(await list).not.toEqual([]);
+    expect(memory.credential).toBe(other.memory.credential);
+  });
+});
+
+test("answers in a stream that goes on are read up to the result", async () => {
+  const { cloud, client, at } = await signedIn();
+  cloud.control("set", { stream: "noisy" });
+  expect(await client.callTool({ ...at, toolName: "echo", arguments: { text: "hi" } })).toMatchObject({
+    content: [{ text: "hi" }],
+  });
+});
+
+test("all pages of a tool list come as one", async () => {
+  const { cloud, client, at } = await signedIn();
+  cloud.control("set", { apps: { pageSize: 2 } });
+  at.connection.serverUrl = `${cloud.origin}/apps/mcp`;
+  const names = (await client.listTools(at)).map(({ name }) => name);
+  expect(names).toHaveLength(cloud.state.apps.tools.length);
+});
+
+test("a provider that doesn't answer ends with the operation's time", async () => {
+  const home = await setUp({}, { operationTimeoutMs: 50 });
+  const { cloud } = home;
+  cloud.control("hold", { path: "/mcp" });
+  await expect(authorizeUrl(home)).rejects.toThrow("took too long");
+  cloud.control("release");
+});
+
+test("a provider that can't be reached fails the handshake without a status", async () => {
+  const home = await setUp();
+  const { at, events } = home;
+  at.connection.serverUrl = "http://127.0.0.1:1/mcp";
+  await expect(authorizeUrl(home)).rejects.toMatchObject({ ...HANDSHAKE, requestPhase: "mcp-discovery" });
+  expect(events.at(-1)).toEqual({ kind: "request", requestPhase: "mcp-discovery", outcome: "failed" });
+});
+
+async function setUp(
+  cloudOptions: Parameters<typeof startCloud>[0] = {},
+  clientOptions: Partial<EnterpriseMcpClientOptions> = {},
+  running?: DevCloud,
+) {
+  const cloud = running ?? (await startCloud(cloudOptions));
+  const { memory, persistence } = createMemoryStore();
+  const connection: EnterpriseMcpConnection = {
+    id: randomUUID(),
+    serverUrl: `${cloud.origin}/mcp`,
+    authorization: { type: "oauth", persistence, configuration: { applicationType: "native" } },
+  };
+  const events: EnterpriseMcpDiagnosticEvent[] = [];
+  const client = createEnterpriseMcpClient({
+    fetch,
+    clientName: "Test",
+    clientVersion: "1.0.0",
+    operationTimeoutMs: 10_000,
+    diagnosticSink: (event) => events.push(event),
+    ...clientOptions,
+  });
+  return { cloud, client, at: { connection, redirectUri: REDIRECT_URI }, memory, events };
+}
+
+type Home = Awaited<ReturnType<typeof setUp>>;
+
+async function signedIn(running?: DevCloud): Promise<Home> {
+  const home = await setUp({}, {}, running);
+  const answer = await consent(await authorizeUrl(home));
+  await home.client.completeAuthorization({ ...home.at, ...answer });
+  return home;
+}
+
+async function authorizeUrl({ client, at }: Home): Promise<string> {
+  const started = await client.connect({ ...at, authorizationId: "state-1" });
+  if (started.status !== "needs_auth") throw new Error("connected without a sign-in");
+  return started.authorizeUrl;
+}
+
+/** What the provider's redirect brings back once the person has agreed. */
+async function consent(page: string | URL) {
+  const answer = await fetch(page, { redirect: "manual" });
+  const { searchParams } = new URL(answer.headers.get("location") ?? "");
+  const read = (name: string) => searchParams.get(name) ?? "";
+  return { code: read("code"), authorizationId: read("state"), responseIssuer: read("iss") };
+}
+
+function refreshesOf({ calls }: DevCloud): number {
+  return calls.filter(
+    ({ body }) =>
+      JSON.stringify(body ?? "").includes("refresh_token=") || body?.grant_type === "refresh_token",
+  ).length;
+}

@@ -1,0 +1,170 @@
+// Finds out who signs users in for an MCP server (RFC 9728, RFC 8414, OpenID Connect Discovery).
+import { buildDiscoveryUrls, extractWWWAuthenticateParams } from "@modelcontextprotocol/sdk/client/auth.js";
+import {
+  type AuthorizationServerMetadata,
+  OAuthMetadataSchema,
+  type OAuthProtectedResourceMetadata,
+  OAuthProtectedResourceMetadataSchema,
+  OpenIdProviderDiscoveryMetadataSchema,
+} from "@modelcontextprotocol/sdk/shared/auth.js";
+import {
+  checkResourceAllowed,
+  resourceUrlFromServerUrl,
+} from "@modelcontextprotocol/sdk/shared/auth-utils.js";
+import { isRecord } from "./answers.ts";
+import { EnterpriseMcpAnswerError } from "./errors.ts";
+import { fetchFor, type Operation } from "./operation.ts";
+import { discoverRequest } from "./session.ts";
+
+/** Kept in the discovery store between the operations of a connection. */
+export interface AuthorizationServer {
+  url: string;
+  /** What the server calls itself; redirects from it carry the same text. */
+  issuer: string;
+  /** Absent for servers from before there was such a document: their endpoints have fixed paths. */
+  metadata?: AuthorizationServerMetadata;
+  /** It has promised to put its name into every redirect (RFC 9207). */
+  signsRedirects?: boolean;
+  resource?: string;
+  scope?: string;
+}
+
+/** The server found when the sign-in began; the credentials that came of it go nowhere else. */
+export async function knownAuthorizationServer(operation: Operation): Promise<AuthorizationServer> {
+  const stored = await operation.store.discovery.load(operation.context);
+  return isAuthorizationServer(stored) ? stored : discoverAuthorizationServer(operation);
+}
+
+export async function discoverAuthorizationServer(operation: Operation): Promise<AuthorizationServer> {
+  const { connection, store, context } = operation;
+  operation.phase = "mcp-discovery";
+  const challenge = await askForChallenge(operation);
+  const resource = await findResourceMetadata(operation, challenge.resourceMetadataUrl);
+  const { requestedScopes, authorizationServerIssuer } = connection.authorization.configuration;
+  const url =
+    authorizationServerIssuer ??
+    resource?.authorization_servers?.[0] ??
+    new URL("/", connection.serverUrl).href;
+  const found = await findServerMetadata(operation, url);
+  const scope = requestedScopes?.join(" ") || challenge.scope || resource?.scopes_supported?.join(" ");
+  const state: AuthorizationServer = {
+    url,
+    issuer: found?.metadata.issuer ?? url,
+    ...found,
+    ...(resource && { resource: resource.resource }),
+    ...(scope && { scope }),
+  };
+  await store.discovery.save({ context, state });
+  return state;
+}
+
+/** A request without a credential; its refusal names the place of the resource's metadata. */
+async function askForChallenge(operation: Operation) {
+  const { serverUrl } = operation.connection;
+  const answer = await fetchFor(operation, "mcp-discovery")(serverUrl, discoverRequest(operation.options));
+  await answer.body?.cancel();
+  if (answer.status >= 500) throw httpFailure(answer.status);
+  return extractWWWAuthenticateParams(answer);
+}
+
+async function findResourceMetadata(
+  operation: Operation,
+  named: URL | undefined,
+): Promise<OAuthProtectedResourceMetadata | undefined> {
+  const { serverUrl } = operation.connection;
+  const path = new URL(serverUrl).pathname.replace(/\/$/, "");
+  const places = [
+    `/.well-known/oauth-protected-resource${path}`,
+    "/.well-known/oauth-protected-resource",
+    `${path}/.well-known/oauth-protected-resource`,
+  ].map((place) => new URL(place, serverUrl));
+  const document = await findDocument(operation, [...(named ? [named] : []), ...places]);
+  if (!document) return undefined;
+  const metadata = OAuthProtectedResourceMetadataSchema.parse(document.value);
+  const requestedResource = resourceUrlFromServerUrl(serverUrl);
+  // A token for another resource would be good there too, in the hands of this server.
+  if (!checkResourceAllowed({ requestedResource, configuredResource: metadata.resource })) {
+    throw new Error("the MCP server asks for a sign-in to another resource.");
+  }
+  return metadata;
+}
+
+async function findServerMetadata(
+  operation: Operation,
+  serverUrl: string,
+): Promise<Required<Pick<AuthorizationServer, "metadata" | "signsRedirects">> | undefined> {
+  const places = buildDiscoveryUrls(serverUrl);
+  const { origin, pathname } = new URL(operation.connection.serverUrl);
+  // Some keep it below the path of the MCP server.
+  if (new URL(serverUrl).origin === origin) {
+    const url = new URL(`/.well-known/oauth-authorization-server${pathname.replace(/\/$/, "")}`, origin);
+    places.push({ url, type: "oauth" });
+  }
+  const document = await findDocument(
+    operation,
+    places.map(({ url }) => url),
+  );
+  if (!document) return undefined;
+  const isOpenId = places.some(({ url, type }) => url.href === document.url.href && type === "oidc");
+  const schema = isOpenId ? OpenIdProviderDiscoveryMetadataSchema : OAuthMetadataSchema;
+  const metadata = schema.parse(document.value);
+  if (!isSameIssuer(metadata.issuer, serverUrl)) {
+    throw new Error("the authorization server's metadata names another issuer.");
+  }
+  await assertEndpoints(operation, metadata);
+  const promise = "authorization_response_iss_parameter_supported";
+  return { metadata, signsRedirects: document.value[promise] === true };
+}
+
+/** The first of the places that has a document. One that fails counts only when no other has it. */
+async function findDocument(
+  operation: Operation,
+  places: readonly URL[],
+): Promise<{ url: URL; value: Record<string, unknown> } | undefined> {
+  const fetch = fetchFor(operation, "mcp-discovery");
+  const tried = new Set<string>();
+  let failedStatus = 0;
+  for (const url of places) {
+    if (tried.has(url.href)) continue;
+    tried.add(url.href);
+    const answer = await fetch(url, { headers: { accept: "application/json" } });
+    // Some sites answer every path with a page.
+    const value: unknown = answer.ok ? await answer.json().catch(() => undefined) : undefined;
+    if (isRecord(value)) return { url, value };
+    if (!answer.ok) await answer.body?.cancel();
+    if (answer.status >= 500) failedStatus = answer.status;
+  }
+  if (failedStatus) throw httpFailure(failedStatus);
+  return undefined;
+}
+
+/** Without this, one server could pass the sign-in at another off as its own (RFC 8414, section 3.3). */
+function isSameIssuer(issuer: string, url: string): boolean {
+  const plain = (text: string) => (URL.canParse(text) ? new URL(text).href : text).replace(/\/$/, "");
+  return plain(issuer) === plain(url);
+}
+
+async function assertEndpoints(operation: Operation, metadata: AuthorizationServerMetadata): Promise<void> {
+  const { authorization_endpoint, token_endpoint, registration_endpoint } = metadata;
+  for (const url of [authorization_endpoint, token_endpoint, registration_endpoint]) {
+    if (url) await assertNamedUrl(operation, url);
+  }
+}
+
+/** A refused address counts as a request that failed, though nothing is sent. */
+export async function assertNamedUrl({ options }: Operation, url: string): Promise<void> {
+  try {
+    await options.assertUrl?.(url);
+  } catch (error) {
+    options.diagnosticSink?.({ kind: "request", requestPhase: "mcp-discovery", outcome: "failed" });
+    throw error;
+  }
+}
+
+function httpFailure(status: number): EnterpriseMcpAnswerError {
+  return new EnterpriseMcpAnswerError(`the MCP server answered with status ${status}.`, status);
+}
+
+function isAuthorizationServer(value: unknown): value is AuthorizationServer {
+  return isRecord(value) && typeof value.url === "string" && typeof value.issuer === "string";
+}

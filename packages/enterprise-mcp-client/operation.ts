@@ -1,0 +1,87 @@
+// What the steps of one operation share: its limit, its place in the flow, and the way out.
+import { EnterpriseMcpAnswerError, EnterpriseMcpClientError, FAILURES } from "./errors.ts";
+import type {
+  EnterpriseMcpClientOptions,
+  EnterpriseMcpConnection,
+  EnterpriseMcpDiagnosticEvent,
+  EnterpriseMcpPersistence,
+  EnterpriseMcpPersistenceContext,
+  EnterpriseMcpRequestPhase,
+  FetchFunction,
+} from "./types.ts";
+
+export interface Operation {
+  options: EnterpriseMcpClientOptions;
+  connection: EnterpriseMcpConnection;
+  redirectUri: string;
+  store: EnterpriseMcpPersistence;
+  context: EnterpriseMcpPersistenceContext;
+  /** The step of the MCP exchange that the operation has reached; sign-in happens within one. */
+  phase: EnterpriseMcpRequestPhase;
+  failure: (typeof FAILURES)[keyof typeof FAILURES];
+}
+
+/** Tools may answer with pictures; nothing that a provider sends is larger. */
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
+
+/** Runs `work` within the operation's time limit and puts its failures into one form. */
+export async function runOperation<T>(
+  options: EnterpriseMcpClientOptions,
+  { connection, redirectUri }: Pick<Operation, "connection" | "redirectUri">,
+  failure: keyof typeof FAILURES,
+  work: (operation: Operation) => Promise<T>,
+): Promise<T> {
+  const limit = new AbortController();
+  const operation: Operation = {
+    ...{ options, connection, redirectUri },
+    store: connection.authorization.persistence,
+    context: { signal: limit.signal, commitExpiresAt: Date.now() + options.operationTimeoutMs },
+    phase: "mcp-discovery",
+    failure: FAILURES[failure],
+  };
+  const expired = new Promise<never>((_resolve, reject) => {
+    // The request under way fails first, and so gets into the diagnostics.
+    limit.signal.addEventListener("abort", () => setImmediate(reject, limit.signal.reason), { once: true });
+  });
+  const tooLong = Object.assign(new Error("the MCP server took too long to answer."), { code: "ETIMEDOUT" });
+  const timer = setTimeout(() => limit.abort(tooLong), options.operationTimeoutMs);
+  try {
+    return await Promise.race([work(operation), expired]);
+  } catch (cause) {
+    throw new EnterpriseMcpClientError(operation.failure, operation.phase, cause);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** The caller's fetch, within the operation's limit; tells the diagnostic sink of every request. */
+export function fetchFor(
+  { options, context }: Pick<Operation, "options" | "context">,
+  requestPhase: EnterpriseMcpRequestPhase,
+): FetchFunction {
+  const report = (event: Omit<EnterpriseMcpDiagnosticEvent, "kind" | "requestPhase">) =>
+    options.diagnosticSink?.({ kind: "request", requestPhase, ...event });
+  return async (input, init) => {
+    report({ outcome: "started" });
+    try {
+      const answer = await options.fetch(input, { ...init, signal: context.signal });
+      report({ outcome: answer.ok ? "succeeded" : "failed", httpStatus: answer.status });
+      return bounded(answer);
+    } catch (error) {
+      report({ outcome: "failed" });
+      throw error;
+    }
+  };
+}
+
+function bounded({ body, status, statusText, headers }: Response): Response {
+  let bytes = 0;
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      bytes += chunk.length;
+      if (bytes <= MAX_ANSWER_BYTES) controller.enqueue(chunk);
+      else controller.error(new EnterpriseMcpAnswerError("the MCP server's answer is too large."));
+    },
+  });
+  return new Response(body?.pipeThrough(limit) ?? null, { status, statusText, headers });
+}

@@ -1,0 +1,100 @@
+// A new access token in place of a refused one. Refresh tokens work once, so a connection refreshes one at a time.
+import { refreshAuthorization } from "@modelcontextprotocol/sdk/client/auth.js";
+import {
+  InvalidClientError,
+  OAuthError,
+  ServerError,
+  TemporarilyUnavailableError,
+  TooManyRequestsError,
+} from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import { requestOptions } from "./authorization.ts";
+import { knownAuthorizationServer } from "./discovery.ts";
+import { SignInNeededError } from "./errors.ts";
+import { fetchFor, type Operation } from "./operation.ts";
+import { storableTokens } from "./tokens.ts";
+import type { EnterpriseMcpCredential } from "./types.ts";
+
+/** By connection, across all clients: the end of the last refresh asked for. */
+const refreshes = new Map<string, Promise<void>>();
+
+/** Errors of the moment: the same refresh token may work later. */
+const PASSING_ERRORS = [ServerError, TemporarilyUnavailableError, TooManyRequestsError];
+
+/** The credential that holds now, in place of `used`. */
+export function renewCredential(
+  operation: Operation,
+  used: EnterpriseMcpCredential,
+): Promise<EnterpriseMcpCredential> {
+  const { id } = operation.connection;
+  const renewed = (refreshes.get(id) ?? Promise.resolve()).then(() => renew(operation, used));
+  const end = renewed.then(
+    () => {},
+    () => {},
+  );
+  refreshes.set(id, end);
+  void end.then(() => {
+    if (refreshes.get(id) === end) refreshes.delete(id);
+  });
+  return renewed;
+}
+
+async function renew(caller: Operation, used: EnterpriseMcpCredential): Promise<EnterpriseMcpCredential> {
+  caller.context.signal.throwIfAborted();
+  const operation = withLimitOfItsOwn(caller);
+  const { store, context } = operation;
+  const stored = await store.credentials.load(context);
+  if (!stored) throw new SignInNeededError("the connection is signed out.");
+  // Another request was faster.
+  if (stored.revision !== used.revision) return stored;
+  try {
+    await refresh(operation, stored);
+  } catch (error) {
+    const newer = await store.credentials.load(context);
+    if (newer && newer.revision !== used.revision) return newer;
+    if (isRefusal(error)) {
+      await store.credentials.invalidate({ context, expectedCredentialRevision: used.revision });
+      if (error instanceof InvalidClientError) await store.clientRegistrations.invalidate({ context });
+    }
+    throw error;
+  }
+  const fresh = await store.credentials.load(context);
+  if (!fresh) throw new SignInNeededError("the connection was signed out.");
+  return fresh;
+}
+
+/** Once the old refresh token is spent, the new one must be stored, whether the caller still waits or not. */
+function withLimitOfItsOwn(operation: Operation): Operation {
+  const { operationTimeoutMs } = operation.options;
+  const context = {
+    signal: AbortSignal.timeout(operationTimeoutMs),
+    commitExpiresAt: Date.now() + operationTimeoutMs,
+  };
+  return { ...operation, context };
+}
+
+async function refresh(operation: Operation, { tokens, revision }: EnterpriseMcpCredential): Promise<void> {
+  const { store, context } = operation;
+  if (!tokens.refresh_token) throw new SignInNeededError("the access token has ended.");
+  const server = await knownAuthorizationServer(operation);
+  const registration = await store.clientRegistrations.load(context);
+  if (!registration || (tokens.issuer && tokens.issuer !== server.issuer)) {
+    throw new SignInNeededError("the connection has another authorization server now.");
+  }
+  const fresh = await refreshAuthorization(server.url, {
+    ...requestOptions(server),
+    clientInformation: registration.clientInformation,
+    refreshToken: tokens.refresh_token,
+    fetchFn: fetchFor(operation, "oauth-token"),
+  });
+  await store.credentials.save({
+    context,
+    ...storableTokens(fresh, server),
+    source: "refresh",
+    expectedCredentialRevision: revision,
+  });
+}
+
+function isRefusal(error: unknown): boolean {
+  if (error instanceof SignInNeededError) return true;
+  return error instanceof OAuthError && !PASSING_ERRORS.some((passing) => error instanceof passing);
+}

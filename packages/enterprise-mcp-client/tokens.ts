@@ -1,0 +1,12 @@
+// The stored form of a token answer.
+import type { OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
+import type { AuthorizationServer } from "./discovery.ts";
+
+/** With the server that issued them, and the moment of their end: what the answer tells is a duration. */
+export function storableTokens(tokens: OAuthTokens, { issuer }: AuthorizationServer) {
+  const seconds = tokens.expires_in;
+  return {
+    tokens: { ...tokens, issuer },
+    ...(seconds !== undefined && { expiresAt: Date.now() + seconds * 1000 }),
+  };
+}

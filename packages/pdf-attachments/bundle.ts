@@ -1,0 +1,87 @@
+// Copies of an attached PDF, its text and its page images in the workspace's inbox, for people and for the
+// agent's file tools. Nothing stored here is ever read back, so a workspace can't choose what the model sees.
+import { join } from "node:path";
+import type { DerivedPdf } from "./derived-pdf.ts";
+import {
+  bundlePath,
+  MANIFEST_FILENAME,
+  MATERIALIZED_DIR,
+  manifestText,
+  materializedNames,
+  TEXT_FILENAME,
+} from "./formats.ts";
+import type { PageRender } from "./read-pdf.ts";
+import { confinedDirectory, existingSha, hasCode, writeVerifiedFile } from "./verified-files.ts";
+
+const SHA256_OF_NOTHING = "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
+
+/** Stores the attachment as it came, unless it is there already. Gives its path below the root. */
+export async function materializePdf(
+  root: string,
+  safeName: string,
+  digest: string,
+  bytes: Uint8Array,
+): Promise<string> {
+  const directory = await confinedDirectory(root, join(root, MATERIALIZED_DIR));
+  for (const name of materializedNames(digest, safeName)) {
+    if (await holdsPdf(directory, name, digest, bytes)) return `${MATERIALIZED_DIR}/${name}`;
+  }
+  throw new Error("A different PDF attachment already exists at the materialized path.");
+}
+
+/** Writes the attachment under this name if it is free. False when something else is there. */
+async function holdsPdf(
+  directory: string,
+  name: string,
+  digest: string,
+  bytes: Uint8Array,
+): Promise<boolean> {
+  const lookUp = () => existingSha(directory, join(directory, name), bytes.length);
+  const found = await lookUp();
+  if (found === digest) return true;
+  // An empty file is what an earlier write left when it failed, for want of space for example.
+  if (found !== null && found !== SHA256_OF_NOTHING) return false;
+  try {
+    await writeVerifiedFile(directory, name, bytes, found === null ? "create" : "replace");
+    return true;
+  } catch (error) {
+    // Somebody else was first, maybe with the same attachment.
+    if ((await lookUp()) === digest) return true;
+    if (hasCode(error, "EEXIST")) return false;
+    throw error;
+  }
+}
+
+/** Makes the bundle's folder with text and manifest. Gives the path of the text below the root. */
+export async function writeBundle(root: string, derived: DerivedPdf): Promise<string> {
+  const directory = await bundleDirectory(root, derived);
+  await writeVerifiedFile(directory, TEXT_FILENAME, derived.text, "replace");
+  const textPath = `${bundlePath(derived.sha256, derived.filename)}/${TEXT_FILENAME}`;
+  await writeVerifiedFile(directory, MANIFEST_FILENAME, manifestText(derived), "replace");
+  return textPath;
+}
+
+/** The model gets its images from memory, so a copy that can't be written is no failure. */
+export async function storePageImage(root: string, derived: DerivedPdf, render: PageRender): Promise<void> {
+  await storeExtra(root, derived, render.page.fileName, render.image);
+}
+
+export async function updateManifest(root: string, derived: DerivedPdf): Promise<void> {
+  await storeExtra(root, derived, MANIFEST_FILENAME, manifestText(derived));
+}
+
+async function storeExtra(
+  root: string,
+  derived: DerivedPdf,
+  name: string,
+  content: string | Uint8Array,
+): Promise<void> {
+  if (root === "" || derived.directory === null) return;
+  try {
+    await writeVerifiedFile(await bundleDirectory(root, derived), name, content, "replace");
+  } catch {}
+}
+
+function bundleDirectory(root: string, { sha256, filename }: DerivedPdf): Promise<string> {
+  return confinedDirectory(root, join(root, bundlePath(sha256, filename)));
+}

@@ -1,0 +1,32 @@
+// Turns a PDF that a user attached into what a model can read: text marked by page, and page images. It runs
+// inside the agent engine, for the engine's plugin.
+
+export {
+  cachedDerivedPdf,
+  derivePdf,
+  pageImageOf,
+  renderPdfPages,
+  resetDerivedPdfMemory,
+  sha256,
+} from "./derive.ts";
+export type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
+export {
+  DERIVED_DIR,
+  MANIFEST_FILENAME,
+  MATERIALIZED_DIR,
+  pageFileName,
+  pageTextFrom,
+  safePdfFilename,
+  TEXT_FILENAME,
+} from "./formats.ts";
+export {
+  EAGER_RENDERED_PAGES,
+  MAX_PAGES_PER_REQUEST,
+  MAX_TEXT_PAGES,
+  MEMORY_IMAGE_BUDGET_BYTES,
+  PAGE_IMAGE_MAX_BYTES,
+  PAGE_LONG_EDGE_PX,
+  RENDER_TIME_BUDGET_MS,
+  TEXT_TIME_BUDGET_MS,
+} from "./limits.ts";
+export { openVerifiedForRead, openVerifiedForWrite, writeVerifiedFile } from "./verified-files.ts";

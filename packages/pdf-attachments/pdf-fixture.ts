@@ -1,0 +1,61 @@
+// Makes small PDF files for tests.
+import { encode } from "jpeg-js";
+
+export interface FixturePage {
+  /** Lines of text; without them the page has no text layer. */
+  lines?: string[];
+  /** Covers the page with a photograph, as scanners do. */
+  scan?: boolean;
+  /** In points; US Letter when missing. */
+  size?: [width: number, height: number];
+}
+
+export function makePdf(pages: FixturePage[]): Buffer {
+  const scan = pages.some((page) => page.scan) ? photograph(850, 1100) : Buffer.alloc(0);
+  const objects = [
+    "<< /Type /Catalog /Pages 2 0 R >>",
+    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, at) => `${5 + at * 2} 0 R`).join(" ")}] >>`,
+    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    stream(
+      scan,
+      "/Type /XObject /Subtype /Image /Width 850 /Height 1100 /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode",
+    ),
+  ];
+  for (const [at, { lines = [], scan = false, size = [612, 792] }] of pages.entries()) {
+    const text = lines.map((line) => `(${line}) Tj T*`).join(" ");
+    const content = `${scan ? `q ${size[0]} 0 0 ${size[1]} 0 0 cm /Scan Do Q ` : ""}BT /F 24 Tf 30 TL 72 700 Td ${text} ET`;
+    objects.push(
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${size.join(" ")}] /Contents ${6 + at * 2} 0 R /Resources << /Font << /F 3 0 R >> /XObject << /Scan 4 0 R >> >> >>`,
+      stream(Buffer.from(content)),
+    );
+  }
+  return assemble(objects);
+}
+
+function stream(data: Buffer, entries = ""): string {
+  return `<< ${entries} /Length ${data.length} >>\nstream\n${data.toString("latin1")}\nendstream`;
+}
+
+function assemble(objects: string[]): Buffer {
+  let file = "%PDF-1.4\n";
+  let table = "0000000000 65535 f \n";
+  for (const [at, object] of objects.entries()) {
+    table += `${String(file.length).padStart(10, "0")} 00000 n \n`;
+    file += `${at + 1} 0 obj\n${object}\nendobj\n`;
+  }
+  const count = objects.length + 1;
+  const trailer = `trailer\n<< /Size ${count} /Root 1 0 R >>\nstartxref\n${file.length}\n%%EOF\n`;
+  return Buffer.from(`${file}xref\n0 ${count}\n${table}${trailer}`, "latin1");
+}
+
+/** Colours that run into each other, with a grain that a lossless format can't pack; the same each time. */
+function photograph(width: number, height: number): Buffer {
+  const data = Buffer.alloc(width * height * 4, 255);
+  let grain = 1;
+  for (let at = 0; at < width * height; at++) {
+    grain = (grain * 48271) % 2147483647;
+    const noise = grain % 24;
+    data.set([((at % width) / width) * 230 + noise, (at / width / height) * 230 + noise, 90 + noise], at * 4);
+  }
+  return encode({ width, height, data }, 85).data;
+}

@@ -1,0 +1,218 @@
+// The one place where PDFium is used. It is single-threaded and keeps all documents in one heap: there is one
+// instance, loaded when first needed, and one document open at a time.
+import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { setImmediate as otherWork } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { PDFiumModule } from "@hyzyla/pdfium";
+
+export const PDFIUM_WASM_FILENAME = "pdfium.wasm";
+
+export interface PdfPageBitmap {
+  page: number;
+  width: number;
+  height: number;
+  /** Four bytes a pixel, without gaps. */
+  bgra: Uint8Array;
+}
+
+/** An open document; pages count from 1. */
+export interface PdfDocumentView {
+  info: { pageCount: number };
+  pageText(page: number): Promise<string>;
+  renderPage(page: number, longEdgePx: number): Promise<PdfPageBitmap>;
+}
+
+type Pdfium = Awaited<ReturnType<typeof PDFiumModule>>;
+
+const MAX_SCALE = 8;
+const BYTES_PER_PIXEL = 4;
+const BGRA = 4;
+const WHITE = 0xffffffff;
+const WITH_ANNOTATIONS = 1;
+/** By PDFium's own numbers. */
+const OPEN_ERRORS: Record<number, string> = {
+  3: "the file is damaged",
+  4: "it is protected by a password",
+  5: "its kind of protection is not supported",
+};
+
+let instance: Promise<Pdfium> | undefined;
+let lastTask: Promise<void> = Promise.resolve();
+
+export function looksLikePdf(bytes: Uint8Array): boolean {
+  return Buffer.from(bytes.subarray(0, 1024)).includes("%PDF-");
+}
+
+/**
+ * Opens the document for `work` once all earlier tasks have settled, and closes it afterwards. `work` must not
+ * wait for another document: that one waits for `work`.
+ */
+export function withPdfDocument<T>(
+  bytes: Uint8Array,
+  work: (document: PdfDocumentView) => Promise<T>,
+): Promise<T> {
+  const result = lastTask.then(() => runTask(bytes, work));
+  lastTask = result.then(
+    () => {},
+    () => {},
+  );
+  return result;
+}
+
+async function runTask<T>(bytes: Uint8Array, work: (document: PdfDocumentView) => Promise<T>): Promise<T> {
+  const pdfium = await loadedPdfium();
+  try {
+    const document = openDocument(pdfium, bytes);
+    try {
+      return await work(document.view);
+    } finally {
+      document.close();
+    }
+  } catch (error) {
+    if (isCrash(error)) instance = undefined;
+    throw error;
+  }
+}
+
+/** An instance that was stopped in the middle stays broken; the next document needs a new one. */
+function isCrash(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return (
+    error.name === "RuntimeError" || (error instanceof RangeError && error.message.includes("call stack"))
+  );
+}
+
+function loadedPdfium(): Promise<Pdfium> {
+  instance ??= loadPdfium().catch((error) => {
+    instance = undefined;
+    throw error;
+  });
+  return instance;
+}
+
+async function loadPdfium(): Promise<Pdfium> {
+  const wasmBinary = await readRuntimeFile();
+  // Given no place for the file, the loader would look for one before it takes the bytes.
+  const pdfium = await PDFiumModule({ wasmBinary, locateFile: () => "" });
+  pdfium._FPDF_InitLibraryWithConfig({});
+  return pdfium;
+}
+
+async function readRuntimeFile(): Promise<ArrayBuffer> {
+  const tried: string[] = [];
+  for (const path of runtimeFiles()) {
+    try {
+      return new Uint8Array(await readFile(path)).buffer;
+    } catch (error) {
+      tried.push(`${path}: ${error instanceof Error ? error.message : error}`);
+    }
+  }
+  throw new Error(
+    `PDF rendering runtime (${PDFIUM_WASM_FILENAME}) was not found. Tried: ${tried.join("; ")}`,
+  );
+}
+
+/** Beside this module in a build, in the installed package in a checkout. */
+function runtimeFiles(): string[] {
+  const beside = fileURLToPath(new URL(PDFIUM_WASM_FILENAME, import.meta.url));
+  try {
+    return [beside, createRequire(import.meta.url).resolve(`@hyzyla/pdfium/${PDFIUM_WASM_FILENAME}`)];
+  } catch {
+    return [beside];
+  }
+}
+
+function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentView; close(): void } {
+  const { malloc, free } = pdfium.wasmExports;
+  const copy = malloc(bytes.length);
+  if (copy === 0) throw new Error("there is not enough memory for it");
+  pdfium.HEAPU8.set(bytes, copy);
+  const document = pdfium._FPDF_LoadMemDocument(copy, bytes.length, 0);
+  if (document === 0) {
+    const reason = OPEN_ERRORS[pdfium._FPDF_GetLastError()] ?? "unknown error";
+    free(copy);
+    throw new Error(reason);
+  }
+
+  const pageCount = pdfium._FPDF_GetPageCount(document);
+  /** Reading a page takes a while; the process gets to its other work before each. */
+  async function withPage<T>(page: number, read: (handle: number) => T): Promise<T> {
+    if (!Number.isInteger(page) || page < 1 || page > pageCount) {
+      throw new RangeError(`Page ${page} is outside 1..${pageCount}.`);
+    }
+    await otherWork();
+    const handle = pdfium._FPDF_LoadPage(document, page - 1);
+    if (handle === 0) throw new Error(`page ${page} is damaged`);
+    try {
+      return read(handle);
+    } finally {
+      pdfium._FPDF_ClosePage(handle);
+    }
+  }
+
+  return {
+    view: {
+      info: { pageCount },
+      pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle))),
+      renderPage: (page, longEdgePx) =>
+        withPage(page, (handle) => ({ page, ...renderBitmap(pdfium, handle, longEdgePx) })),
+    },
+    close() {
+      pdfium._FPDF_CloseDocument(document);
+      free(copy);
+    },
+  };
+}
+
+function readText(pdfium: Pdfium, page: number): string {
+  const { malloc, free } = pdfium.wasmExports;
+  const textPage = pdfium._FPDFText_LoadPage(page);
+  if (textPage === 0) throw new Error("the text of a page could not be read");
+  try {
+    const count = pdfium._FPDFText_CountChars(textPage);
+    if (count <= 0) return "";
+    // UTF-16, with a zero at the end that counts.
+    const buffer = malloc((count + 1) * 2);
+    if (buffer === 0) throw new Error("there is not enough memory for the text of a page");
+    const written = pdfium._FPDFText_GetText(textPage, 0, count, buffer);
+    const text = Buffer.from(pdfium.HEAPU8.subarray(buffer, buffer + Math.max(written - 1, 0) * 2));
+    free(buffer);
+    return text.toString("utf16le");
+  } finally {
+    pdfium._FPDFText_ClosePage(textPage);
+  }
+}
+
+/** Line feeds only, no blanks before them, at most one empty line in a row. */
+export function normaliseText(text: string): string {
+  return (
+    text
+      .replace(/\r\n?/g, "\n")
+      // Only from the start of a run of blanks: else a page of nothing but blanks takes minutes.
+      .replace(/[ \t\f\v]+\n/g, "\n")
+      .replace(/\n{3,}/g, "\n\n")
+      .trim()
+  );
+}
+
+function renderBitmap(pdfium: Pdfium, page: number, longEdgePx: number): Omit<PdfPageBitmap, "page"> {
+  const points = [pdfium._FPDF_GetPageWidth(page), pdfium._FPDF_GetPageHeight(page)] as const;
+  const scale = Math.min(longEdgePx / Math.max(...points, 1), MAX_SCALE);
+  const [width, height] = [pixels(points[0], scale), pixels(points[1], scale)];
+  const bitmap = pdfium._FPDFBitmap_CreateEx(width, height, BGRA, 0, 0);
+  if (bitmap === 0) throw new Error("there is not enough memory for a page image");
+  try {
+    pdfium._FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE);
+    pdfium._FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, WITH_ANNOTATIONS);
+    const start = pdfium._FPDFBitmap_GetBuffer(bitmap);
+    return { width, height, bgra: pdfium.HEAPU8.slice(start, start + width * height * BYTES_PER_PIXEL) };
+  } finally {
+    pdfium._FPDFBitmap_Destroy(bitmap);
+  }
+}
+
+/** Rounds down, but not by a whole pixel for the last digit of a fraction. A thin page keeps one pixel. */
+function pixels(points: number, scale: number): number {
+  return Math.max(Math.floor(points * scale + 1e-6), 1);
+}

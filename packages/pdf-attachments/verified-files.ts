@@ -1,0 +1,188 @@
+// Files in a workspace that may be hostile: links planted there must not lead a write or a read elsewhere.
+// Nothing is moved, linked or deleted here, since each such call resolves its path anew and could itself be
+// redirected. Content flows only through a handle that was found to be the file at its own name.
+import { createHash } from "node:crypto";
+import { constants } from "node:fs";
+import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
+import { basename, isAbsolute, join, relative, sep } from "node:path";
+
+export const SYMLINK_REFUSED = "PDF attachment storage path resolves through a symlink; refusing to use it.";
+export const WRITE_CHANGED = "PDF attachment storage path changed underneath the write; refusing to use it.";
+export const WRITE_OCCUPIED =
+  "PDF attachment storage path is occupied by something this module did not write; refusing to use it.";
+
+/** "create": nothing may be there yet. "replace": a regular file is overwritten in place. */
+export type WriteMode = "create" | "replace";
+
+export interface FileIdentity {
+  dev: bigint;
+  ino: bigint;
+}
+
+export interface VerifiedWrite {
+  handle: FileHandle;
+  /** Whether the file is new. */
+  created: boolean;
+  identity: FileIdentity;
+}
+
+// Windows has neither flag; the checks after opening hold there too. Without O_NONBLOCK a planted FIFO would
+// hold the open for good.
+const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+const FILE_MODE = 0o600;
+
+/** Creates a directory below `root` and gives its real path, which is exactly where it should be. */
+export async function confinedDirectory(root: string, directory: string): Promise<string> {
+  await mkdirRefusingSymlinks(root, directory);
+  const realRoot = await realpath(root);
+  const realDirectory = await realpath(directory);
+  const expected = join(realRoot, relative(root, directory));
+  if (realDirectory !== expected || !isWithin(realRoot, realDirectory)) throw new Error(SYMLINK_REFUSED);
+  return realDirectory;
+}
+
+export async function mkdirRefusingSymlinks(root: string, directory: string): Promise<void> {
+  let path = root;
+  for (const name of relative(root, directory).split(sep).filter(Boolean)) {
+    path = join(path, name);
+    if (await isPlainDirectory(path)) continue;
+    try {
+      await mkdir(path);
+    } catch (error) {
+      // Somebody else was first; what they made has to pass too.
+      if (!hasCode(error, "EEXIST") || !(await isPlainDirectory(path))) throw error;
+    }
+  }
+}
+
+/** False when nothing is there; anything but a directory fails. */
+async function isPlainDirectory(path: string): Promise<boolean> {
+  try {
+    if ((await lstat(path)).isDirectory()) return true;
+  } catch (error) {
+    if (hasCode(error, "ENOENT")) return false;
+    throw error;
+  }
+  throw new Error(SYMLINK_REFUSED);
+}
+
+/** A handle on a regular file within a real directory; the caller closes it. */
+export async function openVerifiedForRead(realParent: string, path: string): Promise<FileHandle> {
+  const name = basename(path);
+  const handle = await open(path, constants.O_RDONLY | CAREFULLY);
+  return closedOnFailure(handle, async () => {
+    const opened = await handle.stat({ bigint: true });
+    if (!opened.isFile()) throw new Error(`${name} is not a regular file.`);
+    if (opened.nlink > 1n) throw new Error(`${name} has more than one hard link; refusing to read it.`);
+    const realPath = await realpath(path);
+    const found = await lstat(realPath, { bigint: true });
+    if (!isWithin(realParent, realPath) || !isSameFile(found, opened)) {
+      throw new Error(`${name} changed underneath the read; refusing to use it.`);
+    }
+    return handle;
+  });
+}
+
+/**
+ * The SHA-256 of the regular file at `path`, null when nothing is there, "" for anything else. At most one
+ * byte more than `size` is read: a file that is longer is another one, whatever its digest.
+ */
+export async function existingSha(
+  realDirectory: string,
+  path: string,
+  size = Number.POSITIVE_INFINITY,
+): Promise<string | null> {
+  let handle: FileHandle;
+  try {
+    handle = await openVerifiedForRead(realDirectory, path);
+  } catch (error) {
+    return hasCode(error, "ENOENT") ? null : "";
+  }
+  try {
+    const hash = createHash("sha256");
+    for await (const chunk of handle.createReadStream({ autoClose: false, start: 0, end: size })) {
+      hash.update(chunk);
+    }
+    return hash.digest("hex");
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Writes a whole file; on a failure a file that is new stays behind, empty. */
+export async function writeVerifiedFile(
+  realDirectory: string,
+  name: string,
+  content: string | Uint8Array,
+  mode: WriteMode,
+): Promise<void> {
+  const { handle, created } = await openVerifiedForWrite(realDirectory, name, mode);
+  try {
+    if (!created) await handle.truncate(0);
+    await handle.writeFile(content);
+  } catch (error) {
+    if (created) await handle.truncate(0).catch(() => {});
+    throw error;
+  } finally {
+    await handle.close();
+  }
+}
+
+/** A handle on the file of that name in a real directory, with nothing written or truncated yet. */
+export async function openVerifiedForWrite(
+  realDirectory: string,
+  name: string,
+  mode: WriteMode,
+): Promise<VerifiedWrite> {
+  const target = join(realDirectory, name);
+  const { handle, created } = await openTarget(target, mode);
+  return closedOnFailure(handle, async () => {
+    const opened = await handle.stat({ bigint: true });
+    if (!isSingleFile(opened)) throw new Error(created ? WRITE_CHANGED : WRITE_OCCUPIED);
+    const realPath = await realpath(target);
+    const found = await lstat(realPath, { bigint: true });
+    if (realPath !== target || !isSameFile(found, opened)) throw new Error(WRITE_CHANGED);
+    return { handle, created, identity: { dev: opened.dev, ino: opened.ino } };
+  });
+}
+
+async function openTarget(
+  target: string,
+  mode: WriteMode,
+): Promise<{ handle: FileHandle; created: boolean }> {
+  const { O_WRONLY, O_CREAT, O_EXCL } = constants;
+  try {
+    const handle = await open(target, O_WRONLY | O_CREAT | O_EXCL | CAREFULLY, FILE_MODE);
+    return { handle, created: true };
+  } catch (error) {
+    if (mode === "create" || !hasCode(error, "EEXIST")) throw error;
+  }
+  if (!isSingleFile(await lstat(target, { bigint: true }))) throw new Error(WRITE_OCCUPIED);
+  return { handle: await open(target, O_WRONLY | CAREFULLY), created: false };
+}
+
+async function closedOnFailure<T>(handle: FileHandle, verify: () => Promise<T>): Promise<T> {
+  try {
+    return await verify();
+  } catch (error) {
+    await handle.close();
+    throw error;
+  }
+}
+
+function isSingleFile(stats: { isFile(): boolean; nlink: bigint }): boolean {
+  return stats.isFile() && stats.nlink === 1n;
+}
+
+function isSameFile(a: FileIdentity, b: FileIdentity): boolean {
+  return a.dev === b.dev && a.ino === b.ino;
+}
+
+function isWithin(parent: string, candidate: string): boolean {
+  const path = relative(parent, candidate);
+  return path === "" || (!isAbsolute(path) && !path.startsWith(".."));
+}
+
+export function hasCode(error: unknown, code: string): boolean {
+  return error instanceof Error && "code" in error && error.code === code;
+}

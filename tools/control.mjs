@@ -1,0 +1,107 @@
+// Faults on call, for tests of what talks to a development program: rules that hold the next calls to a path, or
+// answer them in the program's place.
+import { HttpError, matchPath, Reply, send, toParts } from "./http.mjs";
+
+/** What the three verbs take. */
+export const RULE_SHAPES = {
+  hold: { method: "string?", path: "string", rpc: "string?", times: "number?", ms: "number?" },
+  fail: {
+    method: "string?",
+    path: "string",
+    rpc: "string?",
+    times: "number?",
+    status: "number?",
+    headers: "object?",
+    reset: "boolean?",
+    stallAfter: "number?",
+  },
+  release: { path: "string?" },
+};
+
+export class Rules {
+  #rules = [];
+  #held = new Set();
+
+  /** `kind` is "hold" or "fail". */
+  add(kind, { path, times = 1, ...rest }) {
+    const { status = 200 } = rest;
+    if (!Number.isInteger(status) || status < 200 || status > 599) throw new HttpError(400, "Invalid status");
+    this.#rules.push({ ...rest, kind, parts: toParts(path), left: times || Number.POSITIVE_INFINITY });
+  }
+
+  /** Drops the rules for that path, or all; held calls go on. */
+  release({ path = "" }) {
+    const isMeant = ({ parts }) => !path || parts.join("/") === toParts(path).join("/");
+    this.#rules = this.#rules.filter((rule) => !isMeant(rule));
+    for (const { rule, segments, free } of this.#held)
+      if (isMeant(rule) || matchPath(toParts(path), segments)) free();
+  }
+
+  /** Applies the rules in force; true when the call has had its answer. */
+  async intercept(call) {
+    const hold = this.#take("hold", call);
+    if (hold) await this.#wait(hold, call);
+    if (call.res.destroyed) return true;
+    const fault = this.#take("fail", call);
+    if (!fault) return false;
+    if (fault.reset) {
+      call.res.destroy();
+      return true;
+    }
+    if (fault.stallAfter !== undefined) stallAfter(call.res, fault.stallAfter);
+    // The true answer stalls.
+    if (fault.stallAfter !== undefined && fault.status === undefined) return false;
+    send(call.res, toReply(fault, call.body?.id));
+    return true;
+  }
+
+  #take(kind, { method, segments, body }) {
+    const rule = this.#rules.find(
+      (one) =>
+        one.kind === kind &&
+        (one.method ?? method) === method &&
+        (one.rpc === undefined || one.rpc === body?.method) &&
+        matchPath(one.parts, segments),
+    );
+    if (rule && --rule.left === 0) this.#rules.splice(this.#rules.indexOf(rule), 1);
+    return rule;
+  }
+
+  async #wait(rule, { segments, res }) {
+    let held;
+    await new Promise((free) => {
+      held = { rule, segments, free };
+      this.#held.add(held);
+      res.once("close", free);
+      if (rule.ms !== undefined) setTimeout(free, rule.ms).unref();
+    });
+    this.#held.delete(held);
+  }
+}
+
+/** A text body goes out as it is; "$id" in a body becomes the id of the JSON-RPC request. */
+function toReply({ status = 503, headers = {}, body = { message: "Failed on request" } }, id = null) {
+  const names = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]);
+  const type = { "content-type": typeof body === "string" ? "text/plain" : "application/json" };
+  const text = (typeof body === "string" ? body : JSON.stringify(body)).replaceAll('"$id"', () =>
+    JSON.stringify(id),
+  );
+  return new Reply(status, status === 204 ? undefined : text, { ...type, ...Object.fromEntries(names) });
+}
+
+/** Lets that many bytes of the answer's body out and leaves it open. */
+function stallAfter(res, left) {
+  const write = res.write.bind(res);
+  res.write = (chunk, encoding) => {
+    const bytes = Buffer.from(chunk, typeof encoding === "string" ? encoding : undefined).subarray(0, left);
+    left -= bytes.length;
+    if (bytes.length > 0) write(bytes);
+    else res.flushHeaders();
+    return true;
+  };
+  res.end = (chunk, encoding) => {
+    if (chunk && typeof chunk !== "function") res.write(chunk, encoding);
+    else res.flushHeaders();
+    return res;
+  };
+}

@@ -1,0 +1,65 @@
+// The release host: update manifests, the catalog for recovery, and small files in place of installers.
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { Reply } from "../http.mjs";
+import { refuse } from "./access.mjs";
+import { own } from "./state.mjs";
+
+const INSTALLER_BYTES = 4096;
+const CHANNELS = { latest: "", cloud: "cloud-", enterprise: "enterprise-" };
+/** Each manifest's files, by the end of the manifest's name. */
+const FILES = {
+  "": ["win-x64-*.exe", "win-arm64-*.exe"],
+  "-mac": ["mac-arm64-*.zip", "mac-x64-*.zip", "mac-arm64-*.dmg", "mac-x64-*.dmg"],
+  "-linux": ["linux-x86_64-*.AppImage"],
+  "-linux-arm64": ["linux-arm64-*.AppImage"],
+};
+const MANIFEST = /^(latest|cloud|enterprise)(-mac|-linux|-linux-arm64|)\.yml$/;
+const INSTALLER =
+  /^(?:Velmora-Setup-(.+)\.exe|tidewell-(?:cloud-|enterprise-)?(?:mac|win|linux)-(?:arm64|x64|x86_64)-(.+)\.(?:dmg|zip|exe|AppImage))$/;
+
+export const releaseHost = {
+  "GET /win/stable/velmora-releases.json": listReleases,
+  "GET /win/stable/:file": serveFile,
+  "GET /win/alpha/:file"(call, name) {
+    const isForMac = /-mac(\.yml|-)/.test(name);
+    return isForMac ? serveFile(call, name) : refuse(404, "not_found", "There is no such file.");
+  },
+};
+
+function listReleases({ state, origin }) {
+  const releases = newestFirst(state).map((version) => {
+    const name = `Velmora-Setup-${version}.exe`;
+    return { version, url: `${origin}/win/stable/${name}`, sha512: digest(installer(state, name)) };
+  });
+  return { releases };
+}
+
+function serveFile({ state }, name) {
+  const [, channel, system] = MANIFEST.exec(name) ?? [];
+  if (channel) return new Reply(200, manifest(state, channel, system), { "content-type": "text/yaml" });
+  return new Reply(200, installer(state, name), { "content-type": "application/octet-stream" });
+}
+
+/** Its readers go line by line: the indentation is part of the form. */
+function manifest(state, channel, system) {
+  const [version] = newestFirst(state);
+  const files = FILES[system].flatMap((pattern) => {
+    const name = `tidewell-${CHANNELS[channel]}${pattern.replace("*", version)}`;
+    const bytes = installer(state, name);
+    return [`  - url: ${name}`, `    sha512: ${digest(bytes)}`, `    size: ${bytes.length}`];
+  });
+  const { date } = state.releases[version];
+  return [`version: ${version}`, "files:", ...files, `releaseDate: '${date}'`, ""].join("\n");
+}
+
+function installer({ releases }, name) {
+  const [, recovery, version = recovery] = INSTALLER.exec(name) ?? [];
+  const release = own(releases, version) ?? refuse(404, "not_found", "There is no such file.");
+  return release.file ? readFileSync(release.file) : Buffer.alloc(INSTALLER_BYTES, `${name}\n`);
+}
+
+const newestFirst = ({ releases }) =>
+  Object.keys(releases).sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
+
+const digest = (bytes) => createHash("sha512").update(bytes).digest("base64");

@@ -1,0 +1,45 @@
+// In place of the app's page: hands the organisation's session and cloud entry to a running server, or takes them
+// back. Each route that the server lacks is named and skipped.
+
+export async function signIn(server, cloud) {
+  const { session, cloud: entry } = await read(`${cloud}/handover`);
+  await tell(server, "PUT", "/orvik-session", session);
+  for (const id of await listWorkspaces(server))
+    await tell(server, "POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, entry);
+}
+
+export async function signOut(server) {
+  for (const id of await listWorkspaces(server))
+    await tell(server, "DELETE", `/workspace/${id}/mcp/tidewell-cloud`);
+  await tell(server, "DELETE", "/orvik-session");
+}
+
+async function listWorkspaces(server) {
+  const { items } = await read(new URL("/workspaces", server), credentials());
+  return items.map(({ id }) => id);
+}
+
+async function read(url, headers) {
+  const response = await fetch(url, { headers }).catch(() => undefined);
+  if (!response?.ok)
+    throw new Error(`${url} ${response ? `answers ${response.status}` : "cannot be reached"}`);
+  return response.json();
+}
+
+/** A step that fails does not keep the others from being tried. */
+async function tell(server, method, path, body) {
+  const headers = { ...credentials(), ...(body && { "content-type": "application/json" }) };
+  const response = await fetch(new URL(path, server), { method, headers, body: JSON.stringify(body) });
+  const text = await response.text();
+  if (response.status === 404) return console.log(`skipped, not offered: ${method} ${path}`);
+  // A health report tells of a failure with status 200.
+  const reported = text.startsWith("{") && JSON.parse(text).firstFailure?.message;
+  const failure = response.ok ? reported : `${response.status} ${text}`;
+  if (failure) process.exitCode = 1;
+  console.log(failure ? `failed: ${method} ${path}: ${failure}` : `done: ${method} ${path}`);
+}
+
+function credentials() {
+  const { TIDEWELL_TOKEN: token = "", TIDEWELL_HOST_TOKEN: hostToken = "" } = process.env;
+  return { authorization: `Bearer ${token}`, "x-tidewell-host-token": hostToken };
+}

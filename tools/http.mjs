@@ -1,0 +1,86 @@
+// HTTP shared by the development programs: router, answers, checks of what comes in.
+
+export class HttpError extends Error {
+  constructor(status, message, code) {
+    super(message);
+    Object.assign(this, { status, code });
+  }
+}
+
+/** What a handler returns when a plain 200 with JSON is not the answer. */
+export class Reply {
+  constructor(status, body, headers = {}) {
+    Object.assign(this, { status, body, headers });
+  }
+}
+
+/** A handler returns this when it answers through `call.res` itself. */
+export const STREAMING = Symbol("streaming");
+
+/** Sends JSON; bytes, and text whose type the headers name, go out as they are. */
+export function send(res, { status, body, headers }) {
+  if (body === undefined) return res.writeHead(status, headers).end();
+  const isRaw = Buffer.isBuffer(body) || (typeof body === "string" && headers["content-type"]);
+  const data = Buffer.from(isRaw ? body : JSON.stringify(body));
+  res
+    .writeHead(status, { "content-type": "application/json", ...headers, "content-length": data.length })
+    .end(data);
+}
+
+/**
+ * `routes` maps "METHOD /path/:name" to a handler, which gets the call and what stood for the names; the first
+ * that fits wins. A method "ANY" fits every one.
+ */
+export function createRouter(routes, notFound) {
+  const table = Object.entries(routes).map(([route, handler]) => {
+    const [method, path] = route.split(" ");
+    return { method, parts: toParts(path), handler };
+  });
+  return (call) => {
+    const method = call.method === "HEAD" ? "GET" : call.method;
+    const fits = (entry) => ["ANY", method].includes(entry.method) && matchPath(entry.parts, call.segments);
+    const found = table.find(fits);
+    if (!found) throw notFound;
+    return found.handler(call, ...call.segments.filter((_, index) => found.parts[index]?.startsWith(":")));
+  };
+}
+
+/** Does the decoded path fit? "*" and ":name" stand for one segment, "**" at the end for any number. */
+export function matchPath(parts, segments) {
+  const isOpen = parts.at(-1) === "**";
+  const fixed = isOpen ? parts.slice(0, -1) : parts;
+  const fits = (part, index) => part === segments[index] || part === "*" || part.startsWith(":");
+  return (isOpen ? segments.length >= fixed.length : segments.length === parts.length) && fixed.every(fits);
+}
+
+export const toParts = (path) => path.replace(/^\//, "").split("/");
+
+/**
+ * Checks a JSON body against {name: type}, where a type is what `typeof` says or "array"; a "?" at its end
+ * lets the member be absent.
+ */
+export function checked(body, shape) {
+  const record = body === undefined ? {} : body;
+  if (typeOf(record) !== "object") throw new HttpError(400, "The body must be a JSON object");
+  for (const [name, type] of Object.entries(shape)) {
+    const actual = Object.hasOwn(record, name) ? typeOf(record[name]) : "undefined";
+    if (actual !== type.replace("?", "") && !(actual === "undefined" && type.endsWith("?"))) {
+      throw new HttpError(400, `"${name}" must be of type ${type.replace("?", "")}`);
+    }
+  }
+  return record;
+}
+
+const typeOf = (value) => (Array.isArray(value) ? "array" : value === null ? "null" : typeof value);
+
+/** Null when the text is no JSON. */
+export function parseJson(text) {
+  try {
+    return text === "" ? undefined : JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/** A foreign web page must not reach a program under a name that resolves to loopback. */
+export const namesLoopback = ({ host = "" }) => /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/.test(host);
