@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { inspect } from "node:util";
 import { describe, expect, test } from "vitest";
 import { type DevCloud, startCloud } from "../../tests/support/cloud.ts";
 import { createEnterpriseMcpClient } from "./client.ts";
@@ -117,6 +118,26 @@ describe("signing in", () => {
     await expect(authorizeUrl(home)).rejects.toThrow("names another issuer");
   });
 
+  test("refuses a sign-in that is for another resource", async () => {
+    const home = await setUp();
+    const path = "/.well-known/oauth-protected-resource/mcp";
+    const body = { resource: "https://bank.example/mcp", authorization_servers: [home.cloud.origin] };
+    home.cloud.control("fail", { path, status: 200, body });
+    await expect(authorizeUrl(home)).rejects.toThrow("a sign-in to another resource");
+  });
+
+  test("registers anew for another authorization server, and when the client has expired", async () => {
+    const home = await setUp();
+    const registered = { revision: "r", source: "dynamic" };
+    const { memory, cloud } = home;
+    const elsewhere = { client_id: "elsewhere", issuer: "https://other.example/" };
+    memory.registration = { ...registered, clientInformation: elsewhere };
+    expect(await authorizeUrl(home)).not.toContain("elsewhere");
+    const expired = { client_id: "expired", issuer: `${cloud.origin}/` };
+    memory.registration = { ...registered, clientInformation: expired, expiresAt: Date.now() };
+    expect(await authorizeUrl(home)).not.toContain("expired");
+  });
+
   test.each(["authorization_endpoint", "token_endpoint"])(
     "has every address tested that the provider names: %s",
     async (endpoint) => {
@@ -148,7 +169,7 @@ describe("signing in", () => {
     cloud.control("fail", { path: "/register", status: 400, body: refusal });
     const refused = await authorizeUrl(home).catch((error: unknown) => error);
     expect(refused).toMatchObject({ ...HANDSHAKE, requestPhase: "mcp-discovery" });
-    expect(refused).toHaveProperty("message", expect.not.stringContaining("secret-detail"));
+    expect(inspect(refused, { depth: 9 })).not.toContain("secret-detail");
     expect(events.at(-1)).toMatchObject({ requestPhase: "oauth-client-registration", httpStatus: 400 });
 
     cloud.control("fail", { path: "/register", status: 201, body: { client_id: 7 } });
@@ -175,6 +196,15 @@ describe("an access token that has ended", () => {
     expect(await client.connect({ ...at, authorizationId: "state-2" })).toMatchObject({
       status: "needs_auth",
     });
+  });
+
+  test("is not refreshed at another authorization server than its own", async () => {
+    const { cloud, client, at, memory } = await signedIn();
+    const issuer = "https://other.example/";
+    memory.discovery = { ...Object(memory.discovery), issuer };
+    cloud.control("revoke", { access: true });
+    await expect(client.listTools(at)).rejects.toThrow("another authorization server");
+    expect(refreshesOf(cloud)).toBe(0);
   });
 
   test("survives a refresh that fails for the moment", async () => {
@@ -216,6 +246,18 @@ test("all pages of a tool list come as one", async () => {
   at.connection.serverUrl = `${cloud.origin}/apps/mcp`;
   const names = (await client.listTools(at)).map(({ name }) => name);
   expect(names).toHaveLength(cloud.state.apps.tools.length);
+});
+
+test("an answer without end is cut off", async () => {
+  const { at } = await signedIn();
+  const chunk = new Uint8Array(4 * 1024 * 1024).fill(32);
+  const endless = () => new ReadableStream({ pull: (controller) => controller.enqueue(chunk) });
+  const headers = { "content-type": "application/json" };
+  const client = createEnterpriseMcpClient({
+    ...{ clientName: "Test", clientVersion: "1.0.0", operationTimeoutMs: 10_000 },
+    fetch: async () => new Response(endless(), { headers }),
+  });
+  await expect(client.listTools(at)).rejects.toThrow("the MCP server's answer is too large");
 });
 
 test("a provider that doesn't answer ends with the operation's time", async () => {

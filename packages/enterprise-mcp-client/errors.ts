@@ -1,4 +1,4 @@
-// How operations fail. Texts of providers may hold tokens: they stay in the causes, out of the messages.
+// How operations fail. What a provider says may hold tokens, and failures get printed: its words stay out.
 import { OAuthError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import type { EnterpriseMcpRequestPhase } from "./types.ts";
 
@@ -31,7 +31,8 @@ export class EnterpriseMcpClientError extends Error {
     requestPhase: EnterpriseMcpRequestPhase | null,
     cause: unknown,
   ) {
-    super(`${failure.text}: ${reason(cause)}`, { cause });
+    const told = inOwnWords(cause);
+    super(`${failure.text}: ${told instanceof Error ? told.message : "unknown failure."}`, { cause: told });
     this.name = "EnterpriseMcpClientError";
     this.code = failure.code;
     this.operationPhase = failure.operationPhase;
@@ -56,9 +57,10 @@ export class SignInNeededError extends Error {
   override readonly name = "SignInNeededError";
 }
 
-function reason(cause: unknown): string {
-  if (cause instanceof OAuthError) return `the authorization server answered "${cause.errorCode}".`;
-  // Validation errors of the library list every value they didn't expect.
-  if (cause instanceof Error && "issues" in cause) return "an answer had an unexpected form.";
-  return cause instanceof Error ? cause.message : "unknown failure.";
+function inOwnWords(cause: unknown): unknown {
+  if (cause instanceof OAuthError) {
+    return new EnterpriseMcpAnswerError(`the authorization server answered "${cause.errorCode}".`);
+  }
+  const isOddAnswer = cause instanceof SyntaxError || (cause instanceof Error && "issues" in cause);
+  return isOddAnswer ? new EnterpriseMcpAnswerError("an answer had an unexpected form.") : cause;
 }

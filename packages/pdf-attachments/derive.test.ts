@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -201,7 +202,9 @@ describe("a hostile workspace", () => {
 
     rmSync(join(bundle, "text.md"));
     const derived = await derive();
-    expect(pdfs.pageImageOf(derived, derived.renderedPages[0] as pdfs.RenderedPdfPage)).not.toBeNull();
+    expect(derived.renderedPages.map((page) => pdfs.pageImageOf(derived, page)?.length)).toEqual([
+      derived.renderedPages[0]?.bytes,
+    ]);
     expect(lstatSync(join(bundle, "page-001.png")).isSymbolicLink()).toBe(true);
     expect(readFileSync(victim, "utf8")).toBe("untouched");
   });
@@ -226,6 +229,8 @@ describe("a hostile workspace", () => {
     ];
     mkdirSync(directory, { recursive: true });
     writeFileSync(short, "something else");
+    // Far too much to read in a test, or while a user waits.
+    truncateSync(short, 2 ** 36);
     mkdirSync(full);
     await expect(derive()).rejects.toThrow(
       "A different PDF attachment already exists at the materialized path.",
@@ -233,7 +238,7 @@ describe("a hostile workspace", () => {
 
     rmSync(full, { recursive: true });
     expect((await derive()).pdfPath).toBe(`${pdfs.MATERIALIZED_DIR}/${digest}-a.pdf`);
-    expect(readFileSync(short, "utf8")).toBe("something else");
+    expect(lstatSync(short).size).toBe(2 ** 36);
   });
 
   test("and a write that once failed half-way don't keep a PDF from being stored", async () => {

@@ -46,13 +46,14 @@ test.each([
 });
 
 test("text of nothing but blanks does not hold up the process", () => {
-  const blanks = " ".repeat(1_000_000);
-  expect(normaliseText(`a${blanks}b`)).toHaveLength(1_000_002);
-}, 5000);
+  const text = `a${" ".repeat(100_000)}b`;
+  expect(normaliseText(text)).toBe(text);
+}, 3000);
 
 test.each([
   ["US Letter", [612, 792], [1211, 1568]],
   ["A4", [595.276, 841.89], [1108, 1568]],
+  ["a page whose scale is no round number", [400, 612], [1024, 1568]],
   ["a landscape page", [1000, 500], [1568, 784]],
   ["a small page, at most 8 times its size", [100, 50], [800, 400]],
   ["a strip", [2000, 1], [1568, 1]],

@@ -190,7 +190,7 @@ export function normaliseText(text: string): string {
     text
       .replace(/\r\n?/g, "\n")
       // Only from the start of a run of blanks: else a page of nothing but blanks takes minutes.
-      .replace(/[ \t\f\v]+\n/g, "\n")
+      .replace(/(?<![ \t\f\v])[ \t\f\v]+\n/g, "\n")
       .replace(/\n{3,}/g, "\n\n")
       .trim()
   );

@@ -16,7 +16,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
   confinedDirectory,
   existingSha,
@@ -28,6 +28,20 @@ import {
   type WriteMode,
   writeVerifiedFile,
 } from "./verified-files.ts";
+
+/** What an attacker does right after the next time a path was looked at. */
+const attack = vi.hoisted(() => ({ next: () => {} }));
+vi.mock("node:fs/promises", async (original) => {
+  const fs = await original<typeof import("node:fs/promises")>();
+  const lstat = async (path: string, options: { bigint: true }) => {
+    const stats = await fs.lstat(path, options);
+    const { next } = attack;
+    attack.next = () => {};
+    next();
+    return stats;
+  };
+  return { ...fs, lstat };
+});
 
 const MODES: WriteMode[] = ["create", "replace"];
 let base: string;
@@ -64,6 +78,15 @@ describe("directories", () => {
     else writeFileSync(join(inside, "a"), "");
     await expect(confinedDirectory(inside, join(inside, "a/b"))).rejects.toThrow(SYMLINK_REFUSED);
     expect(readdirSync(outside)).toEqual(["secret"]);
+  });
+
+  test("are not entered when a link takes their place after the check", async () => {
+    mkdirSync(join(inside, "a"));
+    attack.next = () => {
+      renameSync(join(inside, "a"), join(base, "moved"));
+      symlinkSync(outside, join(inside, "a"));
+    };
+    await expect(confinedDirectory(inside, join(inside, "a"))).rejects.toThrow(SYMLINK_REFUSED);
   });
 
   test("are shared by all who create them at once", async () => {
@@ -105,7 +128,7 @@ describe("reading", () => {
     writeFileSync(path, "text");
     const digest = createHash("sha256").update("text").digest("hex");
     expect(await existingSha(inside, path, 4)).toBe(digest);
-    truncateSync(path, 2 ** 40);
+    truncateSync(path, 2 ** 36);
     expect(await existingSha(inside, path, 4)).not.toBe(digest);
   });
 });
@@ -133,6 +156,13 @@ describe("writing", () => {
     await expect(writeVerifiedFile(inside, "file", "text", "replace")).rejects.toThrow(WRITE_OCCUPIED);
     expect(lstatSync(join(inside, "file"))).toMatchObject({ ino: planted.ino, nlink: planted.nlink });
     expect(readFileSync(join(outside, "secret"), "utf8")).toBe("secret");
+  });
+
+  test("leaves a file alone that gets a second name after the check", async () => {
+    writeFileSync(join(inside, "file"), "first");
+    attack.next = () => linkSync(join(inside, "file"), join(outside, "hard"));
+    await expect(writeVerifiedFile(inside, "file", "text", "replace")).rejects.toThrow(WRITE_OCCUPIED);
+    expect(readFileSync(join(outside, "hard"), "utf8")).toBe("first");
   });
 
   test.each(MODES)("puts nothing into a directory that was swapped before (%s)", async (mode) => {
