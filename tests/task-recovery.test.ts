@@ -1,7 +1,8 @@
 // Tasks that a restart of the whole server interrupts, with real engine processes.
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type EmbeddedServerHandle, startEmbeddedServer } from "../apps/server/embedded.ts";
 import {
@@ -10,6 +11,9 @@ import {
   type DevEngineHome,
 } from "../apps/server/engine/process/dev-engine.fixture.ts";
 import { DEV_ENGINE_V2_BIN } from "../apps/server/engine/v2/dev-engine.fixture.ts";
+import { startEmbeddedProgram } from "./support/embedded-program.ts";
+import { isAlive } from "./support/program.ts";
+import { until } from "./support/until.ts";
 
 interface EngineCall {
   at: number;
@@ -121,3 +125,44 @@ test("a task of the second generation's engine goes on after a restart, once", a
 });
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+test("a task goes on although only the server was killed, and the next start ended its engine", async () => {
+  const program = await startEmbeddedProgram();
+  const { body } = await program.request(0, "POST", "/opencode/session", {});
+  const prompt = { parts: [{ type: "text", text: "/slow 60000" }] };
+  const { status } = await program.request(0, "POST", `/opencode/session/${body.id}/prompt_async`, prompt);
+  expect(status).toBe(204);
+  const journal = new Database(join(program.home, "runtime.sqlite"), { readonly: true });
+  const entry = journal.prepare<[], { state: string }>(
+    "SELECT state_json AS state FROM desktop_task_recovery",
+  );
+  await until(() => entry.get()?.state.includes('"phase":"running"'));
+  journal.close();
+
+  await program.kill("SIGKILL");
+  await program.start();
+  await until(async () => {
+    const calls: EngineCall[] = await program.engineLog("calls");
+    return calls.some(({ body }) => body?.parts?.[0]?.text.startsWith(CONTINUATION));
+  });
+});
+
+test("a stop ends in time for the desktop, which waits ten seconds, although the engines hang", async () => {
+  const program = await startEmbeddedProgram({
+    env: { TIDEWELL_ENGINE_V2_PREVIEW: "chat", TIDEWELL_OPENCODE2_BIN: DEV_ENGINE_V2_BIN },
+  });
+  const { body } = await program.request(0, "POST", "/opencode/session", {});
+  const prompt = { parts: [{ type: "text", text: "/slow 60000" }] };
+  await program.request(0, "POST", `/opencode/session/${body.id}/prompt_async`, prompt);
+  const records = join(program.home, "opencode-v2/state/processes");
+  await until(async () => (await program.request(0, "GET", "/opencode2/api/session/active")).status === 200);
+  const second = (await readdir(records)).map((name) => Number.parseInt(name, 10));
+  const engines = [...(await program.engines()), ...second];
+  expect(engines).toHaveLength(2);
+  for (const pid of engines) process.kill(pid, "SIGSTOP");
+
+  const begin = performance.now();
+  await program.kill("SIGTERM");
+  expect(performance.now() - begin).toBeLessThan(9500);
+  expect(engines.filter(isAlive)).toEqual([]);
+});

@@ -4,23 +4,20 @@ import {
   keepTidewellRuntimeConfigFileFresh,
   writeTidewellRuntimeConfigFile,
 } from "./engine/configuration/runtime-config-file.ts";
-import {
-  createManagedOpencodeServer,
-  type EngineSpawnTemplate,
-  type ManagedEngineHandle,
-} from "./engine/process/launcher.ts";
+import { expectEngine } from "./engine/process/expected-engine.ts";
+import type { EngineSpawnTemplate, ManagedEngineHandle } from "./engine/process/launcher.ts";
 import { resolveOpencodeModelsUrl } from "./engine/process/models-url.ts";
 import { reapOrphanEngineInstances } from "./engine/process/orphans.ts";
 import type { EnginePool } from "./engine/process/pool/engine-pool.ts";
 import { computeEngineConfigFingerprint } from "./engine/process/pool/fingerprint.ts";
 import { clearEnginePoolForConfig } from "./engine/process/pool/for-config.ts";
-import {
-  buildEngineAuthProbeHeader,
-  registerEngineInstance,
-  removeEngineInstance,
-} from "./engine/process/registry.ts";
-import { clearTrustedOpencodeProcess, registerTrustedOpencodeProcess } from "./engine/sync/mcp/mcp-state.ts";
+import { standbyPrepareTimeoutMs } from "./engine/process/pool/tunables.ts";
+import { type RecordedEngine, startRecordedEngine } from "./engine/process/recorded-start.ts";
+import { removeEngineInstance } from "./engine/process/registry.ts";
+import { noteEnginesEnded } from "./engine/recovery/index.ts";
+import { deliverCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
+import { withDeadline } from "./platform/base/deadline.ts";
 import { envText } from "./platform/base/env.ts";
 import { loopbackServerUrl } from "./platform/base/http-url.ts";
 import { ensureDir, nonBlank } from "./platform/base/util.ts";
@@ -42,9 +39,7 @@ export class ManagedEngine {
   readonly #config: ServerConfig;
   readonly #options: ManagedEngineOptions;
   #stopFileRefresh: (() => void) | undefined;
-  #handle: ManagedEngineHandle | undefined;
-  #identity: string | undefined;
-  #registryId: string | undefined;
+  #first: RecordedEngine | undefined;
   #pool: EnginePool | undefined;
 
   constructor(config: ServerConfig, options: ManagedEngineOptions) {
@@ -52,8 +47,9 @@ export class ManagedEngine {
     this.#options = options;
   }
 
+  /** The first process; the pool may have replaced it since. */
   get handle(): ManagedEngineHandle | undefined {
-    return this.#handle;
+    return this.#first?.handle;
   }
 
   get pool(): EnginePool | undefined {
@@ -62,61 +58,49 @@ export class ManagedEngine {
 
   /** The listener must be bound: the engine is told the server's address. */
   async launch(): Promise<void> {
-    const { logger, signal } = this.#options;
+    const { workspace, signal } = this.#options;
     const config = this.#config;
-    await reapOrphanEngineInstances(config, { logger }).catch(() => {});
+    await this.#endOrphans();
     const template = await this.#prepareTemplate();
     signal.throwIfAborted();
-    const handle = await createManagedOpencodeServer({
-      bin: template.bin,
-      cwd: template.cwd,
-      excludedPorts: [config.port],
-      env: template.env,
-      signal,
-    });
-    this.#handle = handle;
-    signal.throwIfAborted();
-    this.#connect(handle);
-    this.#identity = `${handle.pid ?? "unknown"}:${randomUUID()}`;
-    registerTrustedOpencodeProcess(config, {
-      baseUrl: handle.url,
-      identity: this.#identity,
-      isAlive: handle.isAlive,
-    });
-    await this.#record(handle, this.#identity);
-    this.#pool = createEnginePoolForConfig({
+    const identity = randomUUID();
+    const identityOf = (pid: number | null) => `${pid ?? "unknown"}:${identity}`;
+    const { bin, cwd, env } = template;
+    this.#first = await startRecordedEngine(
       config,
-      template,
-      handle,
-      fingerprint: await computeEngineConfigFingerprint(template),
-      registryId: this.#registryId ?? null,
-      trustedIdentity: this.#identity,
-    });
+      { bin, cwd, env, excludedPorts: [config.port], signal },
+      { role: "primary", serverRunId: identityOf, bin },
+    );
+    signal.throwIfAborted();
+    const { handle, registryId } = this.#first;
+    const { url: baseUrl, username, password } = handle;
+    const generationId = identityOf(handle.pid);
+    const served = { workspace, generationId, baseUrl, username, password };
+    const deliver = () => deliverCredentials(config, served);
+    await withDeadline(standbyPrepareTimeoutMs(), deliver, { signal });
+    const fingerprint = await computeEngineConfigFingerprint(template);
+    signal.throwIfAborted();
+    const engine = { handle, fingerprint, registryId, trustedIdentity: generationId };
+    this.#pool = createEnginePoolForConfig({ config, template, ...engine });
+    expectEngine(config, false);
   }
 
   /** Ends every engine and forgets it. All of it is tried; what failed comes back. */
   async release(): Promise<unknown[]> {
     const config = this.#config;
     const failures: unknown[] = [];
-    const attempt = async (step: () => unknown) => {
-      try {
-        await step();
-      } catch (error) {
+    const end = (closing: Promise<void> | undefined) =>
+      closing?.catch((error) => {
         failures.push(error);
-      }
-    };
-    const pool = this.#pool;
-    const handle = this.#handle;
-    if (pool) {
+      });
+    if (this.#pool) {
       clearEnginePoolForConfig(config);
-      await attempt(() => pool.disposeAll());
-    } else {
-      if (this.#identity) await attempt(() => clearTrustedOpencodeProcess(config, this.#identity));
-      if (handle) await attempt(() => handle.close());
+      await end(this.#pool.disposeAll());
+    } else if (this.#first) {
+      const { handle, registryId } = this.#first;
+      await end(handle.close());
       // An engine that could not be ended stays on record, so that the next start finds it.
-      if (this.#registryId && !handle?.isAlive()) {
-        await removeEngineInstance(config, this.#registryId).catch(() => {});
-      }
+      if (!handle.isAlive()) await removeEngineInstance(config, registryId).catch(() => {});
     }
     this.#pool = undefined;
     return failures;
@@ -125,6 +109,12 @@ export class ManagedEngine {
   stopFileRefresh(): void {
     this.#stopFileRefresh?.();
     this.#stopFileRefresh = undefined;
+  }
+
+  async #endOrphans(): Promise<void> {
+    const { logger } = this.#options;
+    const reaped = await reapOrphanEngineInstances(this.#config, { logger }).catch(() => undefined);
+    if (reaped && reaped.killed.length > 0) noteEnginesEnded(this.#config, "v1");
   }
 
   async #prepareTemplate(): Promise<EngineSpawnTemplate> {
@@ -152,45 +142,13 @@ export class ManagedEngine {
   #reservedPorts(): number[] {
     const urls = [
       ...(this.#pool?.connections().map(({ baseUrl }) => baseUrl) ?? []),
-      this.#handle?.url ?? "",
+      this.#first?.handle.url ?? "",
     ];
-    const ports = [this.#config.port, ...urls.map(portOf)];
+    const ports = [this.#config.port, ...urls.map((url) => Number(URL.parse(url)?.port ?? 0))];
     return [...new Set(ports)].filter((port) => port > 0);
-  }
-
-  /** Remote workspaces are served elsewhere: they get neither this engine's address nor its password. */
-  #connect({ url, username, password }: ManagedEngineHandle): void {
-    const connection = { opencodeUsername: username, opencodePassword: password };
-    Object.assign(this.#config, { opencodeBaseUrl: url, ...connection });
-    for (const workspace of this.#config.workspaces) {
-      if (workspace.workspaceType === "remote") continue;
-      Object.assign(workspace, { baseUrl: url, directory: workspace.path, ...connection });
-    }
-  }
-
-  /** So that a later server finds the engine, should this one die. */
-  async #record({ pid, url, username, password }: ManagedEngineHandle, identity: string): Promise<void> {
-    if (pid === null) return;
-    this.#registryId = randomUUID();
-    await registerEngineInstance(this.#config, {
-      id: this.#registryId,
-      pid,
-      port: portOf(url),
-      url,
-      startedAt: Date.now(),
-      role: "primary",
-      serverRunId: identity,
-      ownerPid: process.pid,
-      authProbe: buildEngineAuthProbeHeader(username, password),
-      bin: nonBlank(this.#options.bin) ?? envText("TIDEWELL_OPENCODE_BIN") ?? "opencode",
-    }).catch(() => {});
   }
 }
 
 function passedOn(...names: string[]): Record<string, string> {
   return Object.fromEntries(names.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
-}
-
-function portOf(url: string): number {
-  return Number(URL.parse(url)?.port ?? 0);
 }

@@ -1,8 +1,31 @@
 // Cloud models store their "Fast" choice as one compact marker. The first-generation engine does not know
 // it and gets the variants written out.
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
 
 const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
+
+/** The engine's package whose service has the faster tier. */
+const FAST_PACKAGE = "@ai-sdk/openai";
+
+/** The marker for a model of the catalog, or nothing when the model has no such choice. */
+export function catalogFastVariants(model: JsonRecord, npm: unknown): JsonRecord | undefined {
+  const reasoningEfforts = listedEfforts(model.reasoning_options);
+  if (npm !== FAST_PACKAGE || !reasoningEfforts || !hasFastTier(model.experimental)) return undefined;
+  return { [CATALOG_FAST_VARIANT]: { disabled: true, tidewellNativeFast: 1, reasoningEfforts } };
+}
+
+function listedEfforts(options: unknown): string[] | undefined {
+  const effort = Array.isArray(options) && options.find((one) => isRecord(one) && one.type === "effort");
+  if (!effort || !Array.isArray(effort.values)) return undefined;
+  return effort.values.filter((value: unknown) => typeof value === "string");
+}
+
+/** The catalog tells how a request of the fast mode differs from an ordinary one. */
+function hasFastTier(experimental: unknown): boolean {
+  const modes = ensurePlainObject(ensurePlainObject(experimental).modes);
+  const provider = ensurePlainObject(ensurePlainObject(modes.fast).provider);
+  return ensurePlainObject(provider.body).service_tier === "priority";
+}
 
 /** The id of the Fast variant for a reasoning effort, or for the model's own default. */
 export function fastVariantId(effort?: string): string {

@@ -7,6 +7,7 @@ import { writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
+import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,
@@ -22,6 +23,7 @@ import {
 } from "../../platform/store/engine-config-merge.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 import { TIDEWELL_AGENT_PROMPT } from "./agent-prompt.ts";
+import { legacyExecutionPermissions, policyEnabledProviders } from "./execution-rules.ts";
 import { materializeLegacyFastProviders } from "./fast-variants.ts";
 import { builtInPluginPaths, isManagedPolicyPlugin } from "./plugin-paths.ts";
 
@@ -82,22 +84,24 @@ export async function buildTidewellRuntimeConfigObject(config?: ServerConfig): P
 }
 
 export function buildTidewellRuntimeConfigObjectFromSnapshot(snapshot: RuntimeOpencodeConfig): JsonRecord {
-  // The organisation's policy itself never reaches the engine, and as long as this build does not enforce
-  // it, nothing that follows from it does.
-  const { managedPolicy: _, ...base } = snapshot;
+  // The organisation's policy itself never reaches the engine, only what follows from it where it is enforced.
+  const { managedPolicy, ...base } = snapshot;
+  const limits = legacyExecutionPermissions(managedPolicy?.execution);
   const disabledProviders = runtimeDisabledProviderList(snapshot);
   const providers = runtimeProviderMap(snapshot);
+  const enabledProviders = policyEnabledProviders(managedPolicy, Object.keys(providers));
   return {
     ...base,
     default_agent: snapshot.default_agent ?? "tidewell",
-    agent: AGENTS,
+    agent: withLimits(limits),
     plugin: [
       ...builtInPluginPaths(),
       ...runtimePluginList(snapshot).filter((plugin) => !isManagedPolicyPlugin(plugin)),
     ],
     mcp: engineMcpEntries(snapshot),
-    permission: { ...snapshot.permission },
+    permission: { ...snapshot.permission, ...limits },
     ...(disabledProviders.length > 0 && { disabled_providers: disabledProviders }),
+    ...(enabledProviders && { enabled_providers: enabledProviders }),
     ...(Object.keys(providers).length > 0 && { provider: materializeLegacyFastProviders(providers) }),
   };
 }
@@ -128,10 +132,18 @@ const AGENTS = {
   },
 };
 
+/** An agent's own permissions would win over the general ones. */
+function withLimits(limits: JsonRecord): JsonRecord {
+  const { tidewell } = AGENTS;
+  return { ...AGENTS, tidewell: { ...tidewell, permission: { ...tidewell.permission, ...limits } } };
+}
+
 /** Connections that the server itself speaks to are not the engine's. */
 function engineMcpEntries(snapshot: RuntimeOpencodeConfig): JsonRecord {
   return Object.fromEntries(
-    Object.entries(runtimeMcpMap(snapshot)).filter(([name]) => !name.startsWith("tidewell-connect-")),
+    Object.entries(runtimeMcpMap(snapshot)).filter(
+      ([name]) => !name.startsWith(CONNECT_MCP_SERVER_NAME_PREFIX),
+    ),
   );
 }
 

@@ -14,7 +14,8 @@ export function duringInstanceDisposal<T>(
   return disposals(config).run(directory, dispose);
 }
 
-/** Resolves at once unless the folder's instance is being thrown away; never fails. */
-export function instanceDisposalEnd(config: ServerConfig, directory: string | null): Promise<void> {
-  return disposals(config).settled(directory);
+/** Settles when the folder's instance has been thrown away; nothing when nobody is doing that. */
+export function instanceDisposal(config: ServerConfig, directory: string | null): Promise<void> | undefined {
+  const chain = disposals(config);
+  return chain.isBusy(directory) ? chain.settled(directory) : undefined;
 }

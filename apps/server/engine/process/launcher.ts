@@ -1,6 +1,7 @@
 // Starts one engine process, with credentials of its own, and hands it over when it is ready.
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { serverUrl } from "../../platform/base/http-url.ts";
 import { findFreePort } from "./free-port.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
 import { engineReady, ManagedOpencodeExitError, ManagedOpencodeTimeoutError } from "./startup.ts";
@@ -35,6 +36,16 @@ export interface ManagedEngineStartOptions {
   timeoutMs?: number | undefined;
   /** Ends the start; an engine that was started by then is closed. */
   signal?: AbortSignal | undefined;
+  /** Called for every process as soon as it exists, long before it is ready: a start may need several. */
+  onSpawn?: ((engine: SpawnedEngine) => void) | undefined;
+}
+
+export interface SpawnedEngine {
+  pid: number;
+  /** Where it is told to listen. */
+  url: string;
+  username: string;
+  password: string;
 }
 
 export interface ManagedEngineHandle extends ManagedProcessClose {
@@ -104,13 +115,15 @@ async function startManagedOpencodeServer(
     stdio: ["ignore", "pipe", "pipe"],
     windowsHide: true,
   });
-  const { isAlive, close } = createManagedProcessClose(child);
+  const { isAlive, exited, close } = createManagedProcessClose(child);
+  const { pid = null } = child;
+  if (pid !== null) options.onSpawn?.({ pid, url: serverUrl(host, port), username, password });
   try {
     const url = await engineReady(child, options.timeoutMs ?? WARM_START_TIMEOUT_MS, options.signal);
     const execution = { command, args, cwd: options.cwd, env: describeEnvironment(added) };
-    return { url, username, password, pid: child.pid ?? null, execution, isAlive, close };
+    return { url, username, password, pid, execution, isAlive, exited, close };
   } catch (error) {
-    if (child.pid !== undefined) await close();
+    if (pid !== null) await close();
     throw error;
   }
 }

@@ -1,14 +1,15 @@
 // Ends recorded engines whose server is gone. Without proof that a process is such an engine it is left alone.
+
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { deadlineSignal, sleep } from "../../platform/base/deadline.ts";
-import { loopbackFetch } from "../../platform/http/transports.ts";
+import { sleep } from "../../platform/base/deadline.ts";
+import { processAlive } from "../../platform/base/process-alive.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { callEngine } from "../calls/call.ts";
 import {
   describeProcess,
   type EngineProcessDescription,
-  processAlive,
   windowsSystemBinary,
 } from "./process-description.ts";
 import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
@@ -30,6 +31,12 @@ export interface EngineReapResult {
 
 type Verdict = keyof EngineReapResult;
 
+/** What has to be known of an engine to tell whether it may be ended. */
+export type EngineTrace = Pick<
+  EngineRegistryRecord,
+  "pid" | "ownerPid" | "url" | "authProbe" | "startedAt" | "bin"
+>;
+
 const IDENTITY_TIME_SKEW_MS = 30_000;
 
 export async function reapOrphanEngineInstances(
@@ -39,7 +46,7 @@ export async function reapOrphanEngineInstances(
   const { probeTimeoutMs = 1000, killWaitMs = 1000, logger } = options;
   const records: Record<Verdict, EngineRegistryRecord[]> = { killed: [], spared: [], dropped: [] };
   for (const record of await readEngineRegistry(config)) {
-    records[await judge(record, probeTimeoutMs)].push(record);
+    records[await judgeEngine(record, probeTimeoutMs)].push(record);
   }
   await killEngines(
     records.killed.map(({ pid }) => pid),
@@ -65,14 +72,19 @@ async function forget(config: ServerConfig, records: EngineRegistryRecord[]): Pr
   await removeEngineInstances(config, ids).catch(() => {});
 }
 
-async function judge(record: EngineRegistryRecord, probeTimeoutMs: number): Promise<Verdict> {
+/** `healthPath` must refuse foreign credentials. */
+export async function judgeEngine(
+  record: EngineTrace,
+  probeTimeoutMs: number,
+  healthPath = "/global/health",
+): Promise<Verdict> {
   if (record.ownerPid === process.pid || processAlive(record.ownerPid)) return "spared";
   if (!processAlive(record.pid)) return "dropped";
   const description = await describeProcess(record.pid);
   if (description && !matchesEngineRecord(description, record)) return "dropped";
-  const identity = await probeEngineIdentity(record, probeTimeoutMs);
+  const identity = await probeEngineIdentity(record, healthPath, probeTimeoutMs);
   if (identity === "stranger") return "dropped";
-  // An engine that hangs answers nothing; then its command line has to speak for it.
+  // An engine that hangs answers nothing; then its command line decides.
   return description || identity === "ours" ? "killed" : "dropped";
 }
 
@@ -95,24 +107,21 @@ export function matchesEngineRecord(
 }
 
 async function probeEngineIdentity(
-  record: EngineRegistryRecord,
+  record: EngineTrace,
+  healthPath: string,
   timeoutMs: number,
 ): Promise<"ours" | "stranger" | "unreachable"> {
   try {
-    const response = await loopbackFetch(new URL("/global/health", record.url).href, {
-      headers: record.authProbe ? { Authorization: record.authProbe } : {},
-      redirect: "manual",
-      signal: deadlineSignal(timeoutMs),
-    });
-    response.body?.cancel().catch(() => {});
-    if (response.ok) return "ours";
-    return response.status === 401 || response.status === 403 ? "stranger" : "unreachable";
+    const address = { baseUrl: record.url, authHeader: record.authProbe || undefined };
+    const { ok, status } = await callEngine(address, healthPath, { timeoutMs });
+    if (ok) return "ours";
+    return status === 401 || status === 403 ? "stranger" : "unreachable";
   } catch {
     return "unreachable";
   }
 }
 
-async function killEngines(pids: number[], waitMs: number): Promise<void> {
+export async function killEngines(pids: number[], waitMs: number): Promise<void> {
   if (pids.length === 0) return;
   if (process.platform === "win32") {
     for (const pid of pids) await killWindowsTree(pid);

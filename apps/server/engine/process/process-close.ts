@@ -4,6 +4,8 @@ import { sleep } from "../../platform/base/deadline.ts";
 
 export interface ManagedProcessClose {
   isAlive: () => boolean;
+  /** Resolves when the process has ended, for whatever reason. */
+  exited: Promise<void>;
   /** Every call shares the first one's outcome. */
   close: () => Promise<void>;
 }
@@ -13,14 +15,14 @@ export function createManagedProcessClose(
   options: { termTimeoutMs?: number; killTimeoutMs?: number } = {},
 ): ManagedProcessClose {
   const { termTimeoutMs = 1000, killTimeoutMs = 500 } = options;
-  let exited = false;
-  const exit = new Promise<void>((resolve) => {
+  let hasExited = false;
+  const exited = new Promise<void>((resolve) => {
     child.once("exit", () => {
-      exited = true;
+      hasExited = true;
       resolve();
     });
   });
-  const isAlive = () => !exited && child.exitCode === null && child.signalCode === null;
+  const isAlive = () => !hasExited && child.exitCode === null && child.signalCode === null;
 
   const stop = async () => {
     if (!isAlive()) return;
@@ -29,14 +31,14 @@ export function createManagedProcessClose(
       ["SIGKILL", killTimeoutMs],
     ] as const) {
       send(child, signal);
-      await Promise.race([exit, sleep(limitMs)]);
+      await Promise.race([exited, sleep(limitMs)]);
       if (!isAlive()) return;
     }
     throw new Error("Managed OpenCode process did not exit after SIGKILL");
   };
 
   let closing: Promise<void> | undefined;
-  return { isAlive, close: () => (closing ??= stop()) };
+  return { isAlive, exited, close: () => (closing ??= stop()) };
 }
 
 function send(child: ChildProcess, signal: NodeJS.Signals): void {

@@ -3,7 +3,6 @@ import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
-import { errorCode } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/util.ts";
 
 export interface EngineProcessDescription {
@@ -17,16 +16,6 @@ const PS_TIMEOUT_MS = 4000;
 const POWERSHELL_TIMEOUT_MS = 8000;
 
 const run = promisify(execFile);
-
-export function processAlive(pid: number): boolean {
-  if (!Number.isInteger(pid) || pid <= 0) return false;
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return errorCode(error) === "EPERM";
-  }
-}
 
 /** Null means that nothing could be read, never that the process is another one. */
 export async function describeProcess(pid: number): Promise<EngineProcessDescription | null> {

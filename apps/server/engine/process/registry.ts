@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { isRecord, nonBlank } from "../../platform/base/util.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 
@@ -73,12 +73,7 @@ function mutateRegistry(
 
 /** A file that cannot be understood must not keep a server from starting: it counts as empty. */
 async function readRegistryFile(path: string): Promise<EngineRegistryRecord[]> {
-  let content: unknown;
-  try {
-    content = JSON.parse(await readFile(path, "utf8"));
-  } catch {
-    return [];
-  }
+  const content = parseJsonOrNothing(await readFile(path, "utf8").catch(() => ""));
   if (!isRecord(content) || !Array.isArray(content.entries)) return [];
   return content.entries.flatMap((entry) => parseEntry(entry) ?? []);
 }

@@ -2,15 +2,15 @@
 // permissions and questions that wait for a reply.
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";
+import { discardBody, readText, requestEngine } from "../calls/request.ts";
+import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
-import { discardBody, readText, requestEngine } from "./engine-request.ts";
-import { buildOpencodeProxyUrl } from "./engine-url.ts";
-import { type EngineHeaders, headersForEngineConnection } from "./headers.ts";
-import type { EngineAggregateKind } from "./proxy-path.ts";
+import type { EngineAggregateKind } from "./request-kinds.ts";
 
 const READ_TIMEOUT_MS = 5000;
 const CONTAINER_KEYS = ["items", "permissions", "questions", "requests"];
@@ -78,7 +78,7 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
       signal: deadlineSignal(READ_TIMEOUT_MS),
     });
     if (response.ok) {
-      return { connection, response, payload: await readJson(response) };
+      return { connection, response, payload: parseJsonOrNothing(await readText(response).catch(() => "")) };
     }
     // Only the primary's refusal is passed on.
     if (connection.role !== "primary") discardBody(response);
@@ -92,14 +92,6 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
 /** A client that only looks on must have a dead engine replaced as well. */
 export function reportFailure(input: FanOutInput, { baseUrl }: EngineConnection, error: unknown): void {
   if (input.workspace) input.pool.reportRequestFailure(baseUrl, error, input.workspace);
-}
-
-async function readJson(response: Response): Promise<unknown> {
-  try {
-    return JSON.parse(await readText(response));
-  } catch {
-    return undefined;
-  }
 }
 
 /** What an older engine still works on counts there, so later answers win. */

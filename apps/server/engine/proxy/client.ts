@@ -4,13 +4,10 @@ import { ApiError } from "../../platform/base/errors.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { callEngine, type EngineAnswer, type EngineCall, engineAddress, errorBody } from "../calls/call.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { resolveWorkspaceOpencodeConnection, type WorkspaceEngineConnection } from "./connection.ts";
-import { type EngineRequest, readText, requestEngine } from "./engine-request.ts";
-import { buildOpencodeProxyUrl } from "./engine-url.ts";
 import { noteEngineUse } from "./engine-use.ts";
-import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
 
 export interface EngineClientOptions {
   /** Sends the calls to the engine that answers for this session. */
@@ -19,27 +16,25 @@ export interface EngineClientOptions {
   fetch?: Transport;
 }
 
-export interface EngineCallOptions {
-  query?: Record<string, string>;
-  /** Sent as JSON. */
-  body?: unknown;
-  signal?: AbortSignal | undefined;
-}
+export type EngineCallOptions = Pick<EngineCall, "query" | "body" | "signal">;
 
 /** Calls never throw. Without `response` the engine has not answered. */
 export interface EngineResult {
   data?: unknown;
   error?: unknown;
-  response?: Response;
+  response?: Pick<EngineAnswer, "ok" | "status" | "headers">;
 }
 
-type EngineCall = (path: string, options?: EngineCallOptions) => Promise<EngineResult>;
+type ClientCall = (path: string, options?: EngineCallOptions) => Promise<EngineResult>;
+
+/** Whole conversations with their attachments come this way. A remote host may send without end. */
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
 /** Pinned to the workspace's folder. There is no time limit but the signal of a call. */
 export interface EngineClient {
-  get: EngineCall;
-  post: EngineCall;
-  delete: EngineCall;
+  get: ClientCall;
+  post: ClientCall;
+  delete: ClientCall;
 }
 
 /** Build one for each use: engines and credentials change. */
@@ -58,25 +53,18 @@ export function createWorkspaceOpencodeClient(
   }
   noteEngineUse(config, workspace, baseUrl);
 
-  const directory = resolveOpencodeDirectory(workspace);
-  const send = options.fetch ? throughFetch(options.fetch) : requestEngine;
+  const address = { ...connection, baseUrl, directory: resolveOpencodeDirectory(workspace) };
   const call =
-    (method: string): EngineCall =>
-    async (path, { query, body, signal } = {}) => {
-      const received: EngineHeaders = new Map();
-      if (body !== undefined) received.set("content-type", "application/json");
-      if (connection.authHeader) received.set("authorization", connection.authHeader);
-      const scoped = scopeWorkspaceOpencodeRequest(received, `${new URLSearchParams(query)}`, directory);
-      return readResult(() =>
-        send({
-          url: buildOpencodeProxyUrl(baseUrl, path, scoped.search, connection.mount),
+    (method: string): ClientCall =>
+    (path, callOptions) =>
+      readResult(() =>
+        callEngine(address, path, {
+          ...callOptions,
           method,
-          headers: scoped.headers,
-          body: body === undefined ? undefined : new TextEncoder().encode(JSON.stringify(body)),
-          signal,
+          maxBytes: MAX_ANSWER_BYTES,
+          fetch: options.fetch,
         }),
       );
-    };
   return { get: call("GET"), post: call("POST"), delete: call("DELETE") };
 }
 
@@ -113,39 +101,24 @@ function connectionFor(
   if (sessionId !== undefined && workspace.workspaceType !== "remote") {
     const path = `/session/${encodeURIComponent(sessionId)}`;
     const target = enginePoolForConfig(config)?.routeRequest("GET", path)?.target;
-    if (target) {
-      const { baseUrl, username, password } = target;
-      return { baseUrl, authHeader: buildEngineAuthProbeHeader(username, password) };
-    }
+    if (target) return engineAddress(target);
   }
   return resolveWorkspaceOpencodeConnection(config, workspace);
 }
 
-function throughFetch(fetch: Transport): (request: EngineRequest) => Promise<Response> {
-  return ({ url, method, headers, body = null, signal = null }) =>
-    fetch(url, { method, headers: [...headers], body, signal });
-}
-
-async function readResult(send: () => Promise<Response>): Promise<EngineResult> {
-  let response: Response;
+async function readResult(send: () => Promise<EngineAnswer>): Promise<EngineResult> {
+  let response: EngineAnswer;
   try {
     response = await send();
   } catch (error) {
     return { error };
   }
+  const { ok, text } = response;
+  if (text === null) return { error: new Error("The engine's answer broke off or is too long"), response };
   try {
-    const text = await readText(response);
-    if (!response.ok) return { error: parsedOrText(text), response };
+    if (!ok) return { error: errorBody(text), response };
     return { ...(text && { data: JSON.parse(text) }), response };
   } catch (error) {
     return { error, response };
-  }
-}
-
-function parsedOrText(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
   }
 }

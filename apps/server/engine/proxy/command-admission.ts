@@ -1,6 +1,6 @@
-// A command with a message id runs once, however often an impatient client sends it.
+// A command with a message id runs once, however often a client sends it.
 
-import { hashToken, isRecord, nonBlank } from "../../platform/base/util.ts";
+import { hashToken, isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/util.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
@@ -21,12 +21,7 @@ const admissions = perConfigState(() => new Map<string, { fingerprint: string; a
 export function commandAdmissionFromBody(body: Uint8Array | undefined): CommandAdmission | undefined {
   if (!body?.byteLength) return undefined;
   const text = new TextDecoder().decode(body);
-  let command: unknown;
-  try {
-    command = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const command = parseJsonOrNothing(text);
   const messageId = isRecord(command) ? nonBlank(command.messageID) : undefined;
   return messageId === undefined ? undefined : { messageId, fingerprint: hashToken(text) };
 }

@@ -1,13 +1,23 @@
 // Where a workspace's engine is, when no pool tells.
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import type { EngineAddress } from "../calls/call.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 
-export interface WorkspaceEngineConnection {
-  baseUrl?: string;
-  /** A whole `Authorization` value. */
-  authHeader?: string;
-  /** What stands before every engine path: the engine of another server of this kind lies behind its mount. */
-  mount?: string;
+export type WorkspaceEngineConnection = Partial<Pick<EngineAddress, "baseUrl" | "authHeader" | "mount">>;
+
+/** An engine and the workspace's folder in it. */
+export interface EngineTarget extends EngineAddress {
+  directory: string | null;
+}
+
+/** For calls that do not count as a use of the workspace. Null for a workspace without an engine. */
+export function engineTarget(config: ServerConfig, workspace: WorkspaceInfo): EngineTarget | null {
+  // Callers hold copies, which still name the engine of the time when they were made.
+  const current = config.workspaces.find(({ id }) => id === workspace.id) ?? workspace;
+  const connection = resolveWorkspaceOpencodeConnection(config, current);
+  const baseUrl = connection.baseUrl?.trim();
+  return baseUrl ? { ...connection, baseUrl, directory: resolveOpencodeDirectory(current) } : null;
 }
 
 /** Read it at every use: start-up, engine changes and the configuration change what it gives. */

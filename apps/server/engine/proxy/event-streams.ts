@@ -4,13 +4,13 @@ import { MAX_TIMER_MS, withDeadline } from "../../platform/base/deadline.ts";
 import { envNumber } from "../../platform/base/env.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
-import { BoundedSseFrameBuffer } from "../../platform/http/sse-frame-buffer.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
+import { headersForEngineConnection } from "../calls/headers.ts";
+import { chunksOf, discardBody, requestEngine } from "../calls/request.ts";
+import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import type { EngineConnection, EngineEventLease } from "../process/pool/types.ts";
 import { type FanOutInput, reportFailure } from "./aggregate.ts";
-import { discardBody, requestEngine } from "./engine-request.ts";
-import { buildOpencodeProxyUrl } from "./engine-url.ts";
-import { headersForEngineConnection } from "./headers.ts";
 
 /** An event with data: clients' parsers hide comment lines, which so would not show that the stream lives. */
 const HEARTBEAT = 'data: {"type":"server.heartbeat"}\n\n';
@@ -118,20 +118,6 @@ export function mergedEventBody(input: {
   return merged;
 }
 
-/** The JSON value that a frame's data lines carry, or null. */
-export function parseSsePayload(frame: string): unknown {
-  const data = frame
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith("data:"))
-    .map((line) => line.slice("data:".length).trimStart())
-    .join("\n");
-  try {
-    return JSON.parse(data);
-  } catch {
-    return null;
-  }
-}
-
 /** In steady state frames are never parsed: that would take time from everybody else on this event loop. */
 function passedFrames(pool: EnginePool, generationId: string, frames: string[]): string[] {
   switch (pool.eventForwardMode(generationId)) {
@@ -146,12 +132,6 @@ function passedFrames(pool: EnginePool, generationId: string, frames: string[]):
 
 function isStream({ response }: EngineEventStream): boolean {
   return response.ok && response instanceof DirectResponse;
-}
-
-export function chunksOf(response: Response): AsyncIterable<Buffer> | Buffer[] {
-  const payload = response instanceof DirectResponse ? response.payload : undefined;
-  if (payload instanceof Readable) return payload;
-  return payload ? [Buffer.from(payload)] : [];
 }
 
 /** Only the headers have to come in time; a healthy stream may be quiet for as long as it likes. */

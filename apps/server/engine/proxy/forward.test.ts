@@ -2,7 +2,9 @@ import { once } from "node:events";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expectEngine } from "../process/expected-engine.ts";
+import { createWorkspaceOpencodeClient } from "./client.ts";
 import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
 
 let engine: FakeEngine;
@@ -22,6 +24,7 @@ test("the engine gets its own credentials and the workspace's folder, whatever t
       "x-opencode-directory": "/etc",
       "x-tidewell-client-id": "me",
       "x-tidewell-host-token": "secret",
+      cookie: "page=1",
       origin: "http://page.example",
       "x-own": "kept",
     },
@@ -38,7 +41,7 @@ test("the engine gets its own credentials and the workspace's folder, whatever t
     "accept-encoding": "identity",
     authorization: `Basic ${Buffer.from("engine:first").toString("base64")}`,
   });
-  for (const name of ["x-tidewell-client-id", "x-tidewell-host-token", "origin"]) {
+  for (const name of ["x-tidewell-client-id", "x-tidewell-host-token", "origin", "cookie"]) {
     expect(seen?.headers).not.toHaveProperty(name);
   }
 });
@@ -117,7 +120,7 @@ test("engine answers pass unchanged, paging headers included, without what was t
   expect(response.headers.get("access-control-allow-origin")).toBeNull();
   expect(response.headers.get("x-next-cursor")).toBe("c2");
   expect(response.headers.get("link")).toBe('</next>; rel="next"');
-  expect(response.headers.getSetCookie()).toEqual(["a=1", "b=2"]);
+  expect(response.headers.getSetCookie()).toEqual([]);
   expect(response.headers.get("keep-alive")).not.toContain("timeout=1,");
   expect(engine.requests[0]?.query.get("cursor")).toBe("c+1");
 });
@@ -240,4 +243,42 @@ test("a read ends at the engine when its client leaves; a write goes on", async 
   await until(() => closed.length + finished.length === 3);
   expect(closed.sort()).toEqual(["GET /event", "GET /slow"]);
   expect(finished).toEqual(["POST /slow"]);
+});
+
+test("clients come back while the engine starts; remote workspaces and the server's own calls don't wait", async () => {
+  server.config.opencodeBaseUrl = undefined;
+  const read = (path: string) => server.request(path);
+  expect((await read("/workspace/a/opencode/session/x")).status).toBe(400);
+  expectEngine(server.config, true);
+  for (const path of ["/workspace/a/opencode/session/x", "/workspace/a/opencode/event", "/opencode/config"]) {
+    const response = await read(path);
+    expect([response.status, response.headers.get("retry-after")]).toEqual([503, "1"]);
+    expect(await response.json()).toMatchObject({ code: "opencode_unconfigured" });
+  }
+  const [a, b] = server.config.workspaces;
+  if (!a || !b) throw new Error("missing workspaces");
+  expect(() => createWorkspaceOpencodeClient(server.config, a)).toThrow("OpenCode base URL is missing");
+  Object.assign(b, { workspaceType: "remote", baseUrl: engine.url });
+  expect((await read("/workspace/b/opencode/config")).status).toBe(200);
+});
+
+test("an answer without end is given up", async () => {
+  const [workspace] = server.config.workspaces;
+  if (!workspace) throw new Error("missing workspace");
+  const piece = new Uint8Array(1024 * 1024);
+  let pieces = 0;
+  const ended = vi.fn();
+  const endless = () =>
+    new ReadableStream<Uint8Array>({
+      pull(stream) {
+        pieces += 1;
+        stream.enqueue(piece);
+      },
+      cancel: ended,
+    });
+  const client = createWorkspaceOpencodeClient(server.config, workspace, {
+    fetch: async () => new Response(endless()),
+  });
+  expect(await client.get("/config")).toMatchObject({ error: expect.any(Error), response: { status: 200 } });
+  expect([ended.mock.calls.length, pieces < 100]).toEqual([1, true]);
 });

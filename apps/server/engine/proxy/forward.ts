@@ -4,26 +4,26 @@ import { ApiError } from "../../platform/base/errors.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { instanceDisposalEnd } from "../process/instance-disposal.ts";
-import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
-import type { EnginePool } from "../process/pool/engine-pool.ts";
-import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import { isPrompt } from "../process/pool/routing.ts";
-import type { EngineConnection } from "../process/pool/types.ts";
-import { proxyEngineAggregateRead } from "./aggregate.ts";
-import { resolveWorkspaceOpencodeConnection } from "./connection.ts";
-import { discardBody, type EngineRequest } from "./engine-request.ts";
-import { buildOpencodeProxyUrl } from "./engine-url.ts";
-import { noteEngineUse } from "./engine-use.ts";
-import { proxyEngineEventStreams } from "./event-streams.ts";
-import { engineRequestBody, isEngineRead } from "./gate.ts";
 import {
   type EngineHeaders,
   engineRequestHeaders,
   headersForEngineConnection,
   scopeWorkspaceOpencodeRequest,
-} from "./headers.ts";
-import { engineAggregateKind, isEngineEventPath, isSessionCommandProxyRequest } from "./proxy-path.ts";
+} from "../calls/headers.ts";
+import { discardBody, type EngineRequest, whenRead } from "../calls/request.ts";
+import { buildOpencodeProxyUrl } from "../calls/url.ts";
+import { instanceDisposal } from "../process/instance-disposal.ts";
+import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
+import type { EnginePool } from "../process/pool/engine-pool.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import { promptedSession } from "../process/pool/routing.ts";
+import type { EngineConnection } from "../process/pool/types.ts";
+import { proxyEngineAggregateRead } from "./aggregate.ts";
+import { resolveWorkspaceOpencodeConnection } from "./connection.ts";
+import { noteEngineUse } from "./engine-use.ts";
+import { proxyEngineEventStreams } from "./event-streams.ts";
+import { engineRequestBody, isEngineRead } from "./gate.ts";
+import { engineAggregateKind, isEngineEventPath, isSessionCommandProxyRequest } from "./request-kinds.ts";
 import { sendToEngine } from "./send.ts";
 import { acceptSessionCommand } from "./session-command.ts";
 
@@ -45,6 +45,8 @@ interface Forward {
   workspace: WorkspaceInfo | undefined;
   pool: EnginePool | null;
   baseUrl: string;
+  /** The engine of the pool that was chosen. */
+  target: EngineConnection | undefined;
   /** Stands before the engine's paths. */
   mount: string | undefined;
   /** Asked when the first engine does not know what the request is about. */
@@ -62,7 +64,10 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   recoverySignal?.throwIfAborted();
   if (!isEngineRead(request.method)) {
     ensureWritable(input.config);
-    await instanceFitForPrompt(input);
+    await turnMayBegin(input);
+    // A folder's instance that is being thrown away would take a new turn with it. From the last look to the entry
+    // of the request in the pool's account nothing is waited for.
+    for (let end = disposalInTheWay(input); end; end = disposalInTheWay(input)) await end;
   }
 
   const forward = address(input);
@@ -74,20 +79,37 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
     if (kind) return proxyEngineAggregateRead({ ...forward, pool, connections: pool.connections(), kind });
   }
 
-  const body = isEngineRead(method) ? undefined : await engineRequestBody(request);
-  if (isSessionCommandProxyRequest(method, proxyPath)) {
-    return acceptSessionCommand({ ...forward, url: engineUrl(forward), body });
+  const onAnswered = (forward.target && pool?.beginRequest(forward.target, method, proxyPath)) ?? (() => {});
+  try {
+    const body = isEngineRead(method) ? undefined : await engineRequestBody(request);
+    if (isSessionCommandProxyRequest(method, proxyPath)) {
+      return acceptSessionCommand({ ...forward, url: engineUrl(forward), body, onAnswered });
+    }
+    // Only reads end with their client: a write that has begun is carried out.
+    const reader = method === "GET" ? request : undefined;
+    const response = await relay(forward, { body, signal: recoverySignal, reader });
+    whenRead(response, onAnswered);
+    return response;
+  } catch (error) {
+    onAnswered();
+    throw error;
   }
-  // Only reads end with their client: a write that has begun is carried out.
-  const reader = method === "GET" ? request : undefined;
-  return relay(forward, { body, signal: recoverySignal, reader });
 }
 
-/** A folder's instance that is being thrown away would take the new turn with it. */
-async function instanceFitForPrompt(input: ProxyInput): Promise<void> {
+function beginsTurn({ request, url, proxyPath = url.pathname }: ProxyInput): boolean {
+  return promptedSession(request.method.toUpperCase(), proxyPath) !== undefined;
+}
+
+async function turnMayBegin(input: ProxyInput): Promise<void> {
   const { config, request, url, workspace, proxyPath = url.pathname } = input;
-  if (!workspace || !isPrompt(request.method, proxyPath)) return;
-  await instanceDisposalEnd(config, resolveOpencodeDirectory(workspace));
+  if (workspace?.workspaceType === "remote" || !beginsTurn(input)) return;
+  await enginePoolForConfig(config)?.prepareTurn(request.method.toUpperCase(), proxyPath);
+}
+
+function disposalInTheWay(input: ProxyInput): Promise<void> | undefined {
+  const { config, workspace } = input;
+  if (!workspace || !beginsTurn(input)) return undefined;
+  return instanceDisposal(config, resolveOpencodeDirectory(workspace));
 }
 
 /** Only reads end with their client: a write that has begun is carried out. */
@@ -114,6 +136,7 @@ function address(input: ProxyInput): Forward {
     workspace,
     pool,
     baseUrl,
+    target: route?.target,
     mount: own?.mount,
     fallback: route?.fallback ?? null,
     method,

@@ -1,5 +1,7 @@
 // What is checked before anything reaches an engine, of either generation.
 import { ApiError } from "../../platform/base/errors.ts";
+import { isJson } from "../../platform/base/json-check.ts";
+import { readBody } from "../../platform/http/http.ts";
 import type { Actor } from "../../platform/model/types.ts";
 
 const READS = new Set(["GET", "HEAD"]);
@@ -20,32 +22,30 @@ export function isEngineRead(method: string): boolean {
 /** A body may be missing or blank; otherwise it must be JSON. */
 export async function validateEngineRequestBody(request: Request): Promise<void> {
   const body = await engineRequestBody(request);
-  if (!body) return;
-  const text = new TextDecoder().decode(body);
-  if (text.trim() === "") return;
-  try {
-    JSON.parse(text);
-  } catch {
-    throw new ApiError(400, "invalid_request", "Expected a JSON request body.");
-  }
+  if (!body || (await isJson(body)) || isBlank(body)) return;
+  throw new ApiError(400, "invalid_request", "Expected a JSON request body.");
 }
+
+/** Prompts carry their attachments. */
+const MAX_BODY_BYTES = 512 * 1024 * 1024;
 
 const bodies = new WeakMap<Request, Promise<Uint8Array>>();
 
 /**
- * The whole body, or nothing when it is empty. It is read once, from a copy, so that the request stays readable
- * for whoever else looks at it on its way.
+ * The whole body, or nothing when it is empty. It is read once and never copied: whoever else looks at it on its
+ * way asks here as well.
  */
 export async function engineRequestBody(request: Request): Promise<Uint8Array | undefined> {
-  if (WITHOUT_BODY.has(request.method) || !request.body) return undefined;
+  if (WITHOUT_BODY.has(request.method)) return undefined;
   let reading = bodies.get(request);
   if (!reading) {
-    reading = request
-      .clone()
-      .arrayBuffer()
-      .then((buffer) => new Uint8Array(buffer));
+    reading = readBody(request, MAX_BODY_BYTES);
     bodies.set(request, reading);
   }
   const body = await reading;
   return body.byteLength > 0 ? body : undefined;
+}
+
+function isBlank(body: Uint8Array): boolean {
+  return body.every((byte) => byte <= 0x20);
 }

@@ -3,13 +3,15 @@
 import { requireClient } from "../../core/auth.ts";
 import type { RequestScope } from "../../core/request-scope.ts";
 import type { TokenService } from "../../core/tokens.ts";
+import { ApiError } from "../../platform/base/errors.ts";
 import { nonBlank } from "../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../platform/model/workspace-lookup.ts";
+import { isEngineExpected } from "../process/expected-engine.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
-import { proxiedSessionReadId } from "./proxy-path.ts";
+import { proxiedSessionReadId } from "./request-kinds.ts";
 import { answerForActor } from "./viewer-answers.ts";
 
 /** What a mount needs besides the path, whatever the engine's generation. */
@@ -56,6 +58,7 @@ export function proxyWorkspaceOpencodeMount(
     const actor = await admitEngineRequest(context, proxyPath);
     const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
     noteProxied(scope, workspace);
+    assertEngineStarted(config, workspace);
     const { request } = scope;
     const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
     const response = await proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
@@ -72,6 +75,7 @@ export function proxyUnscopedOpencodeMount(context: OpencodeMountContext): Promi
     scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
     const actor = await admitEngineRequest(context, url.pathname);
     noteProxied(scope, workspace);
+    assertEngineStarted(config, workspace);
     const response = await (workspace
       ? proxyToWorkspace(context, workspace, url.pathname)
       : proxyOpencodeRequest({ config, request, url }));
@@ -91,6 +95,14 @@ export async function admitEngineRequest(context: EngineMountContext, proxyPath:
   return actor;
 }
 
+const START_RETRY_SECONDS = "1";
+
+/** Decided before anything is asked of the engine: every question would only find that there is none. */
+function assertEngineStarted(config: ServerConfig, workspace: WorkspaceInfo | undefined): void {
+  if (workspace?.workspaceType === "remote" || !isEngineExpected(config)) return;
+  throw new ApiError(503, "opencode_unconfigured", "The OpenCode engine is starting");
+}
+
 /** Finishes the answer, or the answer that a failure gets. */
 export async function answerMount(
   scope: RequestScope,
@@ -100,7 +112,9 @@ export async function answerMount(
   try {
     return scope.finalizeProxyResponse(await handle());
   } catch (failure) {
-    return scope.finalize(scope.failureResponse(failure, route));
+    const response = scope.failureResponse(failure, route);
+    if (response.status === 503) response.headers.set("retry-after", START_RETRY_SECONDS);
+    return scope.finalize(response);
   }
 }
 

@@ -1,14 +1,14 @@
 // An engine finds any session under any folder. So before a client sees something of a session, the server
 // proves that the session belongs to the workspace through which it was asked for.
-import { realpath } from "node:fs/promises";
+import { canonicalPath } from "../../platform/base/contain.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { discardBody } from "../calls/request.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
-import { discardBody } from "./engine-request.ts";
-import { proxiedSessionReadId, sessionNotFound } from "./proxy-path.ts";
+import { proxiedSessionReadId, sessionNotFound } from "./request-kinds.ts";
 
 /**
  * Passes when the request reads no session, or one of the workspace. With `requireActive` there must be a session,
@@ -80,12 +80,8 @@ async function readSession(
 async function isSameDirectory(workspace: WorkspaceInfo, own: string, other: string): Promise<boolean> {
   if (own === other) return true;
   if (workspace.workspaceType === "remote") return false;
-  const [ownPath, otherPath] = await Promise.all([canonical(own), canonical(other)]);
+  const [ownPath, otherPath] = await Promise.all([canonicalPath(own), canonicalPath(other)]);
   return ownPath === otherPath;
-}
-
-function canonical(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
 }
 
 function isArchived(session: JsonRecord): boolean {

@@ -1,4 +1,5 @@
 // The mounts over an engine pool, in steady state and while an older engine drains.
+import type { ServerResponse } from "node:http";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { EngineInstanceReaper, setEngineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { MAX_UNREAD_EVENT_BYTES } from "./event-streams.ts";
@@ -17,6 +18,7 @@ beforeEach(async () => {
 afterEach(async () => {
   delete process.env.TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS;
   delete process.env.TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS;
+  delete process.env.TIDEWELL_ENGINE_DRAIN_POLL_MS;
   await server.stop();
 });
 
@@ -208,4 +210,31 @@ test("states and waiting requests are read from both engines", async () => {
   expect(await read("/question")).toEqual([1, { x: 1 }]);
   next.on.set("/question", (_request, response) => response.destroy());
   expect(await read("/question")).toMatchObject({ code: "opencode_unreachable" });
+});
+
+test("an engine is not closed under a prompt that it is slow to take, nor under an answer that is still being read", async () => {
+  process.env.TIDEWELL_ENGINE_DRAIN_POLL_MS = "10";
+  const [workspace] = server.config.workspaces;
+  const answers: ServerResponse[] = [];
+  for (const path of ["/session/new/prompt_async", "/config"]) {
+    engine.on.set(path, (_request, response) => void answers.push(response));
+  }
+  const prompt = server.request("/workspace/a/opencode/session/new/prompt_async", {
+    method: "POST",
+    body: "{}",
+  });
+  const read = server.request("/workspace/a/opencode/config");
+  await until(() => answers.length === 2);
+  for (const response of answers) response.writeHead(200).flushHeaders();
+  if (workspace) await server.pool?.requestRollover({ reason: "test", workspace, forceStandby: true });
+  // The engine says that nothing runs, since it has not finished taking the prompt.
+  await until(() => engine.seen("/session/status").length > 6);
+  expect([engine.isAlive(), server.pool?.hasDrainingGeneration()]).toEqual([true, true]);
+
+  for (const response of answers) response.end("taken");
+  expect(await Promise.all([prompt, read].map(async (response) => (await response).text()))).toEqual([
+    "taken",
+    "taken",
+  ]);
+  await until(() => !engine.isAlive());
 });

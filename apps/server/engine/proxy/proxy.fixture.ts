@@ -26,6 +26,8 @@ import {
   proxyWorkspaceOpencodeMount,
 } from "./mounts.ts";
 
+export { until } from "../../../../tests/support/until.ts";
+
 export interface SeenRequest {
   method: string;
   /** As received. */
@@ -67,6 +69,10 @@ export class FakeEngine implements ManagedEngineHandle {
   }
 
   readonly isAlive = () => this.#server.listening;
+
+  get exited(): Promise<void> {
+    return new Promise((resolve) => this.#server.once("close", resolve));
+  }
 
   readonly close = async () => {
     this.#server.close();
@@ -203,9 +209,4 @@ function createPool(config: ServerConfig, engine: FakeEngine, standbys: FakeEngi
   pool.adoptPrimary({ handle: engine, fingerprint: "", registryId: null, trustedIdentity: null });
   setEnginePoolForConfig(config, pool);
   return pool;
-}
-
-/** Waits for what other processes and sockets bring about. */
-export async function until(condition: () => unknown): Promise<void> {
-  while (!condition()) await new Promise((resolve) => setTimeout(resolve, 2));
 }

@@ -2,9 +2,9 @@
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { isExpectedRequestCancellation } from "../../platform/log/telemetry.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { type EngineRequest, requestEngine } from "../calls/request.ts";
 import { isEngineConnectionFailure } from "../process/pool/connection-failure.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import { type EngineRequest, requestEngine } from "./engine-request.ts";
 
 export interface EngineAddressee {
   config: ServerConfig;

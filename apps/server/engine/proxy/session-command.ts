@@ -1,15 +1,17 @@
 // A session command can take as long as an agent's turn, so its client only hears that it was taken. What
 // becomes of it shows in the events.
 import { jsonResponse } from "../../platform/http/http.ts";
+import type { EngineHeaders } from "../calls/headers.ts";
+import { readEnginePath } from "../calls/path.ts";
 import { admitSessionCommand, commandAdmissionFromBody } from "./command-admission.ts";
-import type { EngineHeaders } from "./headers.ts";
-import { normalizeOpencodeProxyPath } from "./proxy-path.ts";
 import { type EngineAddressee, sendToEngine } from "./send.ts";
 
 export interface SessionCommand extends EngineAddressee {
   url: string;
   headers: EngineHeaders;
   body: Uint8Array | undefined;
+  /** Called when nothing of it is under way any more. */
+  onAnswered(): void;
 }
 
 export function acceptSessionCommand(command: SessionCommand): Response {
@@ -17,6 +19,7 @@ export function acceptSessionCommand(command: SessionCommand): Response {
   const verdict = admission
     ? admitSessionCommand(command.config, admissionScope(command), admission)
     : "accepted";
+  if (verdict !== "accepted") command.onAnswered();
   if (verdict === "conflict") {
     return jsonResponse(
       {
@@ -33,16 +36,18 @@ export function acceptSessionCommand(command: SessionCommand): Response {
 /** Names the workspace, not the engine: the engine's address changes under a client that tries again. */
 function admissionScope({ workspace, baseUrl, proxyPath }: SessionCommand): string {
   const target = workspace ? ["workspace", workspace.id] : ["engine", baseUrl];
-  return [...target, normalizeOpencodeProxyPath(proxyPath)].join("\0");
+  return [...target, readEnginePath(proxyPath).text].join("\0");
 }
 
 async function run(command: SessionCommand): Promise<void> {
   const { url, headers, body } = command;
   try {
     const response = await sendToEngine(command, { url, method: "POST", headers, body });
-    // Read to its end, lest the engine takes the turn for given up.
+    // An engine ends the turn of a client that does not read the whole answer.
     await response.arrayBuffer();
   } catch {
     // The pool has heard of it, and the client has its answer already.
+  } finally {
+    command.onAnswered();
   }
 }

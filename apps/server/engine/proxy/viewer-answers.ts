@@ -3,7 +3,7 @@
 import { hasClientScope } from "../../core/auth.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import type { Actor } from "../../platform/model/types.ts";
-import { readPath } from "./proxy-path.ts";
+import { readEnginePath } from "../calls/path.ts";
 
 const CONFIGURATION_PATH = /^\/(?:api\/|global\/)?(?:agent|config|model|provider)(?:\/|$)/;
 
@@ -13,7 +13,8 @@ export function answerForActor(
   response: Response,
   redact: (text: string) => string,
 ): Response | Promise<Response> {
-  const asIs = hasClientScope({ actor }, "collaborator") || !CONFIGURATION_PATH.test(readPath(proxyPath));
+  const asIs =
+    hasClientScope({ actor }, "collaborator") || !CONFIGURATION_PATH.test(readEnginePath(proxyPath).plain);
   return asIs ? response : withoutCredentials(response, redact);
 }
 

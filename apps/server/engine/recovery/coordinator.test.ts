@@ -118,6 +118,13 @@ describe("after a restart", () => {
     expect(engine.writes).toEqual(["a prompt_async"]);
   });
 
+  test("nothing goes on whose claim cannot be stored, since another restart would resume it again", async () => {
+    await interrupt("a");
+    fillDisk();
+    await (await startRecovery(config, engine)).passes(3);
+    expect(engine.writes).toEqual([]);
+  });
+
   test("nothing goes on in a workspace that has moved", async () => {
     await interrupt("a");
     config.workspaces = [testWorkspace(`${home.folder}/elsewhere`)];

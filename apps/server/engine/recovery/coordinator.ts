@@ -26,7 +26,8 @@ import {
   watch,
 } from "./transitions.ts";
 
-const STOP_WINDOW_MS = 10_000;
+/** The desktop gives the whole server ten seconds. */
+const STOP_WINDOW_MS = 5000;
 /** Set to "off" by clients that see to their own recovery. */
 const OPT_OUT_HEADER = "x-tidewell-task-recovery";
 
@@ -68,6 +69,17 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     this.#timer.unref();
   }
 
+  /**
+   * The start has ended engines of the run before: that their turns read "aborted" now is its doing, and no user's,
+   * whose abort would have removed the record.
+   */
+  noteEnginesEnded(engine: "v1" | "v2"): void {
+    for (const task of this.#tasks.values()) {
+      if (task.startup && task.record.engine === engine) task.record = { ...task.record, shutdown: true };
+    }
+    void this.#saveIfPossible();
+  }
+
   owns(request: Request): boolean {
     return this.#ownRequests.has(request);
   }
@@ -84,7 +96,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     send: Send,
   ): Promise<Response> {
     const isLocal = workspace.workspaceType === "local";
-    const write = isLocal ? parseSessionWrite(request.method, path) : undefined;
+    const write = isLocal ? parseSessionWrite(engine, request.method, path) : undefined;
     if (!write || write.kind === "answer") return send();
     const own = this.#ownRequests.get(request);
     if (own) return write.kind === "abort" ? send() : this.#forwardContinuation(own, request, send);

@@ -39,6 +39,11 @@ export function setTaskRecovery(config: ServerConfig, recovery: TaskRecoveryCoor
   coordinators.set(config, recovery);
 }
 
+/** For a start that has ended engines which the run before had left behind. */
+export function noteEnginesEnded(config: ServerConfig, engine: "v1" | "v2"): void {
+  coordinators.get(config)?.noteEnginesEnded(engine);
+}
+
 export async function stopTaskRecovery(config: ServerConfig): Promise<void> {
   await coordinators.get(config)?.stop();
 }

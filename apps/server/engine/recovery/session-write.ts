@@ -1,4 +1,6 @@
 // What a client's write asks of a session.
+import { readEnginePath } from "../calls/path.ts";
+
 export interface SessionWrite {
   sessionId: string;
   /** "answer": to a permission request or a question. */
@@ -10,11 +12,15 @@ const ANSWERS = new Set(["permission", "permissions", "question", "form"]);
 const WRITES = new Set(["POST", "PUT", "PATCH", "DELETE"]);
 
 /** `path` begins with the engine's mount. Nothing for reads, and for what concerns no session that exists. */
-export function parseSessionWrite(method: string, path: string): SessionWrite | undefined {
+export function parseSessionWrite(
+  engine: "v1" | "v2",
+  method: string,
+  path: string,
+): SessionWrite | undefined {
   if (!WRITES.has(method)) return undefined;
-  const inSession = /^(?:\/opencode2\/api|\/opencode)?\/(.*)$/s.exec(path)?.[1];
-  const [root, sessionId, action, ...more] = (inSession ?? "").split("/").map(decodeLeniently);
-  if (root !== "session" || !sessionId) return undefined;
+  const { isScoped, isExperimental, sessionId, rest } = readEnginePath(path);
+  if (sessionId === undefined || isExperimental || isScoped !== (engine === "v2")) return undefined;
+  const [action, ...more] = rest;
   return { sessionId, kind: kindOf(method, action, more.length > 0) };
 }
 
@@ -24,13 +30,4 @@ function kindOf(method: string, action: string | undefined, hasMore: boolean): S
   if (method !== "POST") return "other";
   if (action === "abort") return "abort";
   return PROMPTS.has(action) ? "prompt" : "other";
-}
-
-/** A malformed escape is the engine's to refuse. */
-function decodeLeniently(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
 }

@@ -1,5 +1,6 @@
 // What the engine's answers say about a session at one moment.
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isSessionBusy } from "../calls/session-state.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 
 export interface RecoverySnapshot {
@@ -28,7 +29,6 @@ export interface EngineAnswers {
   sessionPermissions?: unknown;
 }
 
-const ACTIVE = new Set<unknown>(["busy", "retry", "running"]);
 const DELEGATING_TOOLS = new Set<unknown>(["task", "subagent"]);
 
 interface Message {
@@ -104,8 +104,9 @@ function isDelegating({ parts }: Message, engine: "v1" | "v2"): boolean {
   });
 }
 
+/** A state that is not known may be a pause: it starts nothing and holds nothing back. */
 function isActive(entry: unknown): boolean {
-  return isRecord(entry) && ACTIVE.has(entry.type);
+  return isSessionBusy(entry) === true;
 }
 
 function isArchived({ time }: JsonRecord): boolean {

@@ -5,11 +5,12 @@ import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/util.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { callEngine, engineAddress, readEngineJson } from "../calls/call.ts";
+import { isSessionBusy } from "../calls/session-state.ts";
 import { type EngineInstanceUse, engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
-import { buildEngineAuthProbeHeader } from "../process/registry.ts";
-import { callEngine, type EngineTarget, engineTarget, readEngineJson } from "../proxy/engine-call.ts";
+import { type EngineTarget, engineTarget } from "../proxy/connection.ts";
 import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
@@ -173,7 +174,7 @@ function primaryInstanceTarget(
   { directory, engineBaseUrl }: EngineInstanceUse,
 ): EngineTarget | undefined {
   const primary = primaryManagedEngineConnection(config);
-  return primary?.baseUrl === engineBaseUrl ? connectionTarget(primary, directory) : undefined;
+  return primary?.baseUrl === engineBaseUrl ? engineAddress(primary, directory) : undefined;
 }
 
 /** The engine that serves now; nothing when the server owns none. */
@@ -188,14 +189,9 @@ function engineTargets(config: ServerConfig, workspace: WorkspaceInfo): EngineTa
   const own = engineTarget(config, workspace);
   if (own) targets.set(own.baseUrl, own);
   for (const connection of enginePoolForConfig(config)?.connections() ?? []) {
-    targets.set(connection.baseUrl, connectionTarget(connection, resolveOpencodeDirectory(workspace)));
+    targets.set(connection.baseUrl, engineAddress(connection, resolveOpencodeDirectory(workspace)));
   }
   return [...targets.values()];
-}
-
-function connectionTarget(connection: EngineConnection, directory: string | null): EngineTarget {
-  const { baseUrl, username, password } = connection;
-  return { baseUrl, authHeader: buildEngineAuthProbeHeader(username, password), directory };
 }
 
 /** A number, or why there is none. */
@@ -214,9 +210,9 @@ async function probe(
 /** Whatever is not idle counts: engines learn new states. Nothing for an answer of another form. */
 function countBusySessions(answer: unknown): number | undefined {
   if (!isRecord(answer)) return undefined;
-  const types = Object.values(answer).map((session) => (isRecord(session) ? session.type : undefined));
-  if (!types.every((type) => typeof type === "string")) return undefined;
-  return types.filter((type) => type !== "idle").length;
+  const sessions = Object.values(answer);
+  if (!sessions.every((session) => isRecord(session) && typeof session.type === "string")) return undefined;
+  return sessions.filter((session) => isSessionBusy(session) !== false).length;
 }
 
 function countWaitingRequests(answer: unknown): number | undefined {

@@ -4,11 +4,12 @@ import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { testHome } from "../../platform/store/test-support.ts";
+import { readEngineJson } from "../calls/call.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "../process/dev-engine.fixture.ts";
 import { createManagedOpencodeServer } from "../process/launcher.ts";
 import { computeEngineConfigFingerprint } from "../process/pool/fingerprint.ts";
 import { clearEnginePoolForConfig } from "../process/pool/for-config.ts";
-import { engineTarget, readEngineJson } from "../proxy/engine-call.ts";
+import { engineTarget } from "../proxy/connection.ts";
 import { until } from "../proxy/proxy.fixture.ts";
 import { testWorkspace } from "./mcp/mcp-engine.fixture.ts";
 import { inspectEngineMcpRegistration } from "./mcp/mcp-evidence.ts";
@@ -28,8 +29,8 @@ const MCP_SERVER = `
   server.registerTool("look", {}, () => ({ content: [] }));
   await server.connect(new StdioServerTransport());`;
 
-async function startEngine() {
-  const home = await createDevEngineHome();
+async function startEngine(starts: unknown[] = []) {
+  const home = await createDevEngineHome(starts);
   onTestFinished(home.remove);
   const { config, folder } = testHome();
   const workspace = testWorkspace(folder, "work");
@@ -91,4 +92,14 @@ it("keeps the MCP entries in whichever engine serves", async () => {
   expect(target && (await readEngineJson(target, "/mcp", { timeoutMs: 5000 }))).toEqual({
     tools: { status: "connected" },
   });
+});
+
+it("tells why a new engine could not be started, without the credentials that it printed", async () => {
+  const failure = { exit: 3, print: [["err", "cannot use Authorization: Basic c2VjcmV0\n"]] };
+  const { config, workspace } = await startEngine([{ times: 1 }, failure]);
+  const reload = reloadOpencodeEngine(config, workspace, undefined, { forceStandby: true });
+  const error = await reload.catch((reason) => reason);
+  expect(error).toMatchObject({ status: 502, code: "opencode_reload_failed" });
+  expect(error.details.cause).toContain("exited with code 3");
+  expect(error.details.cause).not.toContain("c2VjcmV0");
 });

@@ -1,5 +1,5 @@
 // Builds the engine pool of a server that has launched its own engine, and ties the two together.
-import { realpath } from "node:fs/promises";
+import { canonicalPath } from "../../platform/base/contain.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import {
   normalizeOpencodeDirectory,
@@ -10,13 +10,10 @@ import { writeTidewellRuntimeConfigFile } from "../configuration/runtime-config-
 import type { EngineSpawnTemplate } from "../process/launcher.ts";
 import { EnginePool } from "../process/pool/engine-pool.ts";
 import { setEnginePoolForConfig } from "../process/pool/for-config.ts";
-import type { AdoptedEngine, EnginePoolHooks } from "../process/pool/types.ts";
+import type { AdoptedEngine } from "../process/pool/types.ts";
 import { setEngineUseListener } from "../proxy/engine-use.ts";
-import {
-  engineHasActiveSessions,
-  primaryManagedEngineConnection,
-  touchEngineWorkspaceInstance,
-} from "./activity.ts";
+import { engineHasActiveSessions, touchEngineWorkspaceInstance } from "./activity.ts";
+import { deliverCredentials } from "./credential-delivery.ts";
 import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
 import {
   activeEngineMcpServerState,
@@ -30,13 +27,14 @@ export interface EnginePoolInput extends AdoptedEngine {
   config: ServerConfig;
   /** What every later engine is started with. */
   template: EngineSpawnTemplate;
-  /** Gives a new engine the credentials that the server manages; it serves only once it has them. */
-  prepareStandby?: EnginePoolHooks["prepareStandby"];
 }
 
-/** The caller disposes of the pool, and with it of everything started here. */
+/**
+ * From this step on the engine serves: its address and its pool are there at once. The caller disposes of the pool,
+ * and with it of everything started here.
+ */
 export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
-  const { config, template, prepareStandby, ...engine } = input;
+  const { config, template, ...engine } = input;
   const logger = createServerLogger(config);
   const stopped = new AbortController();
   const pool = new EnginePool({
@@ -48,14 +46,14 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
       reloadInPlace: (owner, workspace, options) =>
         reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
       async postRefreshSync(owner, workspace) {
-        replayer.moveOn();
+        replayer.update();
         // A change of engines that ends during the server's stop has nobody left to serve.
         const state = activeEngineMcpServerState(owner);
         if (!state || stopped.signal.aborted) return;
         await postEngineRefreshSync(owner, workspace, state);
         await syncAllWorkspacesRuntimeMcpToEngine(owner, state);
       },
-      ...(prepareStandby && { prepareStandby }),
+      prepareStandby: deliverCredentials,
       registerTrusted: registerTrustedOpencodeProcess,
       clearTrusted: clearTrustedOpencodeProcess,
       onDisposed: () => stopped.abort(),
@@ -68,7 +66,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
 
   const replayer = startThreadApprovalReplayer({
     config,
-    primary: () => primaryManagedEngineConnection(config) ?? null,
+    connections: () => pool.connections(),
     workspaceIdForDirectory: (directory) => workspaceIdForDirectory(config, directory),
     logger,
   });
@@ -85,8 +83,4 @@ async function workspaceIdForDirectory(config: ServerConfig, reported: string): 
     if (directory === wanted || (await canonicalPath(directory)) === wanted) return workspace.id;
   }
   return null;
-}
-
-function canonicalPath(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
 }

@@ -3,19 +3,14 @@
 import { envNumber } from "../../platform/base/env.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
+import { callEngine, type EngineAnswer, type EngineCall, errorBody } from "../calls/call.ts";
 import { duringInstanceDisposal } from "../process/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import type { RolloverOutcome } from "../process/pool/types.ts";
-import {
-  callEngine,
-  type EngineAnswer,
-  type EngineCall,
-  type EngineTarget,
-  engineTarget,
-} from "../proxy/engine-call.ts";
+import { type EngineTarget, engineTarget } from "../proxy/connection.ts";
 import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
-import { errorBody } from "./mcp/mcp-registration.ts";
 import {
   activeEngineMcpServerState,
   type EngineMcpServerState,
@@ -44,9 +39,21 @@ export async function reloadOpencodeEngine(
   options: EngineReloadOptions = {},
 ): Promise<RolloverOutcome> {
   const pool = enginePoolForConfig(config);
-  if (pool) return pool.requestRollover({ reason: "engine_reload", workspace, ...options });
+  if (pool) {
+    const request = { reason: "engine_reload", workspace, ...options };
+    return pool.requestRollover(request).catch((error) => Promise.reject(reloadFailure(error)));
+  }
   await reloadOpencodeEngineInPlace(config, workspace, serverState, options);
   return { action: "reloaded_in_place" };
+}
+
+const MAX_REASON_CHARS = 4000;
+
+/** Of a new engine that could not be started. Its reason quotes what the engine printed. */
+function reloadFailure(error: unknown): ApiError {
+  if (error instanceof ApiError) return error;
+  const cause = sanitizeDiagnosticString(errorMessage(error)).slice(0, MAX_REASON_CHARS);
+  return new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", { cause });
 }
 
 /** Ends what runs in the workspace's folder. */

@@ -1,6 +1,6 @@
 // What a user has allowed "always", for each thread by itself. It outlives engines and servers.
 
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
@@ -33,10 +33,11 @@ export async function rememberThreadApproval(
   sessionId: string,
   grant: ThreadApprovalGrant,
 ): Promise<void> {
-  const table = await store.open(config);
   const id = rowId(workspaceId, sessionId);
-  const grants = table.getRow(id)?.value ?? [];
-  if (!grants.some((known) => isSameGrant(known, grant))) table.set(id, [...grants, grant]);
+  await store.transact(config, (table) => {
+    const grants = table.getRow(id)?.value ?? [];
+    if (!grants.some((known) => isSameGrant(known, grant))) table.set(id, [...grants, grant]);
+  });
 }
 
 export async function listThreadApprovals(
@@ -56,12 +57,7 @@ function isSameGrant(a: ThreadApprovalGrant, b: ThreadApprovalGrant): boolean {
 }
 
 function parseGrants(text: string): ThreadApprovalGrant[] {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(text);
-  } catch {
-    return [];
-  }
+  const stored = parseJsonOrNothing(text);
   if (!Array.isArray(stored)) return [];
   return stored.flatMap((grant: unknown) => {
     if (!isRecord(grant) || typeof grant.permission !== "string" || !Array.isArray(grant.patterns)) return [];

@@ -12,15 +12,17 @@ async function startReplayer() {
     return started;
   };
   let engine = await start("first");
+  const running = [engine];
   const replayer = startThreadApprovalReplayer({
     config,
-    primary: () => ({
-      generationId: engine.password,
-      role: "primary",
-      baseUrl: engine.url,
-      username: engine.username,
-      password: engine.password,
-    }),
+    connections: () =>
+      running.map(({ url, username, password }) => ({
+        generationId: password,
+        role: "primary",
+        baseUrl: url,
+        username,
+        password,
+      })),
     workspaceIdForDirectory: (directory) => (directory === "/work" ? "ws" : null),
     reconnectMs: 1,
   });
@@ -39,12 +41,13 @@ async function startReplayer() {
     grants: (sessionId: string) => listThreadApprovals(config, "ws", sessionId),
     answered: () => engine.requests.filter(({ method }) => method === "POST").map(({ path }) => path),
     lastAnswer: () => engine.requests.findLast(({ method }) => method === "POST"),
-    replaceEngine: async () => {
-      const old = engine;
+    /** What comes now concerns the next engine, while the old one finishes its work. */
+    addEngine: async () => {
       engine = await start("second");
-      return old;
+      running.push(engine);
     },
-    isFollowed: () => engine.streams.size === 1,
+    retire: () => running.shift(),
+    followed: () => running.map(({ streams }) => streams.size),
   };
 }
 
@@ -66,18 +69,24 @@ test("gives an 'always' answer again, in the thread it was given in and for what
   expect(await grants("b")).toEqual([]);
 });
 
-test("moves to the engine that has taken over, although the old one goes on, and ends when stopped", async () => {
-  const { ask, reply, answered, replaceEngine, isFollowed, replayer } = await startReplayer();
+test("follows every engine that conversations run on, and none any more when stopped", async () => {
+  const { replayer, ask, reply, answered, addEngine, retire, followed, grants } = await startReplayer();
   ask("first", "a", "printf 1");
-  reply("first", "always");
+  await addEngine();
+  replayer.update();
+  await until(() => followed().join() === "1,1");
+  // Asked on the old engine, answered there while the next one serves already.
+  const old = retire();
+  old?.emit({
+    directory: "/work",
+    payload: { type: "permission.replied", properties: { requestID: "first", reply: "always" } },
+  });
+  await until(async () => (await grants("a")).length > 0);
+  replayer.update();
+  await until(() => old?.streams.size === 0);
   ask("again", "a", "printf 2");
   await until(() => answered().length > 0);
-  const old = await replaceEngine();
-  replayer.moveOn();
-  await until(isFollowed);
-  expect(old.streams.size).toBe(0);
-  ask("again", "a", "printf 2");
-  await until(() => answered().length > 0);
+  reply("again", "always");
   replayer.stop();
-  await until(() => !isFollowed());
+  await until(() => followed().join() === "0");
 });

@@ -1,14 +1,13 @@
 // The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
 // that it was given in, and gives it again.
-import { deadlineSignal, sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
-import { BoundedSseFrameBuffer } from "../../platform/http/sse-frame-buffer.ts";
-import { loopbackFetch } from "../../platform/http/transports.ts";
+import { parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { callEngine, engineAddress } from "../calls/call.ts";
+import { followEngineEvents } from "../calls/events.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
-import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { grantCovers, listThreadApprovals, rememberThreadApproval } from "./thread-approval-store.ts";
 
 const RECONNECT_MS = 1_000;
@@ -17,24 +16,23 @@ const MOST_HELD_ASKS = 1_000;
 
 export interface ThreadApprovalReplayerOptions {
   config: ServerConfig;
-  /** The engine that serves now. */
-  primary: () => EngineConnection | null;
+  /** The engines that conversations run on. */
+  connections: () => EngineConnection[];
   workspaceIdForDirectory: (directory: string) => string | null | Promise<string | null>;
   reconnectMs?: number;
   logger?: ServerLogger;
 }
 
 export interface ThreadApprovalReplayer {
-  /** Another engine serves now: goes over to it at once, before a conversation asks there. */
-  moveOn(): void;
+  /** The engines have changed: follows the new one before a conversation asks there. */
+  update(): void;
   stop(): void;
 }
 
 export function startThreadApprovalReplayer(options: ThreadApprovalReplayerOptions): ThreadApprovalReplayer {
-  const stopped = new AbortController();
-  const replayer = new Replayer(options, stopped.signal);
-  void replayer.run();
-  return { moveOn: () => replayer.moveOn(), stop: () => stopped.abort() };
+  const replayer = new Replayer(options);
+  replayer.update();
+  return replayer;
 }
 
 interface Ask {
@@ -45,53 +43,50 @@ interface Ask {
   always: string[];
 }
 
-class Replayer {
+class Replayer implements ThreadApprovalReplayer {
   readonly #options: ThreadApprovalReplayerOptions;
-  readonly #signal: AbortSignal;
+  readonly #stopped = new AbortController();
   /** Asks that wait for the user's reply. */
   readonly #asks = new Map<string, Ask>();
-  /** Ends the stream that is open, or the wait for the next one. */
-  #turn = new AbortController();
+  /** What ends the following of an engine, by its generation. */
+  readonly #followed = new Map<string, AbortController>();
 
-  constructor(options: ThreadApprovalReplayerOptions, signal: AbortSignal) {
+  constructor(options: ThreadApprovalReplayerOptions) {
     this.#options = options;
-    this.#signal = signal;
-    signal.addEventListener("abort", () => this.moveOn(), { once: true });
   }
 
-  moveOn(): void {
-    this.#turn.abort();
-  }
-
-  async run(): Promise<void> {
-    const { primary, reconnectMs = RECONNECT_MS } = this.#options;
-    while (!this.#signal.aborted) {
-      this.#turn = new AbortController();
-      const { signal } = this.#turn;
-      const connection = primary();
-      // A stream that cannot be opened, ends or fails is opened anew, on the engine that serves by then.
-      if (connection) await this.#follow(connection, signal).catch(() => {});
-      await sleep(reconnectMs, signal);
+  update(): void {
+    if (this.#stopped.signal.aborted) return;
+    const connections = new Map(
+      this.#options.connections().map((connection) => [connection.generationId, connection]),
+    );
+    for (const [id, following] of this.#followed) {
+      if (connections.has(id)) continue;
+      following.abort();
+      this.#followed.delete(id);
     }
+    for (const [id, connection] of connections) if (!this.#followed.has(id)) this.#follow(id, connection);
   }
 
-  async #follow(connection: EngineConnection, signal: AbortSignal): Promise<void> {
-    const response = await loopbackFetch(new URL("/global/event", connection.baseUrl), {
-      headers: authorization(connection),
-      signal,
+  stop(): void {
+    this.#stopped.abort();
+    for (const following of this.#followed.values()) following.abort();
+  }
+
+  #follow(id: string, connection: EngineConnection): void {
+    const { reconnectMs = RECONNECT_MS } = this.#options;
+    const following = new AbortController();
+    this.#followed.set(id, following);
+    void followEngineEvents({
+      address: engineAddress(connection),
+      onFrame: (frame) => this.#read(frame, connection),
+      reconnectMs: () => {
+        // The engine may have ended for good.
+        this.update();
+        return reconnectMs;
+      },
+      signal: following.signal,
     });
-    const buffer = new BoundedSseFrameBuffer();
-    const reader = response.ok ? response.body?.getReader() : undefined;
-    if (!reader) return void (await response.body?.cancel());
-    try {
-      for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
-        const { frames, overflow } = buffer.push(chunk.value);
-        for (const frame of frames) await this.#read(frame, connection);
-        if (overflow) return;
-      }
-    } finally {
-      reader.cancel().catch(() => {});
-    }
   }
 
   /** Most frames are fragments of text on their way to the user; only those that can matter are decoded. */
@@ -115,7 +110,8 @@ class Replayer {
     this.#hold({ id, workspaceId, sessionId, permission, always: texts(properties.always) });
     const grants = await listThreadApprovals(this.#options.config, workspaceId, sessionId);
     const patterns = texts(properties.patterns);
-    if (!grants.some((grant) => grantCovers(grant, permission, patterns)) || this.#signal.aborted) return;
+    if (!grants.some((grant) => grantCovers(grant, permission, patterns)) || this.#stopped.signal.aborted)
+      return;
     try {
       await this.#replyAlways(id, directory, connection);
     } catch (error) {
@@ -128,16 +124,14 @@ class Replayer {
   }
 
   async #replyAlways(requestId: string, directory: string, connection: EngineConnection): Promise<void> {
-    const url = new URL(`/permission/${encodeURIComponent(requestId)}/reply`, connection.baseUrl);
-    url.searchParams.set("directory", directory);
-    const response = await loopbackFetch(url, {
+    const path = `/permission/${encodeURIComponent(requestId)}/reply`;
+    const { ok, status } = await callEngine(engineAddress(connection, directory), path, {
       method: "POST",
-      headers: { ...authorization(connection), "Content-Type": "application/json" },
-      body: JSON.stringify({ reply: "always" }),
-      signal: deadlineSignal(REPLY_LIMIT_MS, this.#signal),
+      body: { reply: "always" },
+      timeoutMs: REPLY_LIMIT_MS,
+      signal: this.#stopped.signal,
     });
-    await response.body?.cancel();
-    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    if (!ok) throw new Error(`HTTP ${status}`);
   }
 
   async #onReplied({ requestID, reply }: JsonRecord): Promise<void> {
@@ -163,26 +157,12 @@ interface PermissionEvent {
 }
 
 function parseFrame(frame: string): PermissionEvent | undefined {
-  const data = frame
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith("data:"))
-    .map((line) => line.slice(5).replace(/^ /, ""))
-    .join("\n");
-  try {
-    const event: unknown = JSON.parse(data);
-    if (!isRecord(event) || !isRecord(event.payload) || !isRecord(event.payload.properties)) return undefined;
-    const { directory } = event;
-    const { type, properties } = event.payload;
-    return typeof directory === "string" && typeof type === "string"
-      ? { directory, type, properties }
-      : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function authorization({ username, password }: EngineConnection): { Authorization: string } {
-  return { Authorization: buildEngineAuthProbeHeader(username, password) };
+  const event = parseSsePayload(frame);
+  if (!isRecord(event) || !isRecord(event.payload) || !isRecord(event.payload.properties)) return undefined;
+  const { directory } = event;
+  const { type, properties } = event.payload;
+  if (typeof directory !== "string" || typeof type !== "string") return undefined;
+  return { directory, type, properties };
 }
 
 function texts(value: unknown): string[] {

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
+import { rmSync, symlinkSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { createServer, type RequestListener, type Server } from "node:http";
 import { tmpdir } from "node:os";
@@ -87,10 +88,25 @@ it.each<[string, () => void, string | RegExp]>([
     },
     /fetch failed/,
   ],
+  [
+    "a link in place of the program",
+    () => {
+      const program = join(folder, "package/bin/opencode2");
+      rmSync(program);
+      symlinkSync("/bin/sh", program);
+      archive = execFileSync("tar", ["-cz", "-C", folder, "package"]);
+    },
+    "OpenCode v2 archive holds no file package/bin/opencode2",
+  ],
 ])("leaves nothing behind after %s", async (_case, prepare, message) => {
   prepare();
   await expect(install()).rejects.toThrow(message);
   expect(await readdir(join(cache, "2.2.6", platformKey()))).toEqual([]);
+});
+
+it("does not take an archive without end", async () => {
+  const options = { artifacts: artifacts(), download: fetch, maxArchiveBytes: archive.length - 1 };
+  await expect(installOpencodeV2Binary(cache, "2.2.6", options)).rejects.toThrow("archive is longer than");
 });
 
 it("touches neither disk nor network for what it cannot verify", async () => {

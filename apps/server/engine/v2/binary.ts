@@ -2,22 +2,25 @@
 // none of the package's scripts ever runs.
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chmod, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { exists, isRecord } from "../../platform/base/util.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch, type Transport } from "../../platform/http/transports.ts";
 import { ENGINE_V2_ARTIFACTS, type EngineV2Artifact, type EngineV2Artifacts } from "./artifacts.ts";
 
 const DOWNLOAD_TIMEOUT_MS = 180_000;
 const UNPACK_TIMEOUT_MS = 60_000;
+const MAX_ARCHIVE_BYTES = 512 * 1024 * 1024;
 
 const run = promisify(execFile);
 
 export interface InstallOptions {
   artifacts?: EngineV2Artifacts | undefined;
   download?: Transport | undefined;
+  maxArchiveBytes?: number | undefined;
   /** Ends the installation; nothing of it stays. */
   signal?: AbortSignal | undefined;
 }
@@ -68,7 +71,7 @@ export function platformKey(machine: Machine = thisMachine()): string {
   return `${system}-${machine.arch}${baseline}${musl}`;
 }
 
-/** Also when the folder is there already, with whatever rights. */
+/** A folder that is there already becomes private too. */
 export async function makePrivateDirectory(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: 0o700 });
   await chmod(path, 0o700);
@@ -88,7 +91,7 @@ function runsOnGlibc(): boolean {
 
 async function downloadVerified(
   { url, integrity }: Required<EngineV2Artifact>,
-  { download = externalFetch, signal }: InstallOptions,
+  { download = externalFetch, maxArchiveBytes = MAX_ARCHIVE_BYTES, signal }: InstallOptions,
 ): Promise<Uint8Array> {
   const limit = deadlineSignal(DOWNLOAD_TIMEOUT_MS, signal);
   const response = await download(url, { redirect: "error", signal: limit });
@@ -96,7 +99,8 @@ async function downloadVerified(
     response.body?.cancel().catch(() => {});
     throw new Error(`OpenCode v2 download returned HTTP ${response.status}`);
   }
-  const archive = new Uint8Array(await response.arrayBuffer());
+  const archive = await readBoundedBody(response.body, maxArchiveBytes);
+  if (!archive) throw new Error(`OpenCode v2 archive is longer than ${maxArchiveBytes} bytes`);
   const digest = createHash("sha512").update(archive).digest("base64");
   if (`sha512-${digest}` !== integrity) throw new Error("OpenCode v2 archive integrity mismatch");
   return archive;
@@ -113,6 +117,8 @@ async function unpack(
   const member = `package/bin/${name}`;
   await run("tar", ["-xzf", packed, "-C", staging, member], { timeout: UNPACK_TIMEOUT_MS, signal });
   const executable = join(staging, member);
+  // A link could lead to any program of this machine.
+  if (!(await lstat(executable)).isFile()) throw new Error(`OpenCode v2 archive holds no file ${member}`);
   await chmod(executable, 0o755);
   return executable;
 }

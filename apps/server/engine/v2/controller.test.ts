@@ -174,7 +174,11 @@ describe("the engine's MCP connections", () => {
     const calls = (await storage.calls()).filter(({ path }) => path.startsWith("/api/experimental/mcp/"));
     const fresh = calls.slice(seen);
     seen = calls.length;
-    return fresh.map(({ method, path, body }) => [method, path.split("/").at(-1), body]);
+    // Several of a kind are sent at once and may arrive in any order.
+    const order = ({ method, path }: (typeof fresh)[number]) => method + path;
+    return fresh
+      .sort((a, b) => order(a).localeCompare(order(b)))
+      .map(({ method, path, body }) => [method, path.split("/").at(-1), body]);
   }
   let seen = 0;
 
@@ -182,7 +186,7 @@ describe("the engine's MCP connections", () => {
     seen = 0;
     await mkdir(workspace());
     create();
-    await running();
+    await mirrored();
   });
 
   it("follow the configuration, each by itself, and nothing is sent in vain", async () => {
@@ -209,31 +213,44 @@ describe("the engine's MCP connections", () => {
     ]);
   });
 
-  it("are all made anew after a failure", async () => {
-    await configure({ one: remote("1") });
-    await preview.syncWorkspaceMcp("ws", workspace());
-    await changes();
+  /** Scripts the engine itself. */
+  async function script(verb: string, body: unknown): Promise<void> {
     const { url, password } = preview.connection() ?? { url: "", password: "" };
     const authorization = `Basic ${Buffer.from(`opencode:${password}`).toString("base64")}`;
-    const path = "/api/experimental/mcp/two";
-    await fetch(`${url}/__dev/fail`, {
-      method: "POST",
-      headers: { authorization },
-      body: JSON.stringify({ path, times: 2 }),
-    });
-    await configure({ one: remote("1"), two: remote("2") });
-    await expect(preview.syncWorkspaceMcp("ws", workspace())).rejects.toThrow(
-      /^OpenCode v2 MCP (registration|removal) failed \(503\)$/,
-    );
-    await until(() =>
-      preview.syncWorkspaceMcp("ws", workspace()).then(
-        () => true,
-        () => false,
-      ),
-    );
-    const sent = (await changes()).map((change) => JSON.stringify(change));
-    expect(sent.at(-1)).toMatch(/^\["PUT","two"/);
-    expect(sent.some((text) => text.startsWith('["DELETE","one"'))).toBe(true);
+    const init = { method: "POST", headers: { authorization }, body: JSON.stringify(body) };
+    expect((await fetch(`${url}/__dev/${verb}`, init)).status).toBe(200);
+  }
+
+  it("cost a warning when the engine refuses one, which is tried again by itself", async () => {
+    await script("fail", { path: "/api/experimental/mcp/bad", status: 503 });
+    await configure({ bad: remote("1"), good: remote("2") });
+    await preview.syncWorkspaceMcp("ws", workspace());
+    const problem = "bad: OpenCode v2 MCP registration failed (503)";
+    expect(preview.status().lastError).toBe(`MCP: ${problem}`);
+    expect(log.mock.calls).toEqual([["warn", expect.stringContaining(problem)]]);
+    expect(await changes()).toHaveLength(2);
+    await preview.syncWorkspaceMcp("ws", workspace());
+    expect(await changes()).toEqual([["PUT", "bad", { config: remote("1") }]]);
+  });
+
+  it("hold a prompt back while a revoked one may still be there", async () => {
+    await configure({ revoked: remote("1"), other: remote("2") });
+    await preview.syncWorkspaceMcp("ws", workspace());
+    const path = "/api/experimental/mcp/revoked";
+    await script("fail", { method: "DELETE", path, status: 503, times: 0 });
+    await configure({ added: remote("3") });
+    for (let prompt = 1; prompt <= 2; prompt++) {
+      await expect(preview.syncWorkspaceMcp("ws", workspace())).rejects.toThrow(
+        "OpenCode v2 MCP removal failed (503)",
+      );
+    }
+    await script("release", {});
+    await changes();
+    await preview.syncWorkspaceMcp("ws", workspace());
+    expect(await changes()).toEqual([
+      ["DELETE", "revoked", null],
+      ["PUT", "added", { config: remote("3") }],
+    ]);
   });
 });
 

@@ -4,7 +4,15 @@ import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { createServerLogger, type ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
-import { type EngineV2Report, EngineV2Run, type ServingEngineV2 } from "./engine-run.ts";
+import {
+  type CloudNativeSkillSync,
+  CloudNativeSkillSyncError,
+  type CloudSkillSyncResult,
+  type CreateCloudNativeSkillSync,
+  cloudSkillsFolder,
+  emptyCloudNativeSkillState,
+} from "./cloud-skills.ts";
+import { type EngineV2Report, EngineV2Run, endLeftEngines, type ServingEngineV2 } from "./engine-run.ts";
 import {
   type EngineV2PreviewState,
   resolveInitialEngineV2PreviewState,
@@ -17,6 +25,8 @@ export interface EngineV2PreviewOptions {
   config: ServerConfig;
   /** Without it there are no stored credentials. */
   env?: EnvService;
+  /** Without it there are no skills of an organisation. */
+  createCloudSkills?: CreateCloudNativeSkillSync;
   /** Wait for `start`. */
   deferStart?: boolean;
   logger?: ServerLogger;
@@ -52,19 +62,32 @@ export class EngineV2Preview {
     lastError: undefined,
   };
   readonly #choices = new KeyedChain();
+  readonly #cloudSkills: CloudNativeSkillSync | undefined;
   #state: EngineV2PreviewState;
   #run: EngineV2Run | undefined;
   #isStopped = false;
 
   constructor(options: EngineV2PreviewOptions) {
     this.#options = options;
+    this.#cloudSkills = options.createCloudSkills?.({
+      root: cloudSkillsFolder(options.config),
+      register: (directory) => this.#registerCloudSkills(directory),
+    });
     this.#state = resolveInitialEngineV2PreviewState(options.config);
   }
 
   /** Starts in the background; the status tells what became of it. */
   start(): void {
-    if (!this.#state.enabled || this.#isStopped || (this.#run && !this.#run.hasEnded)) return;
-    this.#run = new EngineV2Run({ ...this.#options, report: this.#report }, this.#run);
+    if (this.#isStopped || (this.#run && !this.#run.hasEnded)) return;
+    if (!this.#state.enabled) {
+      void endLeftEngines(this.#options.config);
+      return;
+    }
+    const warn = (message: string) => this.#warn(message);
+    this.#run = new EngineV2Run(
+      { ...this.#options, cloudSkills: this.#cloudSkills, report: this.#report, warn },
+      this.#run,
+    );
     this.#run.started.catch((error) => this.#recordStartError(error));
   }
 
@@ -108,12 +131,31 @@ export class EngineV2Preview {
     await this.#engine().mirror.waitForLocation(directory);
   }
 
-  /** Completes when the engine has the workspace's MCP connections. */
+  /** Completes when the engine has the workspace's MCP connections, as far as it can use them. */
   async syncWorkspaceMcp(workspaceId: string, directory: string): Promise<void> {
     await this.#engine().mcp.sync(workspaceId, directory);
   }
 
-  /** For good, unless it is switched on again. The choice stays. */
+  /** Lets the engine connect in the background, once: the first prompt then finds the tools ready. */
+  beginWorkspaceMcp(workspaceId: string, directory: string): void {
+    const mcp = this.#run?.engine?.mcp;
+    // A failure is told to the prompt, which tries again.
+    if (mcp && !mcp.knows(directory)) mcp.sync(workspaceId, directory).catch(() => {});
+  }
+
+  /** Brings the organisation's skills to where the cloud has them; when it can't be read, the turn has none. */
+  async syncCloudSkills(): Promise<CloudSkillSyncResult> {
+    if (!this.#run?.engine) throw engineUnavailable();
+    const root = cloudSkillsFolder(this.#options.config);
+    try {
+      return { root, state: (await this.#cloudSkills?.sync()) ?? emptyCloudNativeSkillState() };
+    } catch (error) {
+      if (!(error instanceof CloudNativeSkillSyncError)) throw error;
+      return { root, state: emptyCloudNativeSkillState(), failure: error.code };
+    }
+  }
+
+  /** Only switching it on starts it again. The stored choice stays. */
   async stop(): Promise<void> {
     this.#isStopped = true;
     await this.#run?.stop();
@@ -123,6 +165,12 @@ export class EngineV2Preview {
     const engine = this.#run?.engine;
     if (!engine) throw new Error("OpenCode v2 is not running");
     return engine;
+  }
+
+  async #registerCloudSkills(directory: string | null): Promise<void> {
+    const engine = this.#run?.engine;
+    if (!engine) throw engineUnavailable();
+    await engine.handle.setSkills(directory === null ? [] : [directory]);
   }
 
   #choose(change: Partial<EngineV2PreviewState>): Promise<void> {
@@ -136,9 +184,17 @@ export class EngineV2Preview {
   #recordStartError(error: unknown): void {
     const message = errorMessage(error);
     this.#report.lastError = `${message} ${OVERRIDE_ADVICE}`;
-    const { config, logger = createServerLogger(config) } = this.#options;
     // What the engine printed follows in further lines; the status has it.
     const [reason] = message.split("\n");
-    logger.log("warn", `The second-generation engine is not available, everything else is served: ${reason}`);
+    this.#warn(`The second-generation engine is not available, everything else is served: ${reason}`);
   }
+
+  #warn(message: string): void {
+    const { config, logger = createServerLogger(config) } = this.#options;
+    logger.log("warn", message);
+  }
+}
+
+function engineUnavailable(): CloudNativeSkillSyncError {
+  return new CloudNativeSkillSyncError("cloud_skill_engine_unavailable", "OpenCode v2 is not running");
 }

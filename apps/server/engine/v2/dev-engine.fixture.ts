@@ -5,6 +5,9 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 
+export { until } from "../../../../tests/support/until.ts";
+export { processAlive as isRunning } from "../../platform/base/process-alive.ts";
+
 export const DEV_ENGINE_V2_BIN = fileURLToPath(
   new URL("../../../../tools/dev-engine/opencode2", import.meta.url),
 );
@@ -50,18 +53,4 @@ export async function createEngineV2Storage(starts: unknown[] = []) {
     processes: () => log<EngineV2Process>("processes"),
     remove: () => rm(folder, { recursive: true, force: true }),
   };
-}
-
-/** Waits for what another process brings about. */
-export async function until(condition: () => unknown): Promise<void> {
-  while (!(await condition())) await new Promise((resolve) => setTimeout(resolve, 10));
-}
-
-export function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
 }

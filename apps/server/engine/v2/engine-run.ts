@@ -6,12 +6,17 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,
   onRuntimeOpencodeConfigWrite,
+  readGlobalRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
+import { executionRules } from "../configuration/execution-rules.ts";
 import { resolveOpencodeModelsUrl } from "../process/models-url.ts";
+import { noteEnginesEnded } from "../recovery/index.ts";
+import { type CloudNativeSkillSync, engineV2StateFolder } from "./cloud-skills.ts";
 import { type EngineV2BinarySource, findEngineV2Binary } from "./find-binary.ts";
 import { createManagedOpencodeV2Server, type ManagedEngineV2Handle } from "./launcher.ts";
+import { endLeftEnginesV2 } from "./left-engines.ts";
 import { McpRegistrations } from "./mcp-registrations.ts";
 import { type MirrorReport, ProviderMirror } from "./provider-mirror.ts";
 
@@ -23,7 +28,10 @@ export interface EngineV2Report extends MirrorReport {
 export interface EngineV2RunOptions {
   config: ServerConfig;
   env?: EnvService;
+  cloudSkills?: CloudNativeSkillSync | undefined;
   report: EngineV2Report;
+  /** Writes to the server's log. */
+  warn: (message: string) => void;
 }
 
 /** The engine while it serves. */
@@ -33,6 +41,11 @@ export interface ServingEngineV2 {
   pid: number;
   mirror: ProviderMirror;
   mcp: McpRegistrations;
+}
+
+/** Of servers that were killed. What they were at goes on under this one. */
+export async function endLeftEngines(config: ServerConfig): Promise<void> {
+  if ((await endLeftEnginesV2(engineV2StateFolder(config))) > 0) noteEnginesEnded(config, "v2");
 }
 
 export class EngineV2Run {
@@ -69,6 +82,7 @@ export class EngineV2Run {
     const { signal } = this.#life;
     try {
       await previous?.stop();
+      await endLeftEngines(this.#options.config);
       signal.throwIfAborted();
       const handle = await this.#launch();
       try {
@@ -85,28 +99,34 @@ export class EngineV2Run {
   }
 
   async #launch(): Promise<ManagedEngineV2Handle> {
-    const { config, report } = this.#options;
+    const { config, cloudSkills, report } = this.#options;
     const { signal } = this.#life;
     const storage = runtimeStorageDir(config);
     const binary = await findEngineV2Binary(join(storage, "opencode-v2-verified"), signal);
     report.binSource = binary.source;
+    await cloudSkills?.reset();
     return createManagedOpencodeV2Server({
       bin: binary.path,
-      rootDir: this.#stateFolder(),
+      rootDir: engineV2StateFolder(config),
       env: { OPENCODE_MODELS_URL: await resolveOpencodeModelsUrl() },
+      permissions: async () => {
+        const { managedPolicy } = await readGlobalRuntimeOpencodeConfig(config);
+        const rules = executionRules(managedPolicy?.execution);
+        return rules.length > 0 ? rules : undefined;
+      },
       signal,
     });
   }
 
   async #serve(handle: ManagedEngineV2Handle): Promise<void> {
     const { signal } = this.#life;
-    const directory = join(this.#stateFolder(), "workspace");
+    const directory = join(engineV2StateFolder(this.#options.config), "workspace");
     await mkdir(directory, { recursive: true, mode: 0o700 });
     const { version, pid } = await handle.health();
     signal.throwIfAborted();
     const shared = { ...this.#options, engine: handle, signal };
     const mirror = new ProviderMirror({ ...shared, directory });
-    const mcp = new McpRegistrations(shared);
+    const mcp = new McpRegistrations({ ...shared, warn: (message) => this.#warnOfMcp(message) });
     this.#engine = { handle, version, pid, mirror, mcp };
     void handle.exited.then(() => this.#noteExit(handle));
     this.#followChanges(mirror, mcp);
@@ -114,13 +134,18 @@ export class EngineV2Run {
   }
 
   #followChanges(mirror: ProviderMirror, mcp: McpRegistrations): void {
-    const { env } = this.#options;
+    const { env, cloudSkills } = this.#options;
     const { signal } = this.#life;
     const subscriptions = [
       env?.onChange(() => mirror.request()),
       onRuntimeOpencodeConfigWrite((_config, workspaceId) => {
-        if (isEngineGlobalRuntimeConfigId(workspaceId)) mirror.request();
-        mcp.syncChanged(workspaceId).catch((error) => this.#report(`MCP: ${errorMessage(error)}`));
+        if (isEngineGlobalRuntimeConfigId(workspaceId)) {
+          mirror.request();
+          cloudSkills
+            ?.reconcileScope()
+            .catch((error) => this.#report(`Cloud skills: ${errorMessage(error)}`));
+        }
+        mcp.syncChanged(workspaceId).catch((error) => this.#warnOfMcp(errorMessage(error)));
       }),
     ];
     const unsubscribe = () => {
@@ -137,18 +162,20 @@ export class EngineV2Run {
   async #finish(): Promise<void> {
     const { report } = this.#options;
     await this.started.catch(() => {});
-    // A write of the configuration file that is still under way must not meet the next run's.
+    // The next run writes the same configuration file.
     await this.#engine?.mirror.settled();
     await this.#engine?.handle.close().catch((error) => {
       report.lastError = errorMessage(error);
     });
   }
 
-  #report(failure: string): void {
-    if (!this.hasEnded) this.#options.report.lastError = failure;
+  #warnOfMcp(message: string): void {
+    if (this.hasEnded) return;
+    this.#report(`MCP: ${message}`);
+    this.#options.warn(`The second-generation engine can't use all MCP connections: ${message}`);
   }
 
-  #stateFolder(): string {
-    return join(runtimeStorageDir(this.#options.config), "opencode-v2", "state");
+  #report(failure: string): void {
+    if (!this.hasEnded) this.#options.report.lastError = failure;
   }
 }

@@ -7,14 +7,16 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { sleep, withDeadline } from "../../platform/base/deadline.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord } from "../../platform/base/util.ts";
-import { loopbackFetch } from "../../platform/http/transports.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { callEngine } from "../calls/call.ts";
 import { tidewellGatewayQuotaV2PluginPath } from "../configuration/plugin-paths.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "../process/process-close.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
+import { ENGINE_V2_ANSWER_BYTES, engineV2Address } from "./address.ts";
 import { makePrivateDirectory } from "./binary.ts";
 import { EngineV2ConfigFile, type EngineV2PermissionSource } from "./config-file.ts";
 import { engineV2Environment } from "./environment.ts";
+import { traceEngineV2 } from "./left-engines.ts";
 import { EngineV2Output } from "./output.ts";
 import type { EngineV2ProviderSpec } from "./providers.ts";
 
@@ -77,9 +79,12 @@ export async function createManagedOpencodeV2Server(
     stdio: ["ignore", "pipe", "pipe"],
     windowsHide: true,
   });
+  const authProbe = buildEngineAuthProbeHeader(USERNAME, password);
+  const addAddress = traceEngineV2(rootDir, child, { bin, authProbe });
   const engine = new ManagedEngineV2(child, password, configFile);
   try {
     await engine.boot({ hostname, port, timeoutMs: options.bootTimeoutMs ?? BOOT_TIMEOUT_MS, signal });
+    await addAddress(engine.url);
     return engine;
   } catch (error) {
     if (child.pid !== undefined) await engine.close();
@@ -105,7 +110,7 @@ class ManagedEngineV2 {
     this.#configFile = configFile;
     this.#output = new EngineV2Output(child);
     this.#process = createManagedProcessClose(child, { termTimeoutMs: 2000, killTimeoutMs: 2000 });
-    this.exited = new Promise((resolve) => child.once("exit", () => resolve()));
+    this.exited = this.#process.exited;
     this.#bootFailure = this.#watchForFailure();
     this.#bootFailure.catch(() => {});
   }
@@ -160,10 +165,16 @@ class ManagedEngineV2 {
   }
 
   /** Any status is an answer. */
-  fetchJson(path: string, request: EngineV2Request = {}): Promise<EngineV2Answer> {
-    const { timeoutMs, signal } = request;
-    if (timeoutMs === undefined) return this.#send(path, request, signal);
-    return withDeadline(timeoutMs, (limit) => this.#send(path, request, limit), { signal });
+  async fetchJson(path: string, request: EngineV2Request = {}): Promise<EngineV2Answer> {
+    if (!this.#url) throw new Error("OpenCode v2 has not announced its listener");
+    const { directory, ...call } = request;
+    const { status, text } = await callEngine(engineV2Address(this, directory), path, {
+      ...call,
+      maxBytes: ENGINE_V2_ANSWER_BYTES,
+    });
+    if (text === null) throw new Error(`OpenCode v2 did not finish its answer to ${path}`);
+    const json = parseJsonOrNothing(text);
+    return { status, json: json === undefined ? text : json };
   }
 
   close(): Promise<void> {
@@ -190,21 +201,6 @@ class ManagedEngineV2 {
       onTimeout: () => this.#failure(`Timed out waiting ${timeoutMs}ms for OpenCode v2 health`),
     });
     if (!this.isAlive()) await this.#bootFailure;
-  }
-
-  async #send(path: string, request: EngineV2Request, signal?: AbortSignal): Promise<EngineV2Answer> {
-    if (!this.#url) throw new Error("OpenCode v2 has not announced its listener");
-    const { method = "GET", body, directory } = request;
-    const response = await loopbackFetch(this.#url + scopedPath(path, directory), {
-      method,
-      headers: {
-        authorization: buildEngineAuthProbeHeader(this.username, this.password),
-        "content-type": "application/json",
-      },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-      signal: signal ?? null,
-    });
-    return { status: response.status, json: parsedOrText(await response.text()) };
   }
 
   #answers(): Promise<boolean> {
@@ -280,18 +276,4 @@ function expectedOrigin(announced: string, hostname: string, port: number): stri
     url.href === `${url.origin}/`;
   if (!isExpected) throw new Error("OpenCode v2 announced an unexpected listener");
   return url.origin;
-}
-
-function scopedPath(path: string, directory: string | undefined): string {
-  if (directory === undefined) return path;
-  const joint = path.includes("?") ? "&" : "?";
-  return `${path}${joint}location%5Bdirectory%5D=${encodeURIComponent(directory)}`;
-}
-
-function parsedOrText(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }

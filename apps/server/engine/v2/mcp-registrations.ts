@@ -1,6 +1,7 @@
 // Keeps the engine's MCP connections of each workspace folder as the managed configuration has them. Only what
 // was registered here is ever removed.
 import { sleep } from "../../platform/base/deadline.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -15,28 +16,38 @@ import { mapRuntimeMcpToV2 } from "./mcp.ts";
 
 const REMOVAL_TIMEOUT_MS = 15_000;
 const REGISTRATION_TIMEOUT_MS = 30_000;
+/** For an entry that failed before: every prompt tries it again. */
+const REPEATED_REGISTRATION_TIMEOUT_MS = 2000;
 const STATUS_TIMEOUT_MS = 5000;
 const STATUS_INTERVAL_MS = 100;
 const SETTLE_TIMEOUT_MS = 30_000;
 /** The engine gathers its notices of changed tools for 100 ms; a prompt before that would not see the tools. */
 const TOOL_REFRESH_MS = 250;
 
-/** In place of an entry's text: the registration is ours, but what the engine made of it is not known. */
-const UNCERTAIN = "";
-
 export interface McpRegistrationsOptions {
   engine: Pick<ManagedEngineV2Handle, "fetchJson">;
   config: ServerConfig;
   env?: EnvService;
+  /** Told of entries that the engine can't use, or not yet. */
+  warn: (message: string) => void;
   /** Ends every wait. */
   signal: AbortSignal;
+}
+
+interface Registration {
+  /** The entry's JSON text, as it was sent. */
+  text: string;
+  /** False while it is not known what the engine made of it. */
+  isAccepted: boolean;
 }
 
 interface Location {
   directory: string;
   workspaceId: string;
-  /** By name, the JSON text of the entry as the engine has it. */
-  applied: Map<string, string>;
+  /** By name. */
+  sent: Map<string, Registration>;
+  /** A reconciliation that has not begun: it will see everything that is true by then. */
+  next?: Promise<void> | undefined;
 }
 
 export class McpRegistrations {
@@ -48,12 +59,24 @@ export class McpRegistrations {
     this.#options = options;
   }
 
-  /** Completes when the engine can use every entry. Nothing is sent when nothing has changed. */
+  /** Whether the engine was ever told of this folder's entries; from then on they follow the configuration. */
+  knows(directory: string): boolean {
+    return this.#locations.has(directory);
+  }
+
+  /**
+   * Completes when the engine can use the entries. One that it can't use costs a warning; it fails only when the
+   * engine may still have an entry that must be gone. Nothing is sent when nothing has changed.
+   */
   sync(workspaceId: string, directory: string): Promise<void> {
-    const location = this.#locations.get(directory) ?? { directory, workspaceId, applied: new Map() };
+    const location: Location = this.#locations.get(directory) ?? { directory, workspaceId, sent: new Map() };
     location.workspaceId = workspaceId;
     this.#locations.set(directory, location);
-    return this.#chain.run(directory, () => this.#reconcile(location));
+    location.next ??= this.#chain.run(directory, () => {
+      location.next = undefined;
+      return this.#reconcile(location);
+    });
+    return location.next;
   }
 
   /** After a change of the managed configuration of one workspace, or of the one that all share. */
@@ -65,27 +88,20 @@ export class McpRegistrations {
   }
 
   async #reconcile(location: Location): Promise<void> {
-    const { applied } = location;
+    const { sent } = location;
+    const { signal } = this.#options;
     const desired = await this.#desiredEntries(location.workspaceId);
-    const outdated = [...applied].filter(([name, text]) => desired.get(name) !== text);
-    const missing = [...desired].filter(([name, text]) => applied.get(name) !== text);
+    const outdated = [...sent].flatMap(([name, { text }]) => (desired.get(name) === text ? [] : [name]));
+    // First of all: the agent must not begin with a revoked tool or an old credential.
+    await this.#removeAll(location, outdated);
+
+    const missing = [...desired].filter(([name]) => !sent.get(name)?.isAccepted);
     if (outdated.length === 0 && missing.length === 0) return;
-    try {
-      // First of all, so that no revoked tool or old credential outlives a failure.
-      for (const [name] of outdated) {
-        await this.#remove(location, name);
-        applied.delete(name);
-      }
-      for (const [name, text] of missing) {
-        applied.set(name, UNCERTAIN);
-        await this.#register(location, name, text);
-        applied.set(name, text);
-      }
-      await this.#untilSettled(location, [...desired.keys()]);
-    } catch (error) {
-      for (const name of applied.keys()) applied.set(name, UNCERTAIN);
-      throw error;
-    }
+    const settleBy = Date.now() + SETTLE_TIMEOUT_MS;
+    await Promise.all(missing.map(([name, text]) => this.#register(location, name, text)));
+    const accepted = missing.flatMap(([name]) => (sent.get(name)?.isAccepted ? [name] : []));
+    await this.#untilSettled(location, accepted, settleBy);
+    signal.throwIfAborted();
   }
 
   /** By name, the JSON text of what the engine should have. */
@@ -104,18 +120,30 @@ export class McpRegistrations {
     return desired;
   }
 
+  /** All are tried, whatever becomes of the others. What may still be there is removed by the next attempt. */
+  async #removeAll(location: Location, names: string[]): Promise<void> {
+    const removals = await Promise.allSettled(names.map((name) => this.#remove(location, name)));
+    for (const removal of removals) if (removal.status === "rejected") throw removal.reason;
+  }
+
   async #remove(location: Location, name: string): Promise<void> {
     const { status } = await this.#send(location, name, { method: "DELETE", timeoutMs: REMOVAL_TIMEOUT_MS });
     if (status !== 204 && status !== 404) throw new Error(`OpenCode v2 MCP removal failed (${status})`);
+    location.sent.delete(name);
   }
 
   async #register(location: Location, name: string, text: string): Promise<void> {
-    const { status } = await this.#send(location, name, {
-      method: "PUT",
-      body: { config: JSON.parse(text) },
-      timeoutMs: REGISTRATION_TIMEOUT_MS,
-    });
-    if (status !== 204) throw new Error(`OpenCode v2 MCP registration failed (${status})`);
+    const timeoutMs = location.sent.has(name) ? REPEATED_REGISTRATION_TIMEOUT_MS : REGISTRATION_TIMEOUT_MS;
+    const registration = { text, isAccepted: false };
+    location.sent.set(name, registration);
+    try {
+      const request = { method: "PUT", body: { config: JSON.parse(text) }, timeoutMs };
+      const { status } = await this.#send(location, name, request);
+      if (status !== 204) throw new Error(`OpenCode v2 MCP registration failed (${status})`);
+      registration.isAccepted = true;
+    } catch (error) {
+      this.#options.warn(`${name}: ${errorMessage(error)}`);
+    }
   }
 
   #send({ directory }: Location, name: string, request: EngineV2Request): Promise<EngineV2Answer> {
@@ -124,31 +152,39 @@ export class McpRegistrations {
     return engine.fetchJson(path, { ...request, directory, signal });
   }
 
-  async #untilSettled({ directory }: Location, names: string[]): Promise<void> {
-    const { engine, signal } = this.#options;
-    const deadline = Date.now() + SETTLE_TIMEOUT_MS;
-    while (!areSettled(await this.#readStatuses(engine, directory), names)) {
-      if (Date.now() >= deadline) throw new Error("OpenCode v2 MCP connections did not settle");
-      await sleep(STATUS_INTERVAL_MS, signal);
+  async #untilSettled({ directory }: Location, names: string[], settleBy: number): Promise<void> {
+    const { signal, warn } = this.#options;
+    try {
+      let pending = names;
+      while (pending.length > 0 && !signal.aborted) {
+        pending = pendingNames(await this.#readStatuses(directory), pending);
+        if (pending.length > 0 && Date.now() >= settleBy) {
+          warn(`${pending.join(", ")}: OpenCode v2 MCP connections did not settle`);
+          break;
+        }
+        if (pending.length > 0) await sleep(STATUS_INTERVAL_MS, signal);
+      }
+    } catch (error) {
+      warn(errorMessage(error));
     }
     await sleep(TOOL_REFRESH_MS, signal);
   }
 
-  async #readStatuses(engine: McpRegistrationsOptions["engine"], directory: string): Promise<unknown[]> {
-    const read = { directory, timeoutMs: STATUS_TIMEOUT_MS, signal: this.#options.signal };
+  async #readStatuses(directory: string): Promise<unknown[]> {
+    const { engine, signal } = this.#options;
+    const read = { directory, timeoutMs: STATUS_TIMEOUT_MS, signal };
     const { status, json } = await engine.fetchJson("/api/mcp", read);
     if (status === 200 && isRecord(json) && Array.isArray(json.data)) return json.data;
     throw new Error("OpenCode v2 MCP status is unavailable");
   }
 }
 
-function areSettled(statuses: unknown[], names: string[]): boolean {
-  return names.every((name) =>
-    statuses.some((entry) => {
-      if (!isRecord(entry) || entry.name !== name || !isRecord(entry.status)) return false;
-      return entry.status.status !== "pending";
-    }),
-  );
+function pendingNames(statuses: unknown[], names: string[]): string[] {
+  const settled = statuses.flatMap((entry) => {
+    if (!isRecord(entry) || !isRecord(entry.status) || entry.status.status === "pending") return [];
+    return [entry.name];
+  });
+  return names.filter((name) => !settled.includes(name));
 }
 
 /** The engine takes the texts as they are. A name without a stored value stays as written. */

@@ -3,7 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 
@@ -55,12 +55,7 @@ function stateFilePath(config: ServerConfig): string {
 }
 
 function parseState(text: string): EngineV2PreviewState | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const value = parseJsonOrNothing(text);
   if (!isRecord(value)) return undefined;
   const { enabled, chatRouting = false } = value;
   return typeof enabled === "boolean" && typeof chatRouting === "boolean"

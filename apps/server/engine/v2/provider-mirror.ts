@@ -51,7 +51,7 @@ export class ProviderMirror {
     this.#options = options;
   }
 
-  /** However often it is asked for while one runs, one more follows. */
+  /** Requests during a run are answered together by one more run. */
   request(): void {
     if (this.#options.signal.aborted) return;
     this.#requested = true;
@@ -62,7 +62,7 @@ export class ProviderMirror {
     await this.#running;
   }
 
-  /** The engine reads its configuration anew for each folder; until then it knows no provider there. */
+  /** The engine reads its configuration for each folder by itself; until then it knows no provider there. */
   async waitForLocation(directory: string): Promise<void> {
     await this.settled();
     const known = this.#readyLocations.get(directory);

@@ -1,5 +1,4 @@
 import { describe, expect, it } from "vitest";
-import { selectPrimaryCredentialEnvName } from "./credential-name.ts";
 import { catalogModelIds, mapRuntimeProvidersToV2Specs, UNSET_API_KEY } from "./providers.ts";
 
 const endpoint = { baseURL: "https://models.example/v1" };
@@ -90,23 +89,6 @@ describe("mapRuntimeProvidersToV2Specs", () => {
     ]);
     expect(result.skippedProviderIds).toEqual(["second"]);
     expect(JSON.stringify(result)).not.toContain("unrelated");
-  });
-});
-
-describe("selectPrimaryCredentialEnvName", () => {
-  it.each([
-    [["AWS_REGION", "AWS_SECRET_KEY", "AWS_ACCESS_KEY_ID"], "AWS_ACCESS_KEY_ID"],
-    [["A_TOKEN", "A_API_KEY"], "A_API_KEY"],
-    [["C_REGION", "C_APIKEY"], "C_APIKEY"],
-    [["ONLY_NAME"], "ONLY_NAME"],
-    [["B_REGION", "B_PROJECT"], "B_REGION"],
-  ])("takes of %j: %s", (names, expected) => {
-    expect(selectPrimaryCredentialEnvName(names, names)).toBe(expected);
-  });
-
-  it("never takes a resource name for a missing key", () => {
-    const names = ["AZURE_RESOURCE_NAME", "AZURE_API_KEY"];
-    expect(selectPrimaryCredentialEnvName(names, ["AZURE_RESOURCE_NAME"])).toBeUndefined();
   });
 });
 

@@ -1,7 +1,7 @@
 // Translates the model providers of the managed engine configuration for the second-generation engine. Here an
 // organisation's settings meet stored credentials, so neither a foreign adapter nor a foreign address passes.
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
-import { selectPrimaryCredentialEnvName } from "./credential-name.ts";
+import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 
 /** Stands in place of the key of a provider that needs none. */
 export const UNSET_API_KEY = "tidewell-engine-v2-preview-unset";

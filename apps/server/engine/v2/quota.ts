@@ -2,6 +2,7 @@
 import { hasGatewayUsageLimitHttpMarker, isGatewayUsageLimitError } from "@tidewell/types";
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { isRecord } from "../../platform/base/util.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 
 const MAX_BODY_BYTES = 16_384;
 const BODY_TIMEOUT_MS = 5000;
@@ -41,18 +42,14 @@ async function readCopy(response: Response): Promise<string | undefined> {
   const reader = response.clone().body?.getReader();
   if (!reader) return undefined;
   try {
-    return await withDeadline(BODY_TIMEOUT_MS, async () => {
-      const chunks: Uint8Array[] = [];
-      let size = 0;
-      for (let next = await reader.read(); !next.done; next = await reader.read()) {
-        size += next.value.byteLength;
-        if (size > MAX_BODY_BYTES) return undefined;
-        chunks.push(next.value);
-      }
-      return Buffer.concat(chunks).toString("utf8");
-    });
+    const body = await withDeadline(BODY_TIMEOUT_MS, () => readBoundedBody(chunks(reader), MAX_BODY_BYTES));
+    return body?.toString("utf8");
   } finally {
     // Not awaited: a copy's cancellation settles only when the caller's own body is done with.
     reader.cancel().catch(() => {});
   }
+}
+
+async function* chunks(reader: ReadableStreamDefaultReader<Uint8Array>): AsyncGenerator<Uint8Array, void> {
+  for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value;
 }

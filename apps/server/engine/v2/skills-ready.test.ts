@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -43,6 +44,12 @@ describe("waiting for the engine's skills", () => {
     const catalog = catalogs({ [named]: "\nfirst\n", [nested]: "second", [quick]: "third", [plugin]: "x" });
     await waitForTideWellV2Skills(folder, catalog.read);
     expect(catalog.reads).toBe(1);
+  });
+
+  it.skipIf(process.platform === "win32")("passes over what is no file of a skill's size", async () => {
+    await put(".opencode/skills/huge/SKILL.md", "x".repeat(1024 * 1024 + 1));
+    execFileSync("mkfifo", [join(folder, ".opencode/skills/SKILL.md")]);
+    await waitForTideWellV2Skills(folder, catalogs({}).read);
   });
 
   it("waits for changed and deleted files", async () => {

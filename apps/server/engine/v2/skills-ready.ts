@@ -1,22 +1,17 @@
 // Waits until the engine's skill catalog shows what the skill files say now, so that no turn works with a skill
 // that was changed or removed.
-import { readdir, readFile, realpath } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
+import { canonicalPath } from "../../platform/base/contain.ts";
 import { sleep } from "../../platform/base/deadline.ts";
 import { parseFrontmatter } from "../../platform/base/front-matter.ts";
+import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
 import { isRecord } from "../../platform/base/util.ts";
+import type { CloudSkillSyncResult } from "./cloud-skills.ts";
 
 const TIMEOUT_MS = 5000;
 const INTERVAL_MS = 100;
-
-/** The organisation's skills, as they were last written to disk. */
-export interface CloudSkillSyncResult {
-  /** Holds the skills of every account; what is not in `state` must be gone from the catalog. */
-  root: string;
-  state: { root: string | null; skills: { id: string; uri: string; location: string; content: string }[] };
-  /** Why there are none in this turn. */
-  failure?: string;
-}
+const MAX_SKILL_BYTES = 1024 * 1024;
 
 /** The files that the engine finds, and the bodies it must show for those that are skills. */
 interface SkillFiles {
@@ -33,13 +28,13 @@ export async function waitForTideWellV2Skills(
   const roots = workspaceNativeSkillRoots(await canonicalPath(directory));
   const files = await readSkillFiles(roots);
   const cloudRoot = cloud && (await canonicalPath(cloud.root));
-  const cloudBodies = await readCloudBodies(cloud);
-  const expected = new Map([...files.bodies, ...cloudBodies]);
+  const cloudFiles = await readCloudFiles(cloud);
+  const expected = new Map([...files.bodies, ...cloudFiles.bodies]);
 
   const isCurrent = (catalog: Map<string, string>) => {
     const isOutdated = (path: string) =>
       (roots.some((root) => path.startsWith(root + sep)) && !files.paths.has(path)) ||
-      (cloudRoot !== undefined && path.startsWith(cloudRoot + sep) && !cloudBodies.has(path));
+      (cloudRoot !== undefined && path.startsWith(cloudRoot + sep) && !cloudFiles.paths.has(path));
     return (
       [...expected].every(([path, body]) => catalog.get(path) === body) &&
       ![...catalog.keys()].some(isOutdated)
@@ -73,18 +68,15 @@ export function nativeSkillBody(content: string): string | undefined {
   }
 }
 
-/** With every link resolved; a path that leads nowhere stays as it is. */
-export function canonicalPath(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
-}
-
 async function readSkillFiles(roots: string[]): Promise<SkillFiles> {
   const files: SkillFiles = { paths: new Set(), bodies: new Map() };
   for (const root of roots) {
     for (const file of await scanSkillFiles(root)) {
       const path = await canonicalPath(file);
       files.paths.add(path);
-      const content = await readFile(file, "utf8").catch(() => undefined);
+      // No turn waits for a file that can't be read here.
+      const reading = readBoundedRegularTextFile(file, { maxBytes: MAX_SKILL_BYTES });
+      const content = await reading.catch(() => undefined);
       const body = content === undefined ? undefined : nativeSkillBody(content);
       if (body !== undefined) files.bodies.set(path, body);
     }
@@ -104,15 +96,16 @@ async function scanSkillFiles(folder: string, isRoot = true): Promise<string[]> 
   return found;
 }
 
-async function readCloudBodies(cloud: CloudSkillSyncResult | undefined): Promise<Map<string, string>> {
-  const skills = cloud?.state.skills ?? [];
-  return new Map(
-    await Promise.all(
-      skills.map(async ({ location, content }): Promise<[string, string]> => {
-        return [await canonicalPath(location), nativeSkillBody(content) ?? content.trim()];
-      }),
-    ),
-  );
+/** One that the engine skips is not waited for: it would keep every turn from beginning. */
+async function readCloudFiles(cloud: CloudSkillSyncResult | undefined): Promise<SkillFiles> {
+  const files: SkillFiles = { paths: new Set(), bodies: new Map() };
+  for (const { location, content } of cloud?.state.skills ?? []) {
+    const path = await canonicalPath(location);
+    files.paths.add(path);
+    const body = nativeSkillBody(content);
+    if (body !== undefined) files.bodies.set(path, body);
+  }
+  return files;
 }
 
 async function catalogBodies(answer: unknown): Promise<Map<string, string>> {

@@ -62,9 +62,8 @@ it("lets the last events of a session pass before it lets go of it", async () =>
   expect(passed).toEqual([true, true]);
 });
 
-it("counts a process that has died as idle", async () => {
+it("notices at once when the process has died", async () => {
   old.alive = false;
-  await pass(POLL_MS);
   await until(() => causes().length > 0);
   expect([causes(), aborts()]).toEqual([["idle"], []]);
 });
@@ -92,18 +91,18 @@ it("goes on as long as the engine tells something about the session, and no long
   expect(causes()).toEqual(["forced"]);
 });
 
-it("gives up all silent sessions at once, but none that was prompted a moment ago", async () => {
+it("gives up all silent sessions at once, long after the last prompt", async () => {
   old.setBusy("/a", "run", "other");
   await pass(GRACE_MS - 100);
-  fixture.pool.routeRequest("POST", "/session/run/message");
-  await pass(100);
+  fixture.prompt("run");
+  await pass(GRACE_MS - POLL_MS);
   expect(aborts()).toEqual([]);
   const answer = old.answer.bind(old);
   old.answer = async (method, url, signal) => {
     if (url.pathname === "/session/run/abort") await new Promise(() => {});
     return answer(method, url, signal);
   };
-  await pass(POLL_MS);
+  await pass(POLL_MS * 2);
   expect(aborts()).toEqual(["POST /session/other/abort"]);
   expect(fixture.pool.routeRequest("POST", "/session/other/message")?.target.role).toBe("primary");
 });
@@ -141,15 +140,73 @@ it.each([
   expect(aborts()).toEqual([]);
 });
 
-it("does not close an engine on a prompt that is still on its way to it", async () => {
-  await pass(POLL_MS - 100);
-  fixture.pool.routeRequest("POST", "/session/run/prompt_async");
+it("does not close an engine on a prompt that it has not answered, however long it takes", async () => {
+  const { answer } = fixture.prompt("run");
   old.setBusy("/a");
-  await pass(100);
-  expect(old.alive).toBe(true);
+  await pass(POLL_MS * 3);
+  expect([old.alive, fixture.prompt("run").role]).toEqual([true, "draining"]);
   old.setBusy("/a", "run");
+  answer();
   await pass(POLL_MS);
   expect(old.alive).toBe(true);
+});
+
+it("gives other requests 30 seconds to be answered, and new work to the next engine meanwhile", async () => {
+  const { pool } = fixture;
+  const [, draining] = pool.connections();
+  if (draining) pool.beginRequest(draining, "GET", "/session/run/message");
+  old.setBusy("/a");
+  await pass(POLL_MS);
+  await pass(29_000);
+  expect([old.alive, pool.hasDrainingGeneration(), fixture.prompt("run").role]).toEqual([
+    true,
+    false,
+    "primary",
+  ]);
+  await pass(1000);
+  await until(() => !old.alive);
+});
+
+it("begins the next turn of a session on the new engine, once the old one says that the last has ended", async () => {
+  const { pool, prompt } = fixture;
+  const path = "/session/run/prompt_async";
+  const nextTurn = async () => {
+    await pool.prepareTurn("POST", path);
+    return pool.routeRequest("POST", path)?.target.role;
+  };
+  expect(await nextTurn()).toBe("draining");
+  old.setBusy("/a");
+  old.statuses.set("/b", "unreadable");
+  expect(await nextTurn()).toBe("draining");
+  old.statuses.delete("/b");
+  const { answer } = prompt("run");
+  expect(await nextTurn()).toBe("draining");
+  answer();
+  await pass(1);
+  expect(await nextTurn()).toBe("primary");
+  // The end of the old turn is still on its way to the clients, beside the beginning of the next.
+  const seen = pool
+    .connections()
+    .map(({ generationId }) => pool.shouldForwardEvent(generationId, { sessionID: "run" }));
+  expect(seen).toEqual([true, true]);
+});
+
+it("does not take a session back for an old answer that comes after its next turn has begun", async () => {
+  const { pool } = fixture;
+  let answerLate = (_statuses: unknown) => {};
+  old.statuses.set(
+    "/a",
+    new Promise((resolve) => {
+      answerLate = resolve;
+    }),
+  );
+  await pass(POLL_MS);
+  old.setBusy("/a");
+  await pool.prepareTurn("POST", "/session/run/prompt_async");
+  expect(fixture.prompt("run").role).toBe("primary");
+  answerLate({ run: { type: "busy" } });
+  await settle();
+  expect(pool.routeRequest("POST", "/session/run/abort")?.target.role).toBe("primary");
 });
 
 it("closes the draining engine with the others at the end, and reports what would not exit", async () => {

@@ -3,19 +3,13 @@
 // Only silence has a limit: as long as the engine tells something about a running session, the session goes
 // on, however long it takes. The pool listens itself, since a run goes on without any client watching it.
 import { sleep } from "../../../platform/base/deadline.ts";
-import { BoundedSseFrameBuffer } from "../../../platform/http/sse-frame-buffer.ts";
-import { abortSession, openGlobalEvents, readSessionActivity } from "./engine-calls.ts";
-import { eventIdentifiers, sseFramePayload } from "./events.ts";
+import { parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
+import { followEngineEvents } from "../../calls/events.ts";
+import { abortSession, addressOf, readSessionActivity } from "./engine-calls.ts";
+import { eventIdentifiers } from "./events.ts";
 import { closeGeneration } from "./processes.ts";
-import {
-  drainingOf,
-  type EngineGeneration,
-  log,
-  type PoolState,
-  PROMPT_SETTLE_MS,
-  promptedSince,
-  setActiveSessions,
-} from "./state.ts";
+import { promptedSince } from "./requests.ts";
+import { drainingOf, type EngineGeneration, log, type PoolState, setActiveSessions } from "./state.ts";
 import { abortSettleMs, drainActivityReconnectMs, drainPollMs, drainTimeoutMs } from "./tunables.ts";
 
 /** How soon a session is looked for that only this engine tells about. */
@@ -44,7 +38,13 @@ export class Drains {
     const watch = new AbortController();
     this.#watches.set(generation.id, watch);
     void this.#retireWhenDone(generation, watch.signal);
-    void this.#watchActivity(generation, watch.signal);
+    void followEngineEvents({
+      address: addressOf(generation.handle),
+      onFrame: (frame) => this.#noteActivity(generation, parseSsePayload(frame)),
+      reconnectMs: drainActivityReconnectMs,
+      signal: watch.signal,
+      fetch: this.#pool.hooks.fetch,
+    });
   }
 
   /** Closes a generation for good. Answers the failure of a process that would not end. */
@@ -52,7 +52,7 @@ export class Drains {
     this.#watches.get(generation.id)?.abort();
     this.#watches.delete(generation.id);
     if (generation.closing) return generation.closing;
-    const failure = await closeGeneration(this.#pool, generation);
+    const failure = await closeGeneration(this.#pool, generation, { afterAnswers: cause !== "shutdown" });
     for (const release of this.#waiters) release();
     this.#waiters.clear();
     const attributes = { "engine.drain.cause": cause };
@@ -76,6 +76,9 @@ export class Drains {
 
   async #retireWhenDone(generation: EngineGeneration, signal: AbortSignal): Promise<void> {
     const pollMs = drainPollMs();
+    const exit = new AbortController();
+    void generation.handle.exited.then(() => exit.abort());
+    const pauseEnd = AbortSignal.any([signal, exit.signal]);
     let untilPollMs = pollMs;
     while (!signal.aborted) {
       const cause = await this.#reasonToRetire(generation, signal);
@@ -87,9 +90,9 @@ export class Drains {
       this.#newcomer = false;
       do {
         const ms = Math.min(untilPollMs, DISCOVERY_MS);
-        await pause(generation, ms, signal);
+        await pause(generation, ms, pauseEnd);
         untilPollMs -= ms;
-      } while (untilPollMs > 0 && !signal.aborted && !this.#newcomer);
+      } while (untilPollMs > 0 && !pauseEnd.aborted && !this.#newcomer);
       if (untilPollMs <= 0) untilPollMs = pollMs;
     }
   }
@@ -98,7 +101,7 @@ export class Drains {
     generation: EngineGeneration,
     signal: AbortSignal,
   ): Promise<RetirementCause | undefined> {
-    const since = Date.now() - PROMPT_SETTLE_MS;
+    const since = Date.now();
     const known = [...(this.#pool.activeSessions.get(generation.id) ?? [])];
     let activity = await readSessionActivity(this.#pool, generation);
     if (activity.complete && known.some((id) => !activity.sessionIds.includes(id))) {
@@ -110,11 +113,12 @@ export class Drains {
     if (!generation.handle.isAlive()) return "idle";
     const prompted = promptedSince(generation, since);
     const remaining = new Set([...(activity.complete ? [] : known), ...activity.sessionIds, ...prompted]);
+    // Sessions that were let go during the question: their next turns run on the new engine already.
+    const kept = this.#pool.activeSessions.get(generation.id);
+    for (const id of known) if (!kept?.has(id)) remaining.delete(id);
     setActiveSessions(this.#pool, generation, remaining);
     if (activity.complete && remaining.size === 0) return "idle";
     if (generation.drainDeadline === null || Date.now() < generation.drainDeadline) return undefined;
-    // The engine has yet to tell that it is at work on it.
-    if (prompted.length > 0) return undefined;
     await this.#abortRemaining(generation, [...remaining], activity.complete, signal);
     return "forced";
   }
@@ -141,38 +145,20 @@ export class Drains {
     await sleep(abortSettleMs(), signal);
   }
 
-  async #watchActivity(generation: EngineGeneration, signal: AbortSignal): Promise<void> {
-    while (!signal.aborted) {
-      try {
-        await this.#followEvents(generation, signal);
-      } catch {
-        // Whatever ended the stream, the next one follows.
-      }
-      await sleep(drainActivityReconnectMs(), signal);
-    }
-  }
-
-  async #followEvents(generation: EngineGeneration, signal: AbortSignal): Promise<void> {
-    const events = await openGlobalEvents(this.#pool, generation, signal);
-    if (!events) return;
-    const buffer = new BoundedSseFrameBuffer();
-    for await (const chunk of events) {
-      if (signal.aborted) return;
-      const { frames, overflow } = buffer.push(chunk);
-      for (const frame of frames) this.#noteActivity(generation, sseFramePayload(frame));
-      if (overflow) return;
-    }
-  }
-
   /** Moves the end of the drain out with every event about one of its running sessions. */
   #noteActivity(generation: EngineGeneration, payload: unknown): void {
     const { activeSessions, sessionOwners } = this.#pool;
     const active = activeSessions.get(generation.id);
     const sessionIds = [...eventIdentifiers(payload).sessionIds];
     if (sessionIds.some((id) => !sessionOwners.has(id))) this.#newcomer = true;
-    if (generation.drainDeadline === null || !sessionIds.some((id) => active?.has(id))) return;
-    generation.drainDeadline = Math.max(generation.drainDeadline, Date.now() + drainTimeoutMs());
+    if (sessionIds.some((id) => active?.has(id))) extendDrain(generation);
   }
+}
+
+/** A prompt, or an event about a running session: the engine has something to do. */
+export function extendDrain(generation: EngineGeneration): void {
+  if (generation.drainDeadline === null) return;
+  generation.drainDeadline = Math.max(generation.drainDeadline, Date.now() + drainTimeoutMs());
 }
 
 async function pause(generation: EngineGeneration, ms: number, signal: AbortSignal): Promise<void> {

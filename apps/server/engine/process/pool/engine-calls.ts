@@ -1,11 +1,17 @@
 // What the pool asks an engine process, each with that process's own credentials.
-import { deadlineSignal, sleep } from "../../../platform/base/deadline.ts";
+import { sleep } from "../../../platform/base/deadline.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
 import { isRecord } from "../../../platform/base/util.ts";
-import { loopbackFetch } from "../../../platform/http/transports.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
+import {
+  callEngine,
+  type EngineAnswer,
+  type EngineCall,
+  engineAddress,
+  readEngineJson,
+} from "../../calls/call.ts";
+import { isSessionBusy } from "../../calls/session-state.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
-import { buildEngineAuthProbeHeader } from "../registry.ts";
 import { observePendingRequests } from "./events.ts";
 import { type EngineGeneration, log, type PoolState } from "./state.ts";
 
@@ -15,6 +21,7 @@ const ABORT_TIMEOUT_MS = 5000;
 const HEALTH_TIMEOUT_MS = 2000;
 const HEALTH_ATTEMPTS = 10;
 const HEALTH_PAUSE_MS = 500;
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 /** Engine versions differ in which of these they offer. */
 const PENDING_PATHS = ["/permission", "/question", "/api/permission/request", "/api/question/request"];
 
@@ -59,13 +66,10 @@ async function readStatuses(
 ): Promise<SessionActivity> {
   const statuses = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
   if (!isRecord(statuses)) return { sessionIds: [], complete: false };
-  const types = Object.entries(statuses).map(([id, status]) => ({
-    id,
-    type: isRecord(status) && status.type,
-  }));
+  const states = Object.entries(statuses).map(([id, status]) => ({ id, busy: isSessionBusy(status) }));
   return {
-    sessionIds: types.filter(({ type }) => type === "busy" || type === "retry").map(({ id }) => id),
-    complete: types.every(({ type }) => type === "idle" || type === "busy" || type === "retry"),
+    sessionIds: states.filter(({ busy }) => busy === true).map(({ id }) => id),
+    complete: states.every(({ busy }) => busy !== undefined),
   };
 }
 
@@ -97,13 +101,8 @@ export async function abortSession(
     "abort.reason": "draining engine saw no session activity for the grace period",
   });
   try {
-    const response = await engineFetch(
-      pool,
-      generation.handle,
-      `/session/${encodeURIComponent(sessionId)}/abort`,
-      { method: "POST", signal: deadlineSignal(ABORT_TIMEOUT_MS) },
-    );
-    discardBody(response);
+    const path = `/session/${encodeURIComponent(sessionId)}/abort`;
+    await ask(pool, generation.handle, path, { method: "POST", timeoutMs: ABORT_TIMEOUT_MS, signal: null });
     log(pool, "info", "OpenCode session abort from engine pool completed.", attributes);
   } catch (error) {
     log(pool, "error", "OpenCode session abort from engine pool failed.", {
@@ -130,25 +129,10 @@ export async function waitForHealthy(pool: PoolState, handle: ManagedEngineHandl
 
 export async function isHealthy(pool: PoolState, handle: ManagedEngineHandle): Promise<boolean> {
   try {
-    const signal = deadlineSignal(HEALTH_TIMEOUT_MS, pool.disposal.signal);
-    const response = await engineFetch(pool, handle, "/global/health", { signal });
-    discardBody(response);
-    return response.ok;
+    return (await ask(pool, handle, "/global/health", { timeoutMs: HEALTH_TIMEOUT_MS })).ok;
   } catch {
     return false;
   }
-}
-
-/** The events of all directories; no time limit, only the signal ends them. */
-export async function openGlobalEvents(
-  pool: PoolState,
-  generation: EngineGeneration,
-  signal: AbortSignal,
-): Promise<AsyncIterable<Uint8Array> | null> {
-  const response = await engineFetch(pool, generation.handle, "/global/event", { signal });
-  if (response.ok) return response.body;
-  discardBody(response);
-  return null;
 }
 
 /** Where the local workspaces really run; without any, the engine's own default is asked. */
@@ -162,36 +146,26 @@ function engineDirectories(pool: PoolState): (string | null)[] {
 
 /** The answer's JSON, or undefined for whatever went wrong. */
 async function readJson(
-  pool: PoolState,
+  { hooks, disposal }: PoolState,
   handle: ManagedEngineHandle,
   path: string,
   directory: string | null,
   timeoutMs: number,
 ): Promise<unknown> {
-  const query = directory === null ? "" : `?${new URLSearchParams({ directory })}`;
-  try {
-    const signal = deadlineSignal(timeoutMs, pool.disposal.signal);
-    const response = await engineFetch(pool, handle, `${path}${query}`, { signal });
-    if (response.ok) return await response.json();
-    discardBody(response);
-  } catch {
-    // The caller treats an unreadable answer as such, whatever the reason.
-  }
-  return undefined;
+  const { signal } = disposal;
+  const call = { timeoutMs, signal, fetch: hooks.fetch, maxBytes: MAX_ANSWER_BYTES };
+  return readEngineJson(addressOf(handle, directory), path, call).catch(() => undefined);
 }
 
-function engineFetch(
-  pool: PoolState,
+function ask(
+  { hooks, disposal }: PoolState,
   handle: ManagedEngineHandle,
   path: string,
-  init: { method?: string; signal: AbortSignal },
-): Promise<Response> {
-  const send = pool.hooks.fetch ?? loopbackFetch;
-  const authorization = buildEngineAuthProbeHeader(handle.username, handle.password);
-  return send(new URL(path, handle.url).href, { ...init, headers: { authorization } });
+  call: EngineCall,
+): Promise<EngineAnswer> {
+  return callEngine(addressOf(handle), path, { signal: disposal.signal, fetch: hooks.fetch, ...call });
 }
 
-/** An unread body would keep its connection occupied. */
-function discardBody(response: Response): void {
-  response.body?.cancel().catch(() => {});
+export function addressOf({ url, username, password }: ManagedEngineHandle, directory: string | null = null) {
+  return engineAddress({ baseUrl: url, username, password }, directory);
 }

@@ -1,8 +1,9 @@
 // The engine processes of one server: as a rule a single one, and two while a change of configuration lets
 // the old one finish what runs on it.
+import { randomUUID } from "node:crypto";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
-import { Drains } from "./drain.ts";
+import { Drains, extendDrain } from "./drain.ts";
 import {
   endEventLeases,
   eventForwardMode,
@@ -10,10 +11,11 @@ import {
   openEventLease,
   shouldForwardEvent,
 } from "./events.ts";
-import { portOf } from "./processes.ts";
+import { announce, portOf } from "./processes.ts";
 import { Recovery } from "./recovery.ts";
+import { beginRequest } from "./requests.ts";
 import { Rollovers } from "./rollover.ts";
-import { routeRequest } from "./routing.ts";
+import { letGoOfEndedTurn, promptedSession, routeRequest } from "./routing.ts";
 import {
   connectionFor,
   createPoolState,
@@ -22,6 +24,7 @@ import {
   PoolDisposedError,
   type PoolState,
   primaryOf,
+  servingGeneration,
 } from "./state.ts";
 import type {
   AdoptedEngine,
@@ -49,11 +52,12 @@ export class EnginePool {
     this.#recovery = new Recovery(this.#pool);
   }
 
-  /** Takes over the engine of the server's start, which is recorded and trusted already. */
+  /** Takes over the engine of the server's start, which is recorded already. From now on it serves. */
   adoptPrimary(engine: AdoptedEngine): void {
-    const primary = newGeneration({ ...engine, status: "primary" });
+    const primary = newGeneration({ ...engine, id: randomUUID(), status: "primary" });
     this.#pool.generations.push(primary);
     this.#pool.lastSpawnAt = primary.spawnedAt;
+    announce(this.#pool, primary);
   }
 
   primaryUrl(): string | null {
@@ -88,6 +92,24 @@ export class EnginePool {
   /** Where a proxied request goes; null without a primary. */
   routeRequest(method: string, proxyPath: string): EngineRoute | null {
     return routeRequest(this.#pool, method, proxyPath);
+  }
+
+  /**
+   * For a request that was just routed to an engine. Answers what to call once it has been answered: until then
+   * its session counts as running, and the engine is not closed under it.
+   */
+  beginRequest({ generationId }: EngineConnection, method: string, proxyPath: string): () => void {
+    const generation = servingGeneration(this.#pool, generationId);
+    if (!generation) return () => {};
+    const session = promptedSession(method, proxyPath);
+    if (session !== undefined) extendDrain(generation);
+    return beginRequest(generation, session);
+  }
+
+  /** Before a prompt is routed. */
+  async prepareTurn(method: string, proxyPath: string): Promise<void> {
+    const session = promptedSession(method, proxyPath);
+    if (session !== undefined) await letGoOfEndedTurn(this.#pool, session);
   }
 
   /** For every answer of an engine, whatever its status. */
@@ -153,10 +175,8 @@ export class EnginePool {
   async #closeEngines(): Promise<(Error | undefined)[]> {
     const draining = drainingOf(this.#pool);
     const others = this.#pool.generations.filter((generation) => generation !== draining);
-    const failures: (Error | undefined)[] = [];
-    for (const generation of draining ? [draining, ...others] : others) {
-      failures.push(await this.#drains.retire(generation, "shutdown"));
-    }
-    return failures;
+    // Together: one that hangs takes its time, and whoever stops the server has little.
+    const all = draining ? [draining, ...others] : others;
+    return Promise.all(all.map((generation) => this.#drains.retire(generation, "shutdown")));
   }
 }

@@ -1,6 +1,12 @@
 // While two engines run, each event reaches a client once: from the engine that owns what it is about.
 import { isRecord, type JsonRecord, nonBlank } from "../../../platform/base/util.ts";
-import { drainingOf, type PoolState, rememberOwner, servingGeneration } from "./state.ts";
+import {
+  drainingOf,
+  type EngineGeneration,
+  type PoolState,
+  rememberOwner,
+  servingGeneration,
+} from "./state.ts";
 import type { EngineEventForwardMode, EngineEventLease } from "./types.ts";
 
 const SESSION_KEYS = ["sessionID", "sessionId", "session_id"];
@@ -29,7 +35,7 @@ export function endEventLeases({ eventLeases }: PoolState): void {
 
 /** Events are only parsed while it matters: with one engine that owns everything they pass as they are. */
 export function eventForwardMode(pool: PoolState, generationId: string): EngineEventForwardMode {
-  const generation = servingGeneration(pool, generationId);
+  const generation = sendingGeneration(pool, generationId);
   if (!generation) return "drop";
   if (generation.status !== "primary" || drainingOf(pool)) return "filter";
   for (const owners of [pool.sessionOwners, pool.requestOwners]) {
@@ -39,21 +45,26 @@ export function eventForwardMode(pool: PoolState, generationId: string): EngineE
 }
 
 export function shouldForwardEvent(pool: PoolState, generationId: string, payload: unknown): boolean {
-  const generation = servingGeneration(pool, generationId);
+  const generation = sendingGeneration(pool, generationId);
   if (!generation) return false;
   const { sessionIds, requestIds } = eventIdentifiers(payload);
   const owners = [
     ...[...sessionIds].map((id) => pool.sessionOwners.get(id)),
     ...[...requestIds].map((id) => pool.requestOwners.get(id)),
   ];
+  const { drainedSessions: drained } = generation;
   if (generation.status === "primary") {
     return owners.every((owner) => owner === undefined || owner === generationId);
   }
-  if ([...sessionIds].some((id) => pool.sessionOwners.get(id) === generationId)) {
-    for (const id of requestIds) pool.requestOwners.set(id, generationId);
-    return true;
-  }
-  return owners.includes(generationId);
+  const isOwned = [...sessionIds].some((id) => pool.sessionOwners.get(id) === generationId);
+  if (isOwned) for (const id of requestIds) pool.requestOwners.set(id, generationId);
+  // What it still tells of a session that has moved on is the end of a turn that ran here.
+  return isOwned || owners.includes(generationId) || [...sessionIds].some((id) => drained.has(id));
+}
+
+/** One that is being closed still has last events to tell. */
+function sendingGeneration(pool: PoolState, id: string): EngineGeneration | undefined {
+  return pool.generations.find((generation) => generation.id === id && generation.status !== "starting");
 }
 
 /** Remembers whose the listed permission and question requests are, and answers their ids. */
@@ -71,20 +82,6 @@ export function observePendingRequests(pool: PoolState, generationId: string, pa
     rememberOwner(pool.requestOwners, requestId, owner);
     return [requestId];
   });
-}
-
-/** The JSON value that the data lines of a server-sent event carry, or null. */
-export function sseFramePayload(frame: string): unknown {
-  const data = frame
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith("data:"))
-    .map((line) => line.slice("data:".length).trim())
-    .join("\n");
-  try {
-    return JSON.parse(data);
-  } catch {
-    return null;
-  }
 }
 
 /** Sessions and requests named anywhere in an event, down to a limited depth. */

@@ -10,20 +10,26 @@ import { EnginePool } from "./engine-pool.ts";
 import { computeEngineConfigFingerprint } from "./fingerprint.ts";
 import type { EnginePoolHooks, RolloverInput } from "./types.ts";
 
+export { until } from "../../../../../tests/support/until.ts";
+
 export class FakeEngine implements ManagedEngineHandle {
   readonly url: string;
   readonly username = "user";
   readonly password = "password";
   readonly pid: number;
   readonly execution = { command: "opencode", args: [], env: [] };
-  /** Answers of GET /session/status by directory; anything else than a record is a broken answer. */
+  /** Answers of GET /session/status by directory, or promises of them; all but a record is a broken answer. */
   readonly statuses = new Map<string, unknown>();
   /** Answers of GET /permission. */
   pending: unknown = [];
   readonly calls: string[] = [];
   readonly #streams = new Set<ReadableStreamDefaultController<Uint8Array>>();
   healthy = true;
-  alive = true;
+  #alive = true;
+  #exit = () => {};
+  readonly exited = new Promise<void>((resolve) => {
+    this.#exit = resolve;
+  });
   /** It ignores signals, and its close fails. */
   stubborn = false;
   closeCalls = 0;
@@ -31,6 +37,15 @@ export class FakeEngine implements ManagedEngineHandle {
   constructor(number: number) {
     this.pid = 1_000_000 + number;
     this.url = `http://127.0.0.1:${20_000 + number}`;
+  }
+
+  get alive(): boolean {
+    return this.#alive;
+  }
+
+  set alive(alive: boolean) {
+    this.#alive = alive;
+    if (!alive) this.#exit();
   }
 
   isAlive = () => this.alive;
@@ -60,7 +75,7 @@ export class FakeEngine implements ManagedEngineHandle {
     if (pathname === "/global/event") return this.#openStream(signal);
     if (pathname === "/global/health") return new Response("{}", { status: this.healthy ? 200 : 503 });
     if (pathname === "/session/status") {
-      return Response.json(this.statuses.get(searchParams.get("directory") ?? "") ?? {});
+      return Response.json((await this.statuses.get(searchParams.get("directory") ?? "")) ?? {});
     }
     if (pathname === "/permission") return Response.json(this.pending);
     return pathname.endsWith("/abort") ? Response.json(true) : new Response(null, { status: 404 });
@@ -150,6 +165,13 @@ export async function startPool(options: { workspaces?: string[]; hooks?: Partia
     logs,
     writeConfig,
     workspace,
+    /** Sends a prompt as the proxy does; the engine has answered it when the result is called. */
+    prompt: (sessionId: string) => {
+      const path = `/session/${sessionId}/prompt_async`;
+      const target = pool.routeRequest("POST", path)?.target;
+      if (!target) throw new Error("There is no primary");
+      return { role: target.role, answer: pool.beginRequest(target, "POST", path) };
+    },
     live: () => engines.filter(({ alive }) => alive),
     reload: (path: string, input: Partial<RolloverInput> = {}) =>
       pool.requestRollover({ reason: "test", workspace: { ...workspace(path) }, ...input }),
@@ -168,11 +190,6 @@ export async function startPool(options: { workspaces?: string[]; hooks?: Partia
       await rm(folder, { recursive: true, force: true });
     },
   };
-}
-
-/** Waits for what real files and promises bring about, without moving the clock. */
-export async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await turn();
 }
 
 /** Lets everything happen that needs the files and no clock, to see what does not happen. */

@@ -3,16 +3,12 @@ import { randomUUID } from "node:crypto";
 import { MAX_TIMER_MS, withDeadline } from "../../../platform/base/deadline.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
-import { createManagedOpencodeServer, type ManagedEngineHandle } from "../launcher.ts";
-import {
-  buildEngineAuthProbeHeader,
-  type EngineRole,
-  registerEngineInstance,
-  removeEngineInstance,
-  updateEngineInstanceRole,
-} from "../registry.ts";
+import type { ManagedEngineHandle } from "../launcher.ts";
+import { recordEngine, startRecordedEngine } from "../recorded-start.ts";
+import { type EngineRole, removeEngineInstance, updateEngineInstanceRole } from "../registry.ts";
 import { waitForHealthy } from "./engine-calls.ts";
 import { endEventLeases } from "./events.ts";
+import { promptedSince, requestsAnswered } from "./requests.ts";
 import {
   connectionFor,
   currentRecord,
@@ -30,53 +26,53 @@ export async function startGeneration(pool: PoolState, fingerprint: string): Pro
   // Never more than two processes: one that is being closed still counts.
   await Promise.all(pool.generations.map(({ closing }) => closing));
   pool.disposal.signal.throwIfAborted();
-  const handle = await spawnEngine(pool);
+  const id = randomUUID();
+  const { handle, registryId } = await spawnEngine(pool, id);
   const generation = newGeneration({
+    id,
     handle,
     status: "starting",
     fingerprint,
-    registryId: handle.pid ? randomUUID() : null,
+    registryId,
     trustedIdentity: null,
   });
   pool.generations.push(generation);
-  await recordStart(pool, generation);
   return generation;
 }
 
-function spawnEngine({ hooks, template, disposal }: PoolState): Promise<ManagedEngineHandle> {
-  if (hooks.spawn) return hooks.spawn(template);
-  return createManagedOpencodeServer({
-    bin: template.bin,
-    cwd: template.cwd,
-    env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
-    excludedPorts: template.reservedPorts(),
-    timeoutMs: template.spawnTimeoutMs || undefined,
-    signal: disposal.signal,
-  });
+async function spawnEngine(
+  { config, hooks, template, disposal }: PoolState,
+  generationId: string,
+): Promise<{ handle: ManagedEngineHandle; registryId: string | null }> {
+  const record = { role: "starting" as const, serverRunId: () => generationId, bin: template.bin };
+  if (!hooks.spawn) {
+    const options = {
+      bin: template.bin,
+      cwd: template.cwd,
+      env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
+      excludedPorts: template.reservedPorts(),
+      timeoutMs: template.spawnTimeoutMs || undefined,
+      signal: disposal.signal,
+    };
+    return startRecordedEngine(config, options, record);
+  }
+  const handle = await hooks.spawn(template);
+  const { pid } = handle;
+  if (pid === null) return { handle, registryId: null };
+  const registryId = randomUUID();
+  await recordEngine(config, registryId, { ...handle, pid }, record);
+  return { handle, registryId };
 }
 
-/** Recorded before anything else, so that no engine outlives a crash of this server unknown. */
-async function recordStart(pool: PoolState, generation: EngineGeneration): Promise<void> {
-  const { handle, registryId } = generation;
-  if (!registryId || !handle.pid) return;
-  const record = {
-    id: registryId,
-    pid: handle.pid,
-    port: portOf(handle.url) ?? 0,
-    url: handle.url,
-    startedAt: generation.spawnedAt,
-    role: "starting" as const,
-    serverRunId: generation.id,
-    ownerPid: process.pid,
-    authProbe: buildEngineAuthProbeHeader(handle.username, handle.password),
-    bin: pool.template.bin?.trim() || "opencode",
-  };
-  await registerEngineInstance(pool.config, record).catch(() => {});
-}
-
-/** Waits until a started engine answers; fails at once when the pool is disposed meanwhile. */
+/** Waits until a started engine answers; fails at once when it exits, or the pool is disposed, meanwhile. */
 export async function healthyOrDisposed(pool: PoolState, { handle }: EngineGeneration): Promise<void> {
-  await withDeadline(MAX_TIMER_MS, () => waitForHealthy(pool, handle), { signal: pool.disposal.signal });
+  const healthy = () => {
+    const exited = handle.exited.then(() => {
+      throw new Error("The new OpenCode engine exited before it served");
+    });
+    return Promise.race([waitForHealthy(pool, handle), exited]);
+  };
+  await withDeadline(MAX_TIMER_MS, healthy, { signal: pool.disposal.signal });
 }
 
 /** Gives an engine the credentials it needs, within a limit. */
@@ -102,6 +98,8 @@ export interface Demotion {
   previous: EngineGeneration;
   /** What still runs on it, and so stays there until it ends. */
   sessionIds: string[];
+  /** When the engine was asked for them. */
+  since: number;
   requestIds: string[];
 }
 
@@ -114,19 +112,24 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
   pool.disposal.signal.throwIfAborted();
   next.status = "primary";
   if (demotion) {
-    const { previous, sessionIds, requestIds } = demotion;
+    const { previous, sessionIds, since, requestIds } = demotion;
     previous.status = "draining";
-    setActiveSessions(pool, previous, sessionIds);
+    setActiveSessions(pool, previous, [...sessionIds, ...promptedSince(previous, since)]);
     for (const id of requestIds) pool.requestOwners.set(id, previous.id);
   }
-  pointConfigAt(pool, next);
   if (demotion) {
     clearTrust(pool, demotion.previous);
     recordRole(pool, demotion.previous, "draining");
   }
-  trust(pool, next);
+  announce(pool, next);
   recordRole(pool, next, "primary");
   endEventLeases(pool);
+}
+
+/** Tells the rest of the server where the engine is that serves now. */
+export function announce(pool: PoolState, primary: EngineGeneration): void {
+  pointConfigAt(pool, primary);
+  trust(pool, primary);
 }
 
 function pointConfigAt({ config }: PoolState, { handle }: EngineGeneration): void {
@@ -144,7 +147,7 @@ function pointConfigAt({ config }: PoolState, { handle }: EngineGeneration): voi
 
 function trust({ config, hooks }: PoolState, generation: EngineGeneration): void {
   const { handle } = generation;
-  const identity = `${handle.pid ?? "unknown"}:${randomUUID()}`;
+  const identity = generation.trustedIdentity ?? `${handle.pid ?? "unknown"}:${randomUUID()}`;
   generation.trustedIdentity = identity;
   ignoreFailure(() =>
     hooks.registerTrusted(config, { baseUrl: handle.url, identity, isAlive: () => handle.isAlive() }),
@@ -161,16 +164,24 @@ function recordRole(pool: PoolState, { registryId }: EngineGeneration, role: Eng
   if (registryId) updateEngineInstanceRole(pool.config, registryId, role).catch(() => {});
 }
 
+/** What requests get to be answered when their engine retires. */
+const LAST_ANSWERS_MS = 30_000;
+
 /**
  * Ends an engine and everything that names it. Answers the failure of an engine that would not end: its
  * record stays, so that the next start of a server finds it. Every call shares the first one's outcome.
  */
-export function closeGeneration(pool: PoolState, generation: EngineGeneration): Promise<Error | undefined> {
+export function closeGeneration(
+  pool: PoolState,
+  generation: EngineGeneration,
+  { afterAnswers = false } = {},
+): Promise<Error | undefined> {
   generation.closing ??= (async () => {
     generation.status = "dead";
     generation.drainDeadline = null;
     forgetOwnership(pool, generation);
     clearTrust(pool, generation);
+    if (afterAnswers) await lastAnswers(pool, generation);
     const failure = await closeEngine(generation.handle);
     if (!failure && generation.registryId) {
       await removeEngineInstance(pool.config, generation.registryId).catch(() => {});
@@ -179,6 +190,12 @@ export function closeGeneration(pool: PoolState, generation: EngineGeneration): 
     return failure;
   })();
   return generation.closing;
+}
+
+async function lastAnswers({ disposal }: PoolState, generation: EngineGeneration): Promise<void> {
+  if (generation.requests.size === 0) return;
+  const over = Promise.race([requestsAnswered(generation), generation.handle.exited]);
+  await withDeadline(LAST_ANSWERS_MS, () => over, { signal: disposal.signal }).catch(() => {});
 }
 
 /** A process that has exited counts as closed, whatever its close answered. */

@@ -151,9 +151,9 @@ it("starts no engine while an old one is still closing", async () => {
 });
 
 it("does not rebuild a directory under a prompt that arrives while it looks for work", async () => {
-  const { reload, reloads, pool } = await start({
+  const { reload, reloads, prompt } = await start({
     engineBusy: async () => {
-      pool.routeRequest("POST", "/session/new/prompt_async");
+      prompt("new");
       return false;
     },
   });
@@ -174,6 +174,16 @@ it("forgets a parked change with its workspace", async () => {
 it.each<[string, Partial<EnginePoolHooks>, string]>([
   ["does not start", { spawn: () => Promise.reject(new Error("no such file")) }, "no such file"],
   ["never becomes healthy", { waitForHealthy: () => Promise.reject(new Error("ill")) }, "ill"],
+  [
+    "dies as soon as it is ready",
+    {
+      waitForHealthy: () => {
+        fixture.engineAt(1).alive = false;
+        return new Promise(() => {});
+      },
+    },
+    "The new OpenCode engine exited before it served",
+  ],
   [
     "dies before it serves",
     { prepareStandby: async () => Object.assign(fixture.engineAt(1), { alive: false }) },

@@ -7,6 +7,7 @@ import { errorMessage } from "../../../platform/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { Drains } from "./drain.ts";
 import { computeEngineConfigFingerprint } from "./fingerprint.ts";
+import { promptedSince } from "./requests.ts";
 import { switchToStandby } from "./standby.ts";
 import {
   currentRecord,
@@ -15,9 +16,7 @@ import {
   log,
   PoolDisposedError,
   type PoolState,
-  PROMPT_SETTLE_MS,
   primaryOf,
-  promptedSince,
 } from "./state.ts";
 import { drainPollMs, minSpawnIntervalMs } from "./tunables.ts";
 import type { RolloverInput, RolloverOutcome } from "./types.ts";
@@ -191,7 +190,7 @@ export class Rollovers {
     const outcome = await switchToStandby(pool, this.#drains, change);
     // A dead primary was replaced in the meantime: decide anew.
     if (!outcome) return this.#bringUpToDate(rest);
-    // The new process has read everything that was still owed.
+    // The new process has read every change that was parked.
     this.#forgetParked();
     return outcome;
   }
@@ -206,8 +205,8 @@ export class Rollovers {
     const busy: WorkspaceInfo[] = [];
     for (const workspace of workspaces) {
       const primary = primaryOf(this.#pool);
-      // A prompt may have been sent just before, and reach the engine after the question.
-      const since = Date.now() - PROMPT_SETTLE_MS;
+      // A prompt that is on its way may reach the engine after the question.
+      const since = Date.now();
       const isBusy = await hooks.engineBusy(config, workspace).catch(() => true);
       if (isBusy || (primary && promptedSince(primary, since).length > 0)) {
         busy.push(workspace);

@@ -1,9 +1,11 @@
 // Which engine process a proxied request goes to.
+import { readEnginePath } from "../../calls/path.ts";
+import { readSessionActivity } from "./engine-calls.ts";
+import { promptedSince } from "./requests.ts";
 import {
   connectionFor,
   drainingOf,
   type EngineGeneration,
-  notePrompt,
   type PoolState,
   primaryOf,
   servingGeneration,
@@ -14,18 +16,32 @@ import type { EngineRoute } from "./types.ts";
 export function routeRequest(pool: PoolState, method: string, proxyPath: string): EngineRoute | null {
   const primary = primaryOf(pool);
   if (!primary) return null;
-  const path = classifyPath(method, proxyPath);
+  const path = classify(method, proxyPath);
   const target = sessionOwner(pool, primary, method, path) ?? requestOwner(pool, path) ?? primary;
-  if (path.prompts && path.sessionId !== undefined) notePrompt(target, path.sessionId);
   const fallback = path.legacyReply
     ? [primary, drainingOf(pool)].find((other) => other !== target)
     : undefined;
   return { target: connectionFor(target), fallback: fallback ? connectionFor(fallback) : null };
 }
 
-/** Whether a request begins a turn. */
-export function isPrompt(method: string, proxyPath: string): boolean {
-  return classifyPath(method, proxyPath).prompts;
+/** The session in which a request begins a turn. */
+export function promptedSession(method: string, proxyPath: string): string | undefined {
+  const { prompts, sessionId } = classify(method, proxyPath);
+  return prompts ? sessionId : undefined;
+}
+
+/**
+ * A session whose turn has ended on the old engine is let go, so that its next turn begins on the new one. Without
+ * a clear answer of the old engine it stays there.
+ */
+export async function letGoOfEndedTurn(pool: PoolState, sessionId: string): Promise<void> {
+  const owner = servingGeneration(pool, pool.sessionOwners.get(sessionId));
+  if (owner?.status !== "draining") return;
+  const since = Date.now();
+  if (promptedSince(owner, since).includes(sessionId)) return;
+  const { sessionIds, complete } = await readSessionActivity(pool, owner);
+  const runs = !complete || sessionIds.includes(sessionId) || promptedSince(owner, since).includes(sessionId);
+  if (!runs) pool.activeSessions.get(owner.id)?.delete(sessionId);
 }
 
 /** A running turn is never split across engines, but what is stored can be read from any of them. */
@@ -33,7 +49,7 @@ function sessionOwner(
   pool: PoolState,
   primary: EngineGeneration,
   method: string,
-  { sessionId, prompts }: EnginePath,
+  { sessionId, prompts }: RequestFacts,
 ): EngineGeneration | undefined {
   if (sessionId === undefined) return undefined;
   const owner = servingGeneration(pool, pool.sessionOwners.get(sessionId));
@@ -46,11 +62,11 @@ function sessionOwner(
   return method === "GET" || method === "HEAD" ? primary : owner;
 }
 
-function requestOwner(pool: PoolState, { requestId }: EnginePath): EngineGeneration | undefined {
+function requestOwner(pool: PoolState, { requestId }: RequestFacts): EngineGeneration | undefined {
   return requestId === undefined ? undefined : servingGeneration(pool, pool.requestOwners.get(requestId));
 }
 
-interface EnginePath {
+interface RequestFacts {
   sessionId?: string | undefined;
   /** The permission or question that is being answered. */
   requestId?: string | undefined;
@@ -61,43 +77,23 @@ interface EnginePath {
 }
 
 const PROMPT_VERBS = new Set(["message", "prompt", "prompt_async", "command", "shell"]);
-const REPLY_KINDS = new Set(["permission", "question"]);
-const REPLY_VERBS = new Set(["reply", "reject"]);
 
-function classifyPath(method: string, proxyPath: string): EnginePath {
-  const parts = normalizeProxyPath(proxyPath).split("/").slice(1).map(decodePart);
-  const scoped = parts[0] === "api";
-  if (scoped) parts.shift();
-  const isReply = (kind = "", id = "", verb = "") =>
-    REPLY_KINDS.has(kind) && id !== "" && REPLY_VERBS.has(verb);
-
-  const [kind, id = "", ...rest] = parts;
-  if (kind !== "session" || id === "") {
-    const legacyReply = !scoped && parts.length === 3 && isReply(...parts);
-    return { requestId: legacyReply ? id : undefined, prompts: false, legacyReply };
+function classify(method: string, proxyPath: string): RequestFacts {
+  const { sessionId, rest, isScoped } = readEnginePath(proxyPath);
+  const requestId = repliedRequest(rest);
+  if (sessionId === undefined) {
+    const legacyReply = !isScoped && requestId !== undefined;
+    return { requestId: legacyReply ? requestId : undefined, prompts: false, legacyReply };
   }
   return {
-    // "/session/status" is the list of what runs, not a session.
-    sessionId: id === "status" ? undefined : id,
-    requestId: scoped && rest.length === 3 && isReply(...rest) ? rest[1] : undefined,
+    sessionId,
+    requestId: isScoped ? requestId : undefined,
     prompts: method === "POST" && PROMPT_VERBS.has(rest[0] ?? ""),
     legacyReply: false,
   };
 }
 
-function normalizeProxyPath(proxyPath: string): string {
-  return (
-    proxyPath
-      .trim()
-      .replace(/^\/opencode/, "")
-      .replace(/\/+$/, "") || "/"
-  );
-}
-
-function decodePart(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    return part;
-  }
+function repliedRequest([kind = "", id, verb = "", ...more]: readonly string[]): string | undefined {
+  const isReply = /^(?:permission|question)$/.test(kind) && /^(?:reply|reject)$/.test(verb);
+  return isReply && more.length === 0 ? id || undefined : undefined;
 }

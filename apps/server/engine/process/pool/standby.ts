@@ -19,9 +19,7 @@ import {
   log,
   PoolDisposedError,
   type PoolState,
-  PROMPT_SETTLE_MS,
   primaryOf,
-  promptedSince,
 } from "./state.ts";
 import type { RolloverOutcome } from "./types.ts";
 
@@ -52,7 +50,7 @@ export function switchToStandby(
     promote(pool, next, demotion);
     if (demotion) drains.start(demotion.previous);
     void refreshDetached(pool, change.workspace);
-    const drainingSessions = demotion?.sessionIds.length ?? 0;
+    const drainingSessions = (demotion && pool.activeSessions.get(demotion.previous.id)?.size) ?? 0;
     log(pool, "info", "Engine rollover flipped to the new generation.", {
       "engine.rollover.reason": change.reason,
       "engine.rollover.pid": next.handle.pid,
@@ -108,12 +106,11 @@ async function step<T>(
 
 /** What runs and what waits on the engine that is about to be demoted. */
 async function takeStock(pool: PoolState, previous: EngineGeneration): Promise<Demotion> {
-  const since = Date.now() - PROMPT_SETTLE_MS;
+  const since = Date.now();
   const activity = await readSessionActivity(pool, previous);
   const requestIds = await readPendingRequests(pool, previous);
   const known = activity.complete
     ? []
     : [...pool.sessionOwners].filter(([, owner]) => owner === previous.id).map(([session]) => session);
-  const sessionIds = [...new Set([...activity.sessionIds, ...known, ...promptedSince(previous, since)])];
-  return { previous, sessionIds, requestIds };
+  return { previous, sessionIds: [...activity.sessionIds, ...known], since, requestIds };
 }

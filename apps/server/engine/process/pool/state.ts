@@ -6,6 +6,7 @@ import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
+import type { EngineRequestUnderWay } from "./requests.ts";
 import type { EngineConnection, EnginePoolHooks } from "./types.ts";
 
 export interface EngineGeneration {
@@ -23,8 +24,12 @@ export interface EngineGeneration {
   drainDeadline: number | null;
   /** Its last answer about running sessions could not be read, which is in the log already. */
   activityUnclear: boolean;
-  /** Sessions that were sent a prompt, and when: the engine may not report them as busy yet. */
-  readonly prompts: Map<string, number>;
+  /** Sent to it and not answered yet; event streams don't count. */
+  readonly requests: Set<EngineRequestUnderWay>;
+  /** Sessions whose prompts it has answered of late, and when. */
+  readonly promptAnswers: Map<string, number>;
+  /** All sessions that ran on it since it began to drain: their last events reach the clients in any case. */
+  readonly drainedSessions: Set<string>;
   /** Set once the process is being ended; yields the failure when it would not end. */
   closing?: Promise<Error | undefined>;
 }
@@ -75,16 +80,20 @@ export function createPoolState(input: Pick<PoolState, "config" | "template" | "
 }
 
 export function newGeneration(
-  input: Pick<EngineGeneration, "handle" | "status" | "fingerprint" | "registryId" | "trustedIdentity">,
+  input: Pick<
+    EngineGeneration,
+    "id" | "handle" | "status" | "fingerprint" | "registryId" | "trustedIdentity"
+  >,
 ): EngineGeneration {
   return {
     ...input,
-    id: crypto.randomUUID(),
     spawnedAt: Date.now(),
     reloadedDirectories: new Map(),
     drainDeadline: null,
     activityUnclear: false,
-    prompts: new Map(),
+    requests: new Set(),
+    promptAnswers: new Map(),
+    drainedSessions: new Set(),
   };
 }
 
@@ -121,7 +130,10 @@ export function setActiveSessions(
   const active = new Set(ids);
   pool.activeSessions.set(generation.id, active);
   forgetOwned(pool.sessionOwners, generation);
-  for (const session of active) pool.sessionOwners.set(session, generation.id);
+  for (const session of active) {
+    pool.sessionOwners.set(session, generation.id);
+    generation.drainedSessions.add(session);
+  }
 }
 
 /** From now on the sessions and requests of a generation go to the primary. */
@@ -143,25 +155,6 @@ export function rememberOwner(owners: Map<string, string>, id: string, generatio
   owners.set(id, generationId);
   const [oldest] = owners.keys();
   if (owners.size > MAX_REMEMBERED_OWNERS && oldest !== undefined) owners.delete(oldest);
-}
-
-/** Longer than any probe takes, whose start decides which prompts still count. */
-const PROMPT_MEMORY_MS = 10_000;
-/** What an engine may need from the arrival of a prompt until it reports the session as busy. */
-export const PROMPT_SETTLE_MS = 300;
-
-export function notePrompt(generation: EngineGeneration, sessionId: string, now = Date.now()): void {
-  for (const [id, at] of generation.prompts) {
-    if (now - at < PROMPT_MEMORY_MS) break;
-    generation.prompts.delete(id);
-  }
-  generation.prompts.delete(sessionId);
-  generation.prompts.set(sessionId, now);
-}
-
-/** Sessions that a question to the engine may have shown as idle although a prompt was on its way. */
-export function promptedSince(generation: EngineGeneration, since: number): string[] {
-  return [...generation.prompts].filter(([, at]) => at >= since).map(([id]) => id);
 }
 
 export function log(

@@ -57,7 +57,7 @@ export type RolloverOutcome =
   | { action: "coalesced" }
   | { action: "rolled_over"; generationId: string; drainingSessions: number };
 
-/** Whether the engine now reads what the request was about; otherwise the change is still owed. */
+/** Whether the engine now reads what the request was about; otherwise that is still to be done. */
 export function rolloverOutcomeApplied(outcome: RolloverOutcome): boolean {
   return outcome.action === "reloaded_in_place" || outcome.action === "rolled_over";
 }

@@ -1,5 +1,5 @@
 // Reads what the engine says of an MCP entry.
-import { isRecord } from "../../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import type { EngineMcpStatus } from "./mcp-state.ts";
 
@@ -23,7 +23,7 @@ export function parseEngineMcpRegistrationStatus(
   text: string | null,
   name: string,
 ): { status: EngineMcpStatus | null; errorSummary: string | null } {
-  const answer = parsedOrNothing(text);
+  const answer = parseJsonOrNothing(text ?? "");
   const entry = isRecord(answer) && Object.hasOwn(answer, name) ? answer[name] : undefined;
   if (!isRecord(entry)) return { status: null, errorSummary: null };
   const status = normalizeEngineMcpRegistrationStatus(entry.status);
@@ -35,12 +35,4 @@ export function summarizeEngineMcpError(status: EngineMcpStatus, error: unknown)
   if (status !== "failed" && status !== "needs-client-registration") return null;
   if (typeof error !== "string") return null;
   return sanitizeDiagnosticString(error).trim().slice(0, SUMMARY_MAX_LENGTH) || null;
-}
-
-function parsedOrNothing(text: string | null): unknown {
-  try {
-    return text === null ? undefined : JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -4,8 +4,10 @@ import { sleep } from "../../../platform/base/deadline.ts";
 import { envNumber } from "../../../platform/base/env.ts";
 import { isRecord } from "../../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";
+import { isSessionBusy } from "../../calls/session-state.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
-import { callEngine, type EngineAnswer, type EngineTarget, readEngineJson } from "../../proxy/engine-call.ts";
+import type { EngineTarget } from "../../proxy/connection.ts";
 import {
   normalizeEngineMcpRegistrationStatus,
   parseEngineMcpRegistrationStatus,
@@ -69,7 +71,7 @@ async function readLiveStatus({ target, name, signal }: McpEntryDelivery): Promi
 async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boolean> {
   const sessions = await readEngineJson(target, "/session/status", { timeoutMs: PROBE_TIMEOUT_MS, signal });
   if (!isRecord(sessions)) throw new Error("The engine's session status cannot be read");
-  return Object.values(sessions).some((session) => !isRecord(session) || session.type !== "idle");
+  return Object.values(sessions).some((session) => isSessionBusy(session) !== false);
 }
 
 async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {

@@ -29,7 +29,7 @@ function isBoundedTree(root: unknown): boolean {
   return true;
 }
 
-function stableText(value: unknown): string {
+export function stableText(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(stableText).join(",")}]`;
   if (!isRecord(value)) return JSON.stringify(value) ?? "null";
   const members = Object.keys(value)

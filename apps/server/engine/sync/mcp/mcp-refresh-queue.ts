@@ -2,6 +2,7 @@
 
 import { errorMessage } from "../../../platform/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
+import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "../../../platform/store/engine-config.ts";
 import { writeTidewellRuntimeConfigFile } from "../../configuration/runtime-config-file.ts";
@@ -10,12 +11,31 @@ import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-sta
 
 export type McpRefreshTrigger = "engine_reload" | "startup" | "workspace_activate";
 
+/** What takes part in every refresh and knows more of an entry than this room. Neither call fails. */
+export interface McpRefreshFollower {
+  /** What the engine was given before is gone. */
+  onRebuilt(workspace: WorkspaceInfo): void;
+  /** Once the engine has the workspace's entries. */
+  follow(
+    workspace: WorkspaceInfo,
+    trigger: McpRefreshTrigger,
+    serverState: EngineMcpServerState | null,
+  ): Promise<void>;
+}
+
+const followers = perConfig<McpRefreshFollower>();
+
+export function setMcpRefreshFollower(config: ServerConfig, follower: McpRefreshFollower): void {
+  followers.set(config, follower);
+}
+
 /** After a workspace's part of the engine was built anew. Never fails. */
 export async function postEngineRefreshSync(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   serverState?: EngineMcpServerState | null,
 ): Promise<void> {
+  followers.get(config)?.onRebuilt(workspace);
   const owner = serverState ?? activeEngineMcpServerState(config, serverState) ?? null;
   await enqueueWorkspaceMcpRefreshSync(config, owner, workspace, "engine_reload");
   if (owner?.stopping.signal.aborted) return;
@@ -73,4 +93,5 @@ async function runWorkspaceMcpRefreshSync(
       "mcp.failure.message": errorMessage(error),
     });
   }
+  await followers.get(config)?.follow(workspace, trigger, serverState);
 }

@@ -3,11 +3,13 @@ import { MAX_TIMER_MS } from "../../../platform/base/deadline.ts";
 import { envNumber } from "../../../platform/base/env.ts";
 import { ApiError, errorMessage } from "../../../platform/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
+import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
+import { callEngine, errorBody } from "../../calls/call.ts";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
-import { callEngine, type EngineTarget, engineTarget } from "../../proxy/engine-call.ts";
+import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
 import { registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
 import {
   type EngineMcpEntryRegistration,
@@ -40,9 +42,6 @@ export interface RuntimeMcpSyncResult {
 
 const SKIPPED: RuntimeMcpSyncResult = { status: "skipped", syncedNames: [], failures: [] };
 const DISCONNECT_TIMEOUT_MS = 15_000;
-
-/** Entries of a retired kind; the engine could do nothing with them. */
-const CONNECT_MCP_SERVER_NAME_PREFIX = "tidewell-connect-";
 
 interface Pass {
   config: ServerConfig;
@@ -90,16 +89,6 @@ export async function disconnectMcpFromOpencodeEngine(
   if (ok) return;
   const message = `Failed to disconnect MCP ${name} from the engine`;
   throw new ApiError(502, "opencode_mcp_disconnect_failed", message, { status, body: errorBody(text) });
-}
-
-/** What an engine gave as the reason of a refusal: its JSON value, else its text. */
-export function errorBody(text: string | null): unknown {
-  const trimmed = text?.trim() || null;
-  try {
-    return trimmed && JSON.parse(trimmed);
-  } catch {
-    return trimmed;
-  }
 }
 
 function runInTurn(pass: Pass): Promise<RuntimeMcpSyncResult> {

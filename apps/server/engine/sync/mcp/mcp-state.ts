@@ -5,8 +5,9 @@ import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
 import { hashToken } from "../../../platform/base/util.ts";
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { engineCallUrl } from "../../calls/call.ts";
 import type { TrustedEngine } from "../../process/pool/types.ts";
-import { engineCallUrl, engineTarget } from "../../proxy/engine-call.ts";
+import { engineTarget } from "../../proxy/connection.ts";
 import { LatestTrailingWorkQueue } from "./latest-trailing-work-queue.ts";
 
 export type EngineMcpStatus =
@@ -33,7 +34,7 @@ export interface EngineMcpSyncState {
 export interface EngineMcpRegistrationRecord {
   /** Of the entry that it was said of. */
   fingerprint: string;
-  /** Whether exactly this entry was handed to the engine; a mere look at its status does not prove that. */
+  /** Whether exactly this entry was handed to the engine; its status alone does not prove that. */
   configDelivered: boolean;
   status: EngineMcpStatus;
   source: "engine_status" | "transport_failure";
@@ -202,7 +203,7 @@ function liveTrustedProcess(config: ServerConfig): TrustedOpencodeProcess | unde
   try {
     if (known.isAlive()) return known;
   } catch {
-    // Whoever cannot tell does not vouch for it.
+    // Then it counts as dead.
   }
   clearTrustedOpencodeProcess(config);
   return undefined;

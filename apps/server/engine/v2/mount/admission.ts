@@ -2,6 +2,8 @@
 // current operating instructions.
 import { ApiError } from "../../../platform/base/errors.ts";
 import { isRecord } from "../../../platform/base/util.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "../../../platform/model/cloud-names.ts";
+import { CloudNativeSkillSyncError, type CloudSkillSyncResult } from "../cloud-skills.ts";
 import type { EngineV2Connection } from "../controller.ts";
 import { buildTideWellV2Instructions, TIDEWELL_V2_INSTRUCTION_KEY } from "../instructions.ts";
 import { waitForTideWellV2Skills } from "../skills-ready.ts";
@@ -11,15 +13,15 @@ const MCP_TIMEOUT_MS = 10_000;
 const SKILLS_TIMEOUT_MS = 5000;
 const INSTRUCTIONS_TIMEOUT_MS = 15_000;
 
-const CLOUD_MCP_NAME = "tidewell-cloud";
-
 export async function prepareTurn(
   connection: EngineV2Connection,
   directory: string,
   sessionId: string,
+  syncCloudSkills: () => Promise<CloudSkillSyncResult>,
 ): Promise<void> {
   const connectReady = await isConnectReady(connection, directory);
-  await waitForTideWellV2Skills(directory, () => readSkills(connection, directory));
+  const cloudSkills = await currentCloudSkills(syncCloudSkills);
+  await waitForTideWellV2Skills(directory, () => readSkills(connection, directory), cloudSkills);
   await writeInstructions(connection, directory, sessionId, connectReady);
 }
 
@@ -31,10 +33,26 @@ async function isConnectReady(connection: EngineV2Connection, directory: string)
   return answer.data.some(
     (entry) =>
       isRecord(entry) &&
-      entry.name === CLOUD_MCP_NAME &&
+      entry.name === TIDEWELL_CLOUD_MCP_NAME &&
       isRecord(entry.status) &&
       entry.status.status === "connected",
   );
+}
+
+async function currentCloudSkills(
+  syncCloudSkills: () => Promise<CloudSkillSyncResult>,
+): Promise<CloudSkillSyncResult> {
+  const result = await syncCloudSkills().catch((error: unknown) => {
+    if (error instanceof CloudNativeSkillSyncError) throw new ApiError(502, error.code, error.message);
+    const message = "TideWell Cloud skills could not be synchronized";
+    throw new ApiError(502, "cloud_skill_sync_failed", message);
+  });
+  if (result.failure) {
+    console.warn(
+      `[tidewell-server] Cloud skills unavailable for this turn (${result.failure}); admitting without Cloud skills`,
+    );
+  }
+  return result;
 }
 
 async function readSkills(connection: EngineV2Connection, directory: string): Promise<unknown> {

@@ -1,32 +1,18 @@
 // What a client sees of the engine's answers. Providers and models carry the server's credentials, and lists and
 // events cover every workspace.
-
+import { canonicalPath } from "../../../platform/base/contain.ts";
 import { ApiError } from "../../../platform/base/errors.ts";
 import { isRecord, type JsonRecord } from "../../../platform/base/util.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../../platform/http/http.ts";
 import type { Actor } from "../../../platform/model/types.ts";
-import { canonicalPath } from "../skills-ready.ts";
+import { CLOUD_NATIVE_SKILL_ID_PREFIX } from "../cloud-skills.ts";
 import { answerData, type EngineV2Viewer, locationDirectory } from "./engine.ts";
 import { workspaceEvents } from "./events.ts";
 
-/** The ids of skills that belong to the organisation, not to the workspace. */
-const CLOUD_SKILL_ID_PREFIX = "tidewell-cloud-";
-
 const MODEL_MEMBERS = [
-  ...[
-    "id",
-    "modelID",
-    "providerID",
-    "canonical",
-    "family",
-    "name",
-    "package",
-    "capabilities",
-    "time",
-    "cost",
-  ],
-  ...["status", "enabled", "limit"],
+  ...["id", "modelID", "providerID", "canonical", "family", "name", "package"],
+  ...["capabilities", "time", "cost", "status", "enabled", "limit"],
 ];
 
 /** `path` is that of a successful read. */
@@ -58,7 +44,7 @@ function projectionFor(path: string, actor: Actor): ((item: unknown) => unknown)
 
 function publicSkill(skill: unknown): JsonRecord {
   if (!isRecord(skill) || typeof skill.id !== "string") throw invalidAnswer("Invalid skill metadata");
-  if (!skill.id.startsWith(CLOUD_SKILL_ID_PREFIX)) return skill;
+  if (!skill.id.startsWith(CLOUD_NATIVE_SKILL_ID_PREFIX)) return skill;
   return pick(skill, ["id", "name", "description", "slash"]);
 }
 
@@ -79,7 +65,7 @@ function publicModel(model: unknown): JsonRecord | null {
   return { ...pick(model, MODEL_MEMBERS), variants: named.map(({ id }) => ({ id })) };
 }
 
-/** In the envelope in which the engine sent them. */
+/** The rest of the engine's answer stays as it is. */
 async function workspaceSessions(response: Response, viewer: EngineV2Viewer): Promise<Response> {
   const answer: unknown = await response.json();
   const list = answerData(answer);

@@ -1,10 +1,9 @@
 // The server's own requests to the second-generation engine, and how its answers name a session's folder.
-import { withDeadline } from "../../../platform/base/deadline.ts";
 import { isRecord } from "../../../platform/base/util.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import type { Actor } from "../../../platform/model/types.ts";
-import { readText, requestEngine } from "../../proxy/engine-request.ts";
-import { headersForEngineConnection } from "../../proxy/headers.ts";
+import { callEngine } from "../../calls/call.ts";
+import { ENGINE_V2_ANSWER_BYTES, engineV2Address, LOCATION_PARAMETER } from "../address.ts";
 import type { EngineV2Connection } from "../controller.ts";
 
 /** For whom an answer is meant. */
@@ -15,9 +14,6 @@ export interface EngineV2Viewer {
   actor: Actor;
   signal: AbortSignal | undefined;
 }
-
-/** Scopes a request to one folder. */
-const LOCATION_PARAMETER = "location[directory]";
 
 export interface EngineV2Call {
   method?: string;
@@ -30,24 +26,17 @@ export interface EngineV2Call {
 }
 
 /** Any status is an answer; it comes with its whole body, within the time. */
-export function callEngineV2(
+export async function callEngineV2(
   connection: EngineV2Connection,
   path: string,
-  { method = "GET", body, directory, timeoutMs, signal }: EngineV2Call,
+  { directory, ...call }: EngineV2Call,
 ): Promise<Response> {
-  const url = new URL(path, connection.url);
-  if (directory !== undefined) scopeToLocation(url, directory);
-  const request = {
-    url: url.href,
-    method,
-    headers: headersForEngineConnection(new Map([["content-type", "application/json"]]), connection),
-    body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
-  };
-  const send = async (limit: AbortSignal) => {
-    const response = await requestEngine({ ...request, signal: limit });
-    return new DirectResponse(await readText(response), response);
-  };
-  return withDeadline(timeoutMs, send, { signal });
+  const answer = await callEngine(engineV2Address(connection, directory), path, {
+    ...call,
+    maxBytes: ENGINE_V2_ANSWER_BYTES,
+  });
+  if (answer.text === null) throw new Error(`OpenCode v2 did not finish its answer to ${path}`);
+  return new DirectResponse(answer.text, answer);
 }
 
 /** In place of every location that the URL names. */

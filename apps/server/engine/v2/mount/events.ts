@@ -1,11 +1,11 @@
 // The engine's one event stream covers every workspace; a client gets the events of its own.
 import { realpath } from "node:fs/promises";
 import { Readable } from "node:stream";
-import { isRecord, type JsonRecord } from "../../../platform/base/util.ts";
+import { canonicalPath } from "../../../platform/base/contain.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
-import { BoundedSseFrameBuffer } from "../../../platform/http/sse-frame-buffer.ts";
-import { chunksOf, parseSsePayload } from "../../proxy/event-streams.ts";
-import { canonicalPath } from "../skills-ready.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
+import { chunksOf } from "../../calls/request.ts";
 import { answerData, callEngineV2, type EngineV2Viewer, locationDirectory } from "./engine.ts";
 
 const SESSION_LOOKUP_TIMEOUT_MS = 5000;
@@ -21,7 +21,7 @@ const EVENTS_WITHOUT_LOCATION = new Set<unknown>([
 export async function workspaceEvents(response: Response, viewer: EngineV2Viewer): Promise<Response> {
   const own = await canonicalPath(viewer.directory);
   const frames = Readable.from(workspaceFrames(response, own, viewer));
-  // A client that leaves ends the engine's stream, and nobody is there to be told.
+  // When the client leaves, the engine's stream ends as well. Without a listener, that error would end the server.
   frames.on("error", () => {});
   return new DirectResponse(frames, response);
 }
@@ -60,16 +60,8 @@ async function workspaceFrame(
 
 function parseEvent(frame: string): JsonRecord | undefined {
   const payload = parseSsePayload(frame);
-  const event = typeof payload === "string" ? parsedOrNothing(payload) : payload;
+  const event = typeof payload === "string" ? parseJsonOrNothing(payload) : payload;
   return isRecord(event) ? event : undefined;
-}
-
-function parsedOrNothing(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function lacksLocation(event: JsonRecord): boolean {

@@ -6,7 +6,10 @@ import { RequestScope } from "../../../core/request-scope.ts";
 import { TokenService } from "../../../core/tokens.ts";
 import { type ListenerHandle, serve } from "../../../platform/http/listener.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
-import { writeGlobalRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
+import {
+  writeGlobalRuntimeOpencodeConfig,
+  writeRuntimeOpencodeConfig,
+} from "../../../platform/store/engine-config.ts";
 import { createEngineV2Preview, type EngineV2Preview } from "../controller.ts";
 import {
   createEngineV2Storage,
@@ -149,6 +152,44 @@ describe("a prompt", () => {
     expect(await response.json()).toMatchObject({ code: "engine_skill_sync_failed" });
     expect((await calls()).some(({ method }) => method !== "GET")).toBe(false);
   });
+});
+
+it("lets nobody but a prompt wait for an MCP connection that hangs", async () => {
+  const hanging = "/api/experimental/mcp/hanging";
+  await script("hold", { path: hanging });
+  const mcp = { hanging: { type: "local", command: ["false"] } };
+  await writeRuntimeOpencodeConfig(storage.config, "a", () => ({ mcp }));
+  await until(async () => (await calls()).some(({ path }) => path === hanging));
+  const prompt = post(`/api/session/${ours}/prompt`, { text: "hello" });
+
+  const answers = [
+    post(`/api/session/${ours}/abort`),
+    post(`/api/session/${ours}/permission/unknown/reply`, { reply: "once" }),
+    post(`/api/session/${ours}/form/unknown/reject`),
+    request(`/api/session/${ours}`, { method: "PATCH", body: '{"title":"renamed"}' }),
+    ...["/api/session/active", "/api/mcp", "/api/provider"].map((path) => request(path)),
+  ];
+  const statuses = (await Promise.all(answers)).map(({ status }) => status);
+  expect(statuses).toEqual([200, 404, 404, 200, 200, 200, 200]);
+  const leaving = new AbortController();
+  expect((await request("/api/event", { signal: leaving.signal })).status).toBe(200);
+  leaving.abort();
+
+  // Whoever waited would have had to wait until the registration was given up, which is reported.
+  expect(preview.status().lastError).toBeUndefined();
+
+  const isPrompt = ({ path }: { path: string }) => path.endsWith("/prompt");
+  expect((await calls()).some(isPrompt)).toBe(false);
+  await script("release", { path: hanging });
+  expect((await prompt).status).toBe(200);
+  expect((await calls()).some(isPrompt)).toBe(true);
+});
+
+it("asks the engine for nothing when it cannot tell whose a session is", async () => {
+  await script("fail", { path: `/api/session/${ours}`, status: 503, body: { message: "starting" } });
+  const response = await request(`/api/session/${ours}/message`);
+  expect([response.status, await response.json()]).toEqual([503, { message: "starting" }]);
+  expect((await calls()).some(({ path }) => path.endsWith("/message"))).toBe(false);
 });
 
 describe("what a client must not reach", () => {

@@ -1,12 +1,18 @@
 // The mount of the second-generation engine, "/workspace/<id>/opencode2/…".
 import { jsonResponse } from "../../../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../../platform/model/workspace-lookup.ts";
+import { readEnginePath } from "../../calls/path.ts";
+import { isEngineRead } from "../../proxy/gate.ts";
 import { admitEngineRequest, answerMount, type WorkspaceMountContext } from "../../proxy/mounts.ts";
+import { parseSessionWrite } from "../../recovery/session-write.ts";
 import type { EngineV2Preview } from "../controller.ts";
 import { proxyOpencodeV2Request } from "./forward.ts";
 
 export interface WorkspaceV2MountContext extends WorkspaceMountContext {
-  engineV2Preview: Pick<EngineV2Preview, "connection" | "ensureWorkspaceReady" | "syncWorkspaceMcp">;
+  engineV2Preview: Pick<
+    EngineV2Preview,
+    "connection" | "ensureWorkspaceReady" | "beginWorkspaceMcp" | "syncWorkspaceMcp" | "syncCloudSkills"
+  >;
 }
 
 /** The session list, one session, its messages, one message: as the app's page asks for them. */
@@ -26,20 +32,34 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
     // Stored conversations show at once, however long the engine prepares the workspace.
     if (request.method !== "GET" || !BROWSE_READ.test(proxyPath)) {
       await engineV2Preview.ensureWorkspaceReady(workspace.path);
-      await engineV2Preview.syncWorkspaceMcp(workspace.id, workspace.path);
+      engineV2Preview.beginWorkspaceMcp(workspace.id, workspace.path);
     }
     const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
-    const send = () =>
-      proxyOpencodeV2Request({
+    const send = async () => {
+      // Here, where recovery sees an abort that overtakes the prompt.
+      if (mayRunTools(request.method, proxyPath)) {
+        await engineV2Preview.syncWorkspaceMcp(workspace.id, workspace.path);
+      }
+      return proxyOpencodeV2Request({
         config,
         request,
         url,
         workspace,
         proxyPath,
         connection,
+        syncCloudSkills: () => engineV2Preview.syncCloudSkills(),
         actor,
         recoverySignal,
       });
+    };
     return taskRecovery ? taskRecovery.forward(workspace, "v2", proxyPath, request, send) : send();
   });
+}
+
+/** Only these wait for MCP connections: one that hangs must not keep anybody from stopping or answering the agent. */
+function mayRunTools(method: string, proxyPath: string): boolean {
+  const isSessionRecord = /^\/api\/session(?:\/[^/]+)?$/.test(readEnginePath(proxyPath).plain);
+  if (isEngineRead(method) || isSessionRecord) return false;
+  const kind = parseSessionWrite("v2", method, proxyPath)?.kind;
+  return kind !== "abort" && kind !== "answer";
 }

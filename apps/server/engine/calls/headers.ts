@@ -13,6 +13,7 @@ const DROPPED_HEADERS = new Set([
   "accept-encoding",
   "authorization",
   "content-length",
+  "cookie",
   "host",
   "origin",
   "x-tidewell-client-id",

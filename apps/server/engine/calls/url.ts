@@ -1,4 +1,4 @@
-import { enginePath } from "./proxy-path.ts";
+import { engineOwnPath } from "./path.ts";
 
 /** Nearly every request goes to the same engine as the one before. */
 let last = { baseUrl: "", origin: "" };
@@ -9,5 +9,5 @@ let last = { baseUrl: "", origin: "" };
  */
 export function buildOpencodeProxyUrl(baseUrl: string, path: string, search: string, mount = ""): string {
   if (baseUrl !== last.baseUrl) last = { baseUrl, origin: new URL(baseUrl).origin };
-  return last.origin + mount + enginePath(path) + search;
+  return last.origin + mount + engineOwnPath(path) + search;
 }

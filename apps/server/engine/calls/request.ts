@@ -28,9 +28,13 @@ export interface EngineRequest {
 
 const NO_BODY_STATUSES = new Set([204, 205, 304]);
 const BODY_BUFFER_BYTES = 128 * 1024;
-/** True of the connection to the engine only, or of the body before it was decoded; or not the engine's to say. */
+/**
+ * True of the connection to the engine only, or of the body before it was decoded; or not the engine's to say: it
+ * shares its address with this server, and so the cookies.
+ */
 const DROPPED_HEADERS = new Set<string>([
   ...HOP_BY_HOP_HEADERS,
+  "set-cookie",
   "content-encoding",
   "content-length",
   "access-control-allow-origin",
@@ -69,6 +73,20 @@ export function discardBody(response: Response): void {
 export async function readText(response: Response): Promise<string> {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
+}
+
+/** The same piece by piece. Whoever stops reading early ends the answer. */
+export function chunksOf(response: Response): AsyncIterable<Uint8Array> | Uint8Array[] {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (payload === undefined) return response.body ?? [];
+  return payload instanceof Readable ? payload : [Buffer.from(payload)];
+}
+
+/** Calls back once the body has been read, or nobody reads on. */
+export function whenRead(response: Response, done: () => void): void {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (payload instanceof Readable) payload.once("close", done);
+  else done();
 }
 
 class Exchange implements ExchangeHandler {

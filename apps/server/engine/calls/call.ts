@@ -1,0 +1,140 @@
+// The server's own calls to an engine, of either generation: address, login, folder, time limit, size limit.
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { parseJsonOrNothing } from "../../platform/base/util.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import { buildEngineAuthProbeHeader } from "../process/registry.ts";
+import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
+import { chunksOf, type EngineRequest, requestEngine } from "./request.ts";
+import { buildOpencodeProxyUrl } from "./url.ts";
+
+export interface EngineAddress {
+  baseUrl: string;
+  /** A whole `Authorization` value. */
+  authHeader?: string | undefined;
+  /** What stands before every engine path: the engine of another server of this kind lies behind its mount. */
+  mount?: string | undefined;
+  /** The folder that calls are about; without it the engine's own. */
+  directory?: string | null | undefined;
+  /** How the second generation is told the folder. */
+  directoryParameter?: "location[directory]";
+}
+
+export interface EngineCall {
+  method?: string;
+  query?: Record<string, string> | undefined;
+  /** Sent as JSON. */
+  body?: unknown;
+  /** For the whole answer; without it only the signal ends the call. */
+  timeoutMs?: number | undefined;
+  signal?: AbortSignal | null | undefined;
+  /** The failure in place of the general one when the time is up. */
+  onTimeout?: (() => Error) | undefined;
+  /** A longer answer counts as unreadable. */
+  maxBytes?: number;
+  /** Sends the call in place of the direct way. */
+  fetch?: Transport | undefined;
+}
+
+export interface EngineAnswer {
+  ok: boolean;
+  status: number;
+  headers: Headers;
+  /** Null when the body broke off, did not end in time or is too long. */
+  text: string | null;
+}
+
+const DEFAULT_MAX_BYTES = 64 * 1024;
+
+/** The address of an engine process, for calls about a folder. */
+export function engineAddress(
+  engine: { baseUrl: string; username: string; password: string },
+  directory: string | null = null,
+): EngineAddress & { authHeader: string; directory: string | null } {
+  const { baseUrl, username, password } = engine;
+  return { baseUrl, authHeader: buildEngineAuthProbeHeader(username, password), directory };
+}
+
+/** Fails only when the engine has not answered at all. */
+export async function callEngine(
+  address: EngineAddress,
+  path: string,
+  call: EngineCall = {},
+): Promise<EngineAnswer> {
+  const { timeoutMs, signal, onTimeout, maxBytes = DEFAULT_MAX_BYTES } = call;
+  const received: { answer?: EngineAnswer } = {};
+  const exchange = async (limit: AbortSignal | null | undefined) => {
+    const response = await sendCall(address, path, { ...call, signal: limit });
+    const { ok, status, headers } = response;
+    const answer: EngineAnswer = { ok, status, headers, text: null };
+    received.answer = answer;
+    const body = await readBoundedBody(chunksOf(response), maxBytes);
+    answer.text = body ? new TextDecoder().decode(body) : null;
+    return answer;
+  };
+  try {
+    if (timeoutMs === undefined) return await exchange(signal);
+    return await withDeadline(timeoutMs, exchange, { signal, ...(onTimeout && { onTimeout }) });
+  } catch (error) {
+    if (received.answer) return received.answer;
+    throw error;
+  }
+}
+
+/** The JSON value of a successful answer; anything else is a failure. */
+export async function readEngineJson(
+  address: EngineAddress,
+  path: string,
+  call: EngineCall = {},
+): Promise<unknown> {
+  const { ok, status, text } = await callEngine(address, path, call);
+  if (!ok) throw new Error(`The engine answered ${path} with status ${status}`);
+  if (text === null) throw new Error(`The engine's answer to ${path} cannot be read`);
+  return JSON.parse(text);
+}
+
+/** What an engine gave as the reason of a refusal: its JSON value, else its text. */
+export function errorBody(text: string | null): unknown {
+  const trimmed = text?.trim() || null;
+  return trimmed && (parseJsonOrNothing(trimmed) ?? trimmed);
+}
+
+/** As soon as the engine has answered with headers; the signal then still ends the body. */
+export function sendCall(address: EngineAddress, path: string, call: EngineCall = {}): Promise<Response> {
+  const { method = "GET", query, body, signal, fetch } = call;
+  const headers: EngineHeaders = new Map();
+  if (body !== undefined) headers.set("content-type", "application/json");
+  if (address.authHeader) headers.set("authorization", address.authHeader);
+  const request: EngineRequest = {
+    ...scopedUrl(address, path, headers, query),
+    method,
+    body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
+    signal: signal ?? undefined,
+  };
+  return fetch ? sendThrough(fetch, request) : requestEngine(request);
+}
+
+export function engineCallUrl(address: EngineAddress, path: string): string {
+  return scopedUrl(address, path, new Map()).url;
+}
+
+function scopedUrl(
+  { baseUrl, mount, directory = null, directoryParameter }: EngineAddress,
+  path: string,
+  headers: EngineHeaders,
+  query?: Record<string, string>,
+): Pick<EngineRequest, "url" | "headers"> {
+  const parameters = new URLSearchParams(query);
+  if (directoryParameter) {
+    if (directory !== null) parameters.set(directoryParameter, directory);
+    const search = parameters.size > 0 ? `?${parameters}` : "";
+    return { url: buildOpencodeProxyUrl(baseUrl, path, search, mount), headers };
+  }
+  const scoped = scopeWorkspaceOpencodeRequest(headers, `${parameters}`, directory);
+  return { url: buildOpencodeProxyUrl(baseUrl, path, scoped.search, mount), headers: scoped.headers };
+}
+
+function sendThrough(fetch: Transport, request: EngineRequest): Promise<Response> {
+  const { url, method, headers, body = null, signal = null } = request;
+  return fetch(url, { method, headers: [...headers], body, signal });
+}

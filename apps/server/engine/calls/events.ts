@@ -1,0 +1,41 @@
+// The engine's own stream of events from all folders, for readers inside the server.
+import { sleep } from "../../platform/base/deadline.ts";
+import { BoundedSseFrameBuffer } from "../../platform/http/sse-frame-buffer.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import { type EngineAddress, sendCall } from "./call.ts";
+import { chunksOf, discardBody } from "./request.ts";
+
+export interface EngineEventFollower {
+  address: EngineAddress;
+  /** One frame after another, in the order in which they came. */
+  onFrame(frame: string): unknown;
+  /** The wait before a stream that ended, failed or could not be opened is opened anew. */
+  reconnectMs(): number;
+  /** Nothing else ends it. */
+  signal: AbortSignal;
+  fetch?: Transport | undefined;
+}
+
+/** Never fails. */
+export async function followEngineEvents(follower: EngineEventFollower): Promise<void> {
+  const { reconnectMs, signal } = follower;
+  while (!signal.aborted) {
+    // Whatever ended the stream, the next one follows.
+    await readStream(follower).catch(() => {});
+    await sleep(reconnectMs(), signal);
+  }
+}
+
+async function readStream({ address, onFrame, signal, fetch }: EngineEventFollower): Promise<void> {
+  const response = await sendCall(address, "/global/event", { signal, fetch });
+  if (!response.ok) return discardBody(response);
+  const buffer = new BoundedSseFrameBuffer();
+  for await (const chunk of chunksOf(response)) {
+    const { frames, overflow } = buffer.push(chunk);
+    for (const frame of frames) {
+      if (signal.aborted) return;
+      await onFrame(frame);
+    }
+    if (overflow) return;
+  }
+}

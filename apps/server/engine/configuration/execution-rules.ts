@@ -1,0 +1,50 @@
+// What the organisation's desktop policy means for the engines' own permissions. Nothing, as long as this build does
+// not enforce policies.
+import {
+  DESKTOP_POLICY_ENFORCEMENT_ENABLED,
+  type DesktopConfig,
+  type DesktopExecutionPolicy,
+} from "@tidewell/types";
+import type { JsonRecord } from "../../platform/base/util.ts";
+
+export interface ExecutionRule {
+  action: "shell" | "webfetch" | "websearch";
+  /** A command pattern, or "*". */
+  resource: string;
+  effect: "deny";
+}
+
+export function executionRules(execution: DesktopExecutionPolicy | undefined): ExecutionRule[] {
+  if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED || !execution) return [];
+  const { commands, blockedCommands = [], browserOrigins } = execution;
+  const deny = (action: ExecutionRule["action"], resource = "*") => ({
+    action,
+    resource,
+    effect: "deny" as const,
+  });
+  return [
+    ...(commands === "deny" ? [deny("shell")] : []),
+    ...blockedCommands.map((pattern) => deny("shell", pattern)),
+    // The engine follows redirects unchecked, so listed sites are for the built-in browser alone.
+    ...(browserOrigins ? [deny("webfetch"), deny("websearch")] : []),
+  ];
+}
+
+/** The same as members of a first-generation `permission`. */
+export function legacyExecutionPermissions(execution: DesktopExecutionPolicy | undefined): JsonRecord {
+  const rules = executionRules(execution);
+  const bash = rules.filter(({ action }) => action === "shell").map(({ resource }) => [resource, "deny"]);
+  // This generation takes a single word for the other two.
+  const others = rules.filter(({ action }) => action !== "shell").map(({ action }) => [action, "deny"]);
+  return { ...(bash.length > 0 && { bash: Object.fromEntries(bash) }), ...Object.fromEntries(others) };
+}
+
+/** Which providers the engine may use at all; nothing for every one. */
+export function policyEnabledProviders(
+  policy: DesktopConfig | undefined,
+  providerIds: readonly string[],
+): string[] | undefined {
+  if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED || policy?.allowCustomProviders !== false) return undefined;
+  const assigned = providerIds.filter((id) => /^(?:lpr_|ipr_|tidewell$)/i.test(id));
+  return policy.allowZenModel === false ? assigned : [...assigned, "opencode"];
+}

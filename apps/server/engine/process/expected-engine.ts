@@ -1,0 +1,14 @@
+// Whether a server that launches its own engine still waits for it. Its clients then come back a moment later.
+import { perConfig } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+
+const expected = perConfig<true>();
+
+export function expectEngine(config: ServerConfig, isExpected: boolean): void {
+  if (isExpected) expected.set(config, true);
+  else expected.delete(config);
+}
+
+export function isEngineExpected(config: ServerConfig): boolean {
+  return expected.get(config) ?? false;
+}

@@ -1,0 +1,72 @@
+// The second generation's engine beside a server that is killed, with the built program and real processes.
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import Database from "better-sqlite3";
+import { expect, onTestFinished, test } from "vitest";
+import { startEmbeddedProgram } from "./support/embedded-program.ts";
+import { isAlive } from "./support/program.ts";
+import { call } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+test("three killed servers leave no engine, and the task of the first one goes on", async () => {
+  const pids = new Set<number>();
+  onTestFinished(() => {
+    for (const pid of pids) if (isAlive(pid)) process.kill(pid, "SIGKILL");
+  });
+  const server = await startEmbeddedProgram({
+    env: {
+      TIDEWELL_ENGINE_V2_PREVIEW: "chat",
+      TIDEWELL_OPENCODE2_BIN: resolve("tools/dev-engine/opencode2"),
+    },
+  });
+  const serving = async (): Promise<number> => {
+    const status = `${server.url}/experimental/engine-v2-preview/status`;
+    const pid: number = await until(async () => (await call(status, "GET")).body.pid);
+    pids.add(pid);
+    return pid;
+  };
+
+  const first = await serving();
+  const created = await server.request(0, "POST", "/opencode2/api/session", {});
+  const session = `/opencode2/api/session/${created.body.data.id}`;
+  expect((await server.request(0, "POST", `${session}/prompt`, { text: "/slow 60000" })).status).toBe(200);
+  const journal = new Database(join(server.home, "runtime.sqlite"), { readonly: true });
+  const entry = journal.prepare<[], { state: string }>(
+    "SELECT state_json AS state FROM desktop_task_recovery",
+  );
+  await until(() => entry.get()?.state.includes('"phase":"running"'));
+  journal.close();
+  await server.kill("SIGKILL");
+  expect(isAlive(first)).toBe(true);
+
+  await server.start();
+  const second = await serving();
+  expect(isAlive(first)).toBe(false);
+  await until(async () => {
+    const messages = await server.request(0, "GET", `${session}/message`);
+    return JSON.stringify(messages.body).includes("Continue the interrupted task");
+  });
+  await server.kill("SIGKILL");
+
+  // This one is killed while its engine starts.
+  const engineHome = join(server.home, "opencode-v2/state/dev-engine");
+  await mkdir(engineHome, { recursive: true });
+  await writeFile(join(engineHome, "start.json"), JSON.stringify([{ print: [], times: 1 }]));
+  await server.start();
+  const third = await until(async () => {
+    const log = await readFile(join(engineHome, "processes.jsonl"), "utf8").catch(() => "");
+    const pid: number | undefined = log.endsWith("\n") ? JSON.parse(log).pid : undefined;
+    return pid;
+  });
+  pids.add(third);
+  await server.kill("SIGKILL");
+  expect([isAlive(second), isAlive(third)]).toEqual([false, true]);
+
+  await server.start();
+  const last = await serving();
+  expect([...pids].filter(isAlive)).toEqual([last]);
+  const registry = JSON.parse(await readFile(join(server.home, "engine-instances.json"), "utf8"));
+  expect(registry.entries).toHaveLength(1);
+  await server.kill("SIGTERM");
+  expect(isAlive(last)).toBe(false);
+});
