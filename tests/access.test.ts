@@ -1,7 +1,11 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { once } from "node:events";
+import { mkdir, readFile, rm, rmdir, writeFile } from "node:fs/promises";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { startTestServer } from "./support/server.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { startProgram } from "./support/program.ts";
+import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 test("tells what it is, to everybody its health and to clients the rest", async () => {
   const { call, folder, id } = await startTestServer();
@@ -65,6 +69,75 @@ test("an issued token works until it is revoked, also after a restart, and stand
   expect((await second.call("DELETE", `/tokens/${id}`, { as: "host" })).status).toBe(200);
   expect((await second.call("GET", "/status", { as: token })).status).toBe(401);
   expect((await second.call("DELETE", `/tokens/${id}`, { as: "host" })).status).toBe(404);
+});
+
+test("a revoked token ends its streams at once, even when that cannot be stored yet", async () => {
+  const held: ServerResponse[] = [];
+  const engine = createServer((request, response) => {
+    if (request.method === "POST") return void held.push(response);
+    response.writeHead(200, { "Content-Type": "text/event-stream" }).write("data: {}\n\n");
+  });
+  await once(engine.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => engine.closeAllConnections());
+  onTestFinished(() => void engine.close());
+  const opencodeBaseUrl = `http://127.0.0.1:${(engine.address() as AddressInfo).port}`;
+  const { call, home, id, url, stop } = await startTestServer({ opencodeBaseUrl });
+  const { body: issued } = await call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } });
+  const as = issued.token;
+  const stream = await fetch(`${url}/workspace/${id}/opencode/event`, {
+    headers: { Authorization: `Bearer ${as}` },
+  });
+  const write = call("POST", `/workspace/${id}/opencode/session`, { as, body: {} });
+  await until(() => held.length === 1);
+
+  const file = join(home, "tokens.json");
+  const stored = await readFile(file, "utf8");
+  await rm(file);
+  await mkdir(file);
+  const revoke = async () => (await call("DELETE", `/tokens/${issued.id}`, { as: "host" })).status;
+  expect(await revoke()).toBeGreaterThanOrEqual(400);
+  await expect(stream.text()).rejects.toThrow();
+  expect((await call("GET", "/status", { as })).status).toBe(401);
+  held[0]?.writeHead(200, { "Content-Type": "application/json" }).end('{"id":"made"}');
+  expect((await write).body).toEqual({ id: "made" });
+
+  await rmdir(file);
+  await writeFile(file, stored);
+  expect([await revoke(), await revoke()]).toEqual([200, 404]);
+  await stop();
+  const next = await startTestServer({ configPath: join(home, "server.json") });
+  expect((await next.call("GET", "/status", { as })).status).toBe(401);
+});
+
+test("no engine sees a client's login, and no remote workspace that of the engine", async () => {
+  const seen: string[] = [];
+  const remote = createServer((request, response) => {
+    seen.push(JSON.stringify([request.url, request.headers]));
+    response.setHeader("Content-Type", "application/json").end("[]");
+  });
+  await once(remote.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void remote.close());
+  const home = await temporaryFolder();
+  const baseUrl = `http://127.0.0.1:${(remote.address() as AddressInfo).port}`;
+  const workspaces = [{ path: "work" }, { workspaceType: "remote", path: "far", baseUrl }];
+  await writeFile(join(home, "server.json"), JSON.stringify({ workspaces }));
+  const { call, ids, engines, engineCalls } = await startProgram({ home, args: [] });
+  for (const id of ids) {
+    for (const path of ["opencode/session", "opencode/permission", "config", "commands"]) {
+      await call("GET", `/workspace/${id}/${path}`);
+    }
+    await call("POST", `/workspace/${id}/opencode/session`, { body: {} });
+    await call("POST", `/workspace/${id}/engine/reload`);
+  }
+
+  const [engine] = await engines();
+  const password = engine?.env.OPENCODE_SERVER_PASSWORD ?? "";
+  const login = Buffer.from(`${engine?.env.OPENCODE_SERVER_USERNAME}:${password}`).toString("base64");
+  const calls = (await engineCalls()).map((request) => JSON.stringify(request));
+  expect(calls.filter((text) => text.includes(login)).length).toBeGreaterThan(3);
+  expect(seen.length).toBeGreaterThan(3);
+  expect(seen.filter((text) => text.includes(login) || text.includes(password))).toEqual([]);
+  expect([...seen, ...calls].filter((text) => /client-token|host-token/.test(text))).toEqual([]);
 });
 
 test("the host's routes take the host token or an owner, its own routes the host token alone", async () => {

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
+import { request } from "node:http";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { connect, isAlive, type Program, spawnProgram, startProgram } from "./support/program.ts";
@@ -22,8 +23,37 @@ test("help and version need no readable configuration, a start does and names th
   expect(help.stdout).toMatch(/^tidewell-server\n\nOptions:\n( {2}--.+\n)+$/);
   expect(version).toMatchObject({ code: 0, stdout: expect.stringMatching(/^\S+\n$/), stderr: "" });
   expect(start.code).toBe(1);
-  expect(start.stderr).toContain(`Error: ${join(home, "server.json")} is not valid JSON\n`);
-  expect(start.stderr.length).toBeLessThan(5000);
+  const path = join(home, "server.json");
+  expect(start.stderr).toBe(`${path} is not valid JSON; correct the file or move it away.\n`);
+});
+
+test("a start that fails says so in one sentence, after what it did not understand", async () => {
+  const home = await temporaryFolder();
+  await writeFile(
+    join(home, "runtime.sqlite"),
+    "no database at all, but longer than the header of one".repeat(20),
+  );
+  const args = ["--workspace", home, "--approval", "never", "--tokn", "hidden", "--port=1"];
+  const { exit, output } = await spawnProgram({ home, args });
+  expect(await exit).toBe(1);
+  expect(output.stderr.split("\n")).toEqual([
+    '--approval is either manual or auto, not "never"; it is ignored.',
+    "Unknown option --tokn is ignored; --help lists the options.",
+    '--port takes its value as the next argument; "=" is not understood.',
+    expect.stringMatching(/runtime\.sqlite is damaged; put back a copy, or move it away .*\.$/),
+    "",
+  ]);
+});
+
+test("an unexpected failure ends the program, but not without its engine", async () => {
+  const fail = "process.on('SIGUSR2', () => { throw new Error('planted') })";
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(fail)}`;
+  const program = await startProgram({ env: { NODE_OPTIONS } });
+  const { pid } = await firstEngine(program);
+  program.kill("SIGUSR2");
+  expect(await program.exit).toBe(1);
+  expect(program.output.stderr).toContain("planted");
+  expect(isAlive(pid)).toBe(false);
 });
 
 test("a port that is taken gives way to another one, which everybody is told", async () => {
@@ -48,15 +78,24 @@ test("is healthy once its engine serves, which knows nothing of the host", async
   expect(Object.values(engine.env)).not.toContain("host-token");
 });
 
-test.runIf(process.platform === "linux")("answers and logs on when standard output is full", async () => {
+test.runIf(process.platform === "linux")("answers and logs on when what it prints to is full", async () => {
   const full = openSync("/dev/full", "w");
   const home = await temporaryFolder();
   const logFile = join(home, "server.log");
-  const program = await spawnProgram({ home, stdout: full, env: { TIDEWELL_SERVER_LOG_FILE: logFile } });
+  const env = { TIDEWELL_SERVER_LOG_FILE: logFile };
+  const program = await spawnProgram({ home, stdout: full, stderr: full, env });
   closeSync(full);
   const log = () => readFile(logFile, "utf8").catch(() => "");
   const [, url = ""] = await until(async () => /TideWell server listening on ([^"\s]+)/.exec(await log()));
   const { call } = await connect(program, url);
+  await writeFile(join(home, "tokens.json"), "{ damaged");
+  expect((await call("GET", "/tokens", { as: "host" })).status).toBe(200);
+  expect((await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).status).toBe(500);
+  await until(async () => (await log()).includes("tokens.json is not valid JSON"));
+  for (let message = 1; message <= 3; message++) {
+    const [refused] = await once(request(url, { method: "TRACE" }).end(), "response");
+    expect(refused.statusCode).toBe(500);
+  }
   for (const path of ["/status", "/capabilities"]) {
     expect((await call("GET", path)).status).toBe(200);
     await until(async () => (await log()).includes(`GET ${path} 200`));

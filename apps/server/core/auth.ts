@@ -57,6 +57,7 @@ async function clientActor(request: Request, tokens: TokenService): Promise<Acto
   const [, token] = /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "") ?? [];
   const client = token && (await tokens.identify(token));
   if (!client) return undefined;
+  tokens.endWithToken(request, client.tokenHash);
   const clientId = request.headers.get("X-TideWell-Client-Id");
   return { type: "remote", ...(clientId !== null && { clientId }), ...client };
 }

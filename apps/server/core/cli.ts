@@ -89,6 +89,50 @@ export function parseCliArgs(argv: readonly string[]): CliArgs {
   return args;
 }
 
+/** What `parseCliArgs` passes over, one sentence for each. */
+export function cliWarnings(argv: readonly string[]): string[] {
+  const warnings: string[] = [];
+  for (let index = 0; index < argv.length; index++) {
+    const argument = argv[index] ?? "";
+    if (argument === "" || SWITCHES.has(argument)) continue;
+    if (OPTIONS.has(argument)) {
+      const fault = valueFault(argument, argv[++index]);
+      if (fault) warnings.push(`${argument} ${fault}.`);
+      continue;
+    }
+    const [name] = argument.split("=");
+    const known = OPTIONS.has(name ?? "");
+    warnings.push(
+      known
+        ? `${name} takes its value as the next argument; "=" is not understood.`
+        : unknownArgument(argument),
+    );
+    // Most likely the value of the unknown option, and perhaps a secret.
+    if (!known && argument.startsWith("-") && !argv[index + 1]?.startsWith("-")) index++;
+  }
+  return warnings;
+}
+
+function unknownArgument(argument: string): string {
+  const shown = argument.startsWith("-")
+    ? `option ${argument.replace(/=.*/s, "")}`
+    : `argument "${argument}"`;
+  return `Unknown ${shown} is ignored; --help lists the options.`;
+}
+
+function valueFault(option: string, value: string | undefined): string | undefined {
+  if (value === undefined) return "needs a value";
+  const isNumber = option === "--port" || option === "--approval-timeout";
+  if (isNumber && toNumber(value) === undefined) return `needs a number, not "${value}"; it is ignored`;
+  if (option === "--approval" && !toApprovalMode(value)) {
+    return `is either manual or auto, not "${value}"; it is ignored`;
+  }
+  if (option === "--log-format" && value !== "json" && value !== "pretty") {
+    return `is either pretty or json, not "${value}"; it counts as pretty`;
+  }
+  return undefined;
+}
+
 export function printHelp(): void {
   process.stdout.write(HELP);
 }

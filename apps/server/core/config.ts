@@ -2,6 +2,7 @@
 import { dirname, resolve } from "node:path";
 import { tidewellServerConfigPath } from "@tidewell/paths";
 import { parseFlag } from "../platform/base/env.ts";
+import { errorCode } from "../platform/base/errors.ts";
 import {
   isRecord,
   type JsonRecord,
@@ -49,7 +50,7 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     approval: resolveApproval(cli, file),
     corsOrigins: resolveCorsOrigins(cli, file),
     workspaces,
-    authorizedRoots: resolveAuthorizedRoots(file, configDir, workspaces),
+    authorizedRoots: resolveAuthorizedRoots(file, configDir, workspaces, namedFolders(cli).length > 0),
     readOnly: resolveReadOnly(cli, file),
     startedAt: Date.now(),
     tokenSource: token.source,
@@ -65,24 +66,35 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
 }
 
 async function readConfigFile(path: string): Promise<JsonRecord> {
-  const content = await readJsonFile(path);
+  const content = await readJsonFile(path).catch((cause) => {
+    const code = errorCode(cause);
+    throw unusable(path, code ? `can't be read (${code})` : "is not valid JSON", cause);
+  });
   if (content === undefined) return {};
-  if (!isRecord(content)) throw new Error(`${path} must hold a JSON object`);
+  if (!isRecord(content)) throw unusable(path, "does not hold a JSON object");
   return content;
+}
+
+function unusable(path: string, fault: string, cause?: unknown): Error {
+  return new Error(`${path} ${fault}; correct the file or move it away.`, { cause });
 }
 
 /** The first source that names workspaces replaces the others. */
 function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): WorkspaceEntry[] {
-  if (cli.workspaces.length > 0) return cli.workspaces.map((path) => ({ path }));
-  const fromEnv = parseList(process.env.TIDEWELL_WORKSPACES);
-  if (fromEnv.length > 0) return fromEnv.map((path) => ({ path }));
+  const named = namedFolders(cli);
+  if (named.length > 0) return named.map((path) => ({ path }));
   if (!Array.isArray(file.workspaces)) return [];
   return file.workspaces.map((value, index) => {
     const entry = workspaceEntryFromJson(value);
     // Passing it over would delete it with the next rewrite of the file.
-    if (!entry) throw new Error(`${configPath}: workspaces[${index}] must be an object`);
+    if (!entry) throw unusable(configPath, `holds something else than an object at workspaces[${index}]`);
     return entry;
   });
+}
+
+/** The folders that whoever starts the server names. */
+function namedFolders(cli: CliArgs): string[] {
+  return cli.workspaces.length > 0 ? cli.workspaces : parseList(process.env.TIDEWELL_WORKSPACES);
 }
 
 function engineSettings(cli: CliArgs, file: JsonRecord): EngineSettings {
@@ -161,14 +173,24 @@ function resolveCorsOrigins(cli: CliArgs, file: JsonRecord): string[] {
   return Array.isArray(file.corsOrigins) ? file.corsOrigins.filter(isText) : ["*"];
 }
 
-/** A blank root would stand for the folder of the file, or for the working directory. */
-function resolveAuthorizedRoots(file: JsonRecord, configDir: string, workspaces: WorkspaceInfo[]): string[] {
+/**
+ * A blank root would stand for the folder of the file, or for the working directory. Folders that were named for
+ * this start are authorised by that, whatever the file lists.
+ */
+function resolveAuthorizedRoots(
+  file: JsonRecord,
+  configDir: string,
+  workspaces: WorkspaceInfo[],
+  areNamed: boolean,
+): string[] {
   const stored = Array.isArray(file.authorizedRoots) ? file.authorizedRoots : [];
   const roots = stored
     .filter(isText)
     .filter((root) => root.trim() !== "")
     .map((root) => resolve(configDir, root));
-  return roots.length > 0 ? roots : workspaces.map(({ path }) => path).filter((path) => path !== "");
+  const folders = workspaces.map(({ path }) => path).filter((path) => path !== "");
+  if (roots.length === 0) return folders;
+  return areNamed ? [...new Set([...roots, ...folders])] : roots;
 }
 
 function resolveReadOnly(cli: CliArgs, file: JsonRecord): boolean {

@@ -17,7 +17,7 @@ import { matchRoute, type RequestServices, type Route, type RouteMatch } from ".
 import { serveStaticUi } from "./static-ui.ts";
 import type { TokenService } from "./tokens.ts";
 
-/** The roads to the engine. They authenticate, answer their own failures and finish their answers. */
+/** What forwards requests to an engine. These handlers authenticate, answer their own failures and finish their answers. */
 export interface EngineMounts {
   workspace(scope: RequestScope, mount: MountPath): Promise<Response>;
   workspaceV2(scope: RequestScope, mount: MountPath): Promise<Response>;
@@ -25,10 +25,19 @@ export interface EngineMounts {
   unscoped(scope: RequestScope): Promise<Response>;
 }
 
+/** The organisation's say about requests. */
+export interface PolicyGate {
+  /** Whether the request carries the credential that opens routes of level "policy" and no others. */
+  authenticatesEvaluation(request: Request): boolean;
+  /** Throws the refusal. */
+  assertRequest(request: Request, path: string): Promise<void>;
+}
+
 export interface DispatcherOptions {
   services: RequestServices & { logger: ServerLogger };
   routes: readonly Route[];
   engineMounts: EngineMounts;
+  policy?: PolicyGate;
 }
 
 export type Dispatcher = (request: Request) => Promise<Response>;
@@ -68,7 +77,7 @@ async function dispatch(scope: RequestScope, options: DispatcherOptions): Promis
   if (isBelow(url.pathname, "/opencode")) return engineMounts.unscoped(scope);
 
   const match = matchRoute(routes, scope.request.method, url.pathname);
-  if (match) return answerRoute(scope, match, options.services);
+  if (match) return answerRoute(scope, match, options);
   const page = await serveStaticUi(scope.request, scope.config);
   return page ? scope.finalize(page.response, { private: page.private }) : notFound(scope);
 }
@@ -82,11 +91,13 @@ function namesSameWorkspace(mount: MountPath): boolean {
 async function answerRoute(
   scope: RequestScope,
   route: RouteMatch,
-  { config, approvals, uiControl, reloadEvents, tokens }: RequestServices,
+  { services: { config, approvals, uiControl, reloadEvents, tokens }, policy }: DispatcherOptions,
 ): Promise<Response> {
   const { request, url } = scope;
   scope.authMode = route.auth;
-  const actor = await authenticate(scope, route, tokens);
+  const isEvaluation = route.auth === "policy" && policy?.authenticatesEvaluation(request);
+  const actor = isEvaluation ? undefined : await authenticate(scope, route, tokens);
+  await policy?.assertRequest(request, url.pathname);
   const services = { config, approvals, uiControl, reloadEvents, tokens };
   const { handler, params } = route;
   return scope.finalize(await handler({ ...services, request, url, params, ...(actor && { actor }) }));

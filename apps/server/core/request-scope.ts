@@ -6,6 +6,7 @@ import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { logRequest, type ServerLogger } from "../platform/log/logger.ts";
 import { captureServerException, isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
+import { sanitizeDiagnosticString } from "../platform/redaction/diagnostic-text.ts";
 import { withCors } from "./cors.ts";
 
 export class RequestScope {
@@ -56,7 +57,7 @@ export class RequestScope {
     return this.finalize(response);
   }
 
-  /** The answer to whatever handling threw; `route` names the road for crash reports. */
+  /** The answer to whatever handling threw; crash reports name the `route`. */
   failureResponse(failure: unknown, route: string): Response {
     const error = this.#apiError(failure, route);
     this.recordApiError(error);
@@ -70,6 +71,7 @@ export class RequestScope {
       return new ApiError(499, "request_aborted", "Request was canceled");
     }
     captureServerException(failure, { method, route, requestSignal: signal });
+    this.#errorCause = sanitizeDiagnosticString(failureTrace(failure));
     return new ApiError(500, "internal_error", "Unexpected server error");
   }
 
@@ -90,7 +92,14 @@ export class RequestScope {
   }
 }
 
-/** For an unexpected failure on the route road: the person at the terminal sees it, the client does not. */
+/** For the log, where the reason of a 500 must be found afterwards. */
+function failureTrace(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
+  const trace = failure.stack ?? failure.message;
+  return failure.cause === undefined ? trace : `${trace}\nCause: ${errorMessage(failure.cause)}`;
+}
+
+/** For an unexpected failure: the person at the terminal sees it, the client does not. */
 export function printUnhandled(failure: unknown): void {
   console.error(
     "[tidewell-server] Unhandled error:",

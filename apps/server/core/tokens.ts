@@ -5,6 +5,7 @@ import { tidewellConfigDir } from "@tidewell/paths";
 import { jsonFileText, writeFileAtomic } from "../platform/base/files.ts";
 import { KeyedChain } from "../platform/base/keyed-chain.ts";
 import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../platform/base/util.ts";
+import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 
 export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
@@ -34,6 +35,10 @@ export class TokenService {
   readonly #config: ServerConfig;
   readonly #writes = new KeyedChain();
   readonly #byHash = new Map<string, TokenRecord>();
+  /** Reads that are being answered, by the digest of their token. */
+  readonly #openReads = new Map<string, Set<IncomingRequest>>();
+  /** Revoked tokens that the file may still hold. */
+  readonly #unstoredRevocations = new Set<string>();
   /** The configured token with its digest. */
   #client?: { token: string; hash: Buffer };
   #tokens: TokenRecord[] = [];
@@ -79,10 +84,27 @@ export class TokenService {
   async revoke(id: string): Promise<boolean> {
     await this.ensureLoaded();
     const record = this.#tokens.find((token) => token.id === id);
-    if (!record) return false;
-    this.#forget(record);
+    if (!record && !this.#unstoredRevocations.has(id)) return false;
+    if (record) {
+      this.#forget(record);
+      this.#unstoredRevocations.add(id);
+      for (const read of this.#openReads.get(record.hash) ?? []) read.cutOff();
+    }
     await this.#save();
+    this.#unstoredRevocations.delete(id);
     return true;
+  }
+
+  /** An event stream or download ends when its token is revoked. A write that is under way is finished. */
+  endWithToken(request: Request, tokenHash: string): void {
+    const isRead = request.method === "GET" || request.method === "HEAD";
+    if (!isRead || !(request instanceof IncomingRequest) || !this.#byHash.has(tokenHash)) return;
+    const reads = this.#openReads.get(tokenHash) ?? new Set();
+    this.#openReads.set(tokenHash, reads.add(request));
+    request.onAnswered(() => {
+      reads.delete(request);
+      if (reads.size === 0) this.#openReads.delete(tokenHash);
+    });
   }
 
   async scopeForToken(text: string): Promise<TokenScope | undefined> {

@@ -11,9 +11,12 @@ const MAX_LINKS = 40;
  * to something that does not exist yet: creating it must not lead outside either.
  */
 export async function resolveWithinRoot(root: string, ...segments: string[]): Promise<string> {
+  if (segments.some((segment) => segment.includes("\0"))) {
+    throw new ApiError(400, "invalid_path", "Path must not hold a null character");
+  }
   const realRoot = await realpath(root);
   const candidate = resolve(realRoot, ...segments);
-  if (!liesWithin(realRoot, await realTarget(candidate, MAX_LINKS))) throw escapes();
+  if (!liesWithin(realRoot, await realTarget(candidate))) throw escapes();
   return candidate;
 }
 
@@ -22,9 +25,19 @@ export async function resolveWithinRoot(root: string, ...segments: string[]): Pr
  * elsewhere. Links on the way to the root do not count.
  */
 export async function writtenPath(root: string, path: string): Promise<string> {
-  const target = await realTarget(path, MAX_LINKS);
-  const unlinked = resolve(await realTarget(root, MAX_LINKS), relative(root, path));
+  const target = await realTarget(path);
+  const unlinked = resolve(await realTarget(root), relative(root, path));
   return target === unlinked ? path : target;
+}
+
+/** The one name of a place for comparisons, whatever links lead there; a path that leads nowhere stays as it is. */
+export function canonicalPath(path: string): Promise<string> {
+  return realTarget(path).catch(() => path);
+}
+
+/** What every file system takes as the name of one file. */
+export function assertNameLength(name: string): void {
+  if (Buffer.byteLength(name) > 255) throw pathTooLong();
 }
 
 export function assertAbsolute(path: string): void {
@@ -37,14 +50,16 @@ export function liesWithin(root: string, path: string): boolean {
 }
 
 /** Where a path leads, whether or not something is there. */
-async function realTarget(path: string, linksLeft: number): Promise<string> {
+export async function realTarget(path: string, linksLeft = MAX_LINKS): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
+    if (errorCode(error) === "ENAMETOOLONG") throw pathTooLong();
     if (errorCode(error) === "ELOOP" || linksLeft === 0) throw escapes();
   }
   const parent = dirname(path);
   if (parent === path) return path;
+  assertNameLength(basename(path));
   const realParent = await realTarget(parent, linksLeft);
   const link = await readlink(path).catch(() => undefined);
   // A link to nothing: a file written through it appears at its target.
@@ -54,4 +69,8 @@ async function realTarget(path: string, linksLeft: number): Promise<string> {
 
 function escapes(): ApiError {
   return new ApiError(400, "path_escape", "Path escapes workspace root");
+}
+
+function pathTooLong(): ApiError {
+  return new ApiError(400, "path_too_long", "A name in the path is too long");
 }

@@ -1,29 +1,38 @@
-// Writing files that others read while they change.
+// Writing files that others read, and perhaps write, at the same time.
 import { randomUUID } from "node:crypto";
-import { mkdir, open, realpath, rename, rm, stat } from "node:fs/promises";
+import { open, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { errorCode } from "./errors.ts";
+import { canonicalPath, realTarget } from "./contain.ts";
+import { ApiError } from "./errors.ts";
+import { KeyedChain } from "./keyed-chain.ts";
+import { fileTooLarge, ifMissing, notRegularFile, readBoundedRegularFile } from "./read-file.ts";
+import { ensureDir } from "./util.ts";
 
 export interface AtomicWriteOptions {
   /** Permission bits from the first byte on; without them an existing file keeps its own. */
-  mode?: number;
+  mode?: number | undefined;
   /** Permission bits for folders that have to be made. */
-  dirMode?: number;
+  dirMode?: number | undefined;
+  /** A symbolic link at the path is replaced itself. */
+  replaceLink?: boolean | undefined;
+  /** Called last, when the new content is ready to take the file's place; its failure leaves the file as it is. */
+  beforeReplacing?: (() => Promise<unknown>) | undefined;
 }
 
 /**
  * Replaces a file in one step: readers see the old content or the new, and a crash leaves one of them.
- * A symbolic link stays a link; its target is replaced.
+ * A symbolic link stays a link, unless told otherwise; its target is replaced.
  */
 export async function writeFileAtomic(
   path: string,
   content: string | Uint8Array,
   options: AtomicWriteOptions = {},
 ): Promise<void> {
-  const target = await linkTarget(path);
-  const mode = options.mode ?? (await modeOf(target)) ?? 0o666;
-  await mkdir(dirname(target), { recursive: true, mode: options.dirMode });
-  const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.${randomUUID()}.tmp`);
+  const target = options.replaceLink ? path : await realTarget(path);
+  const ownMode = await modeOf(target);
+  const mode = options.mode ?? ownMode ?? 0o666;
+  await ensureDir(dirname(target), options.dirMode);
+  const temporary = temporaryPath(target);
   try {
     const file = await open(temporary, "wx", mode);
     try {
@@ -34,6 +43,7 @@ export async function writeFileAtomic(
     } finally {
       await file.close();
     }
+    await options.beforeReplacing?.();
     await rename(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
@@ -41,25 +51,87 @@ export async function writeFileAtomic(
   }
 }
 
+const changes = new KeyedChain();
+
+/** Runs changes of one file one after another, under whatever name each of them knows it. */
+export async function changeFile<T>(path: string, change: () => Promise<T>): Promise<T> {
+  return changes.run(await canonicalPath(path), change);
+}
+
+export interface TextEditOptions {
+  maxBytes: number;
+  /** A folder in which the file must really lie. */
+  within?: string | undefined;
+  /** As in `AtomicWriteOptions`. */
+  mode?: number | undefined;
+}
+
+/** Other programs save rarely: more failures in a row than this are no coincidence. */
+const EDIT_ATTEMPTS = 3;
+
+/**
+ * Replaces a text by what `edit` makes of it (of nothing, when there is no file); true when it had to change.
+ * What another program saves meanwhile is never lost: the edit then begins again with the new text.
+ */
+export function editTextFile(
+  path: string,
+  edit: (text: string | undefined) => string | undefined,
+  { maxBytes, within, mode }: TextEditOptions,
+): Promise<boolean> {
+  const read = () => readBoundedRegularFile(path, { maxBytes, within }).catch(ifMissing);
+  return changeFile(path, async () => {
+    for (let attempt = 1; attempt <= EDIT_ATTEMPTS; attempt++) {
+      const before = await read();
+      const text = before && decodeExactly(path, before);
+      const after = edit(text);
+      if (after === undefined || after === text) return false;
+      // Nobody could read it back.
+      if (Buffer.byteLength(after) > maxBytes) throw fileTooLarge(path, maxBytes);
+      const unchanged = async () => {
+        if (!isSame(before, await read())) throw changedMeanwhile(path);
+      };
+      try {
+        await writeFileAtomic(path, after, { mode, beforeReplacing: unchanged });
+        return true;
+      } catch (error) {
+        if (!(error instanceof ApiError && error.code === FILE_CHANGED)) throw error;
+      }
+    }
+    throw changedMeanwhile(path);
+  });
+}
+
+const FILE_CHANGED = "file_changed";
+
+export function changedMeanwhile(path: string): ApiError {
+  return new ApiError(409, FILE_CHANGED, `${path} was changed meanwhile`);
+}
+
 /** The house's form of JSON files: two-space indent and a final line feed. */
 export function jsonFileText(value: unknown): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }
 
-async function linkTarget(path: string): Promise<string> {
-  try {
-    return await realpath(path);
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return path;
-    throw error;
-  }
+/** Names the process, so that a later one can tell what a crash has left. File systems take 255 bytes. */
+function temporaryPath(target: string): string {
+  return join(dirname(target), `.${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
 
 async function modeOf(path: string): Promise<number | undefined> {
-  try {
-    return (await stat(path)).mode & 0o7777;
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return undefined;
-    throw error;
-  }
+  const info = await stat(path).catch(ifMissing);
+  if (!info) return undefined;
+  // Renaming onto a device or pipe would take it away from everybody else.
+  if (!info.isFile()) throw notRegularFile(path);
+  return info.mode & 0o7777;
+}
+
+/** Bytes of another encoding would be lost by writing the text back. */
+function decodeExactly(path: string, bytes: Buffer): string {
+  const text = bytes.toString("utf8");
+  if (Buffer.from(text).equals(bytes)) return text;
+  throw new ApiError(422, "not_utf8_text", `${path} is not UTF-8 text`);
+}
+
+function isSame(before: Buffer | undefined, now: Buffer | undefined): boolean {
+  return before === undefined || now === undefined ? before === now : before.equals(now);
 }

@@ -1,21 +1,53 @@
 // The YAML block that may open a Markdown file: between a "---" line and the next one.
-import { parse, stringify } from "yaml";
+import { isScalar, parseDocument, stringify, visit } from "yaml";
+import { ApiError } from "./errors.ts";
 import { isRecord, type JsonRecord } from "./util.ts";
 
 /** Two "---" lines directly after one another open nothing. */
-const BLOCK = /^---\r?\n(?!---(?:\r?\n|$))([\s\S]*?)\r?\n---(?:\r?\n)?/;
+const BLOCK = /^\uFEFF?---\r?\n(?!---(?:\r?\n|$))([\s\S]*?)\r?\n---(?:\r?\n)?/;
+
+/** Far above any real one; parsing holds up every other request. */
+const MAX_BLOCK_LENGTH = 16 * 1024;
 
 /** A text without a block is all body. Malformed YAML fails; YAML that is no mapping gives an empty one. */
 export function parseFrontmatter(text: string): { data: JsonRecord; body: string } {
   const block = BLOCK.exec(text);
-  if (!block) return { data: {}, body: text };
-  const data: unknown = parse(block[1] ?? "", { logLevel: "error" });
+  if (!block) return { data: {}, body: withoutByteOrderMark(text) };
+  const data = parseYaml(block[1] ?? "");
   return { data: isRecord(data) ? data : {}, body: text.slice(block[0].length) };
 }
 
 /** Quoted texts on one line each: the line break that ends a block text would be lost before the "---". */
 const LAYOUT = { blockQuote: false, lineWidth: 0, doubleQuotedMinMultiLineLength: Number.MAX_SAFE_INTEGER };
 
+/** Fails for a mapping that could not be read back. */
 export function buildFrontmatter(mapping: JsonRecord): string {
-  return `---\n${stringify(mapping, LAYOUT).trimEnd()}\n---\n`;
+  const yaml = stringify(mapping, LAYOUT).trimEnd();
+  assertLength(yaml);
+  return `---\n${yaml}\n---\n`;
+}
+
+export function withoutByteOrderMark(text: string): string {
+  return text.replace(/^\uFEFF/, "");
+}
+
+function parseYaml(text: string): unknown {
+  assertLength(text);
+  // The library compares every key with every other one.
+  const document = parseDocument(text, { uniqueKeys: false, logLevel: "error" });
+  const [error] = document.errors;
+  if (error) throw error;
+  visit(document, {
+    Map(_key, { items }) {
+      const keys = items.map(({ key }) => (isScalar(key) ? key.value : key));
+      if (new Set(keys).size < keys.length) throw new Error("Map keys must be unique");
+    },
+  });
+  return document.toJS();
+}
+
+function assertLength(yaml: string): void {
+  if (yaml.length <= MAX_BLOCK_LENGTH) return;
+  const message = `Front matter must not be longer than ${MAX_BLOCK_LENGTH} characters`;
+  throw new ApiError(422, "front_matter_too_large", message);
 }

@@ -23,6 +23,10 @@ export class KeyedChain<Key = string> {
     return this.#tails.get(key) ?? Promise.resolve();
   }
 
+  isBusy(key: Key): boolean {
+    return this.#tails.has(key);
+  }
+
   get busyKeys(): number {
     return this.#tails.size;
   }

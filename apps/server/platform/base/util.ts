@@ -1,6 +1,7 @@
 // Small functions that several rooms need.
 import { hash, randomUUID, timingSafeEqual } from "node:crypto";
-import { access, mkdir, readFile } from "node:fs/promises";
+import { access, mkdir, readFile, stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import { errorCode } from "./errors.ts";
 
 export type JsonRecord = Record<string, unknown>;
@@ -41,8 +42,34 @@ export function nonBlank(value: unknown): string | undefined {
   return value.trim() || undefined;
 }
 
-export async function ensureDir(path: string): Promise<void> {
-  await mkdir(path, { recursive: true });
+/** In one pass: a pattern would take quadratic time on a long run of slashes. */
+export function withoutTrailingSlashes(text: string): string {
+  let end = text.length;
+  while (text[end - 1] === "/") end -= 1;
+  return text.slice(0, end);
+}
+
+/**
+ * Makes a folder, and those around it that are missing. Node's own way never ends where a file system takes no new
+ * folders, as below "/proc".
+ */
+export async function ensureDir(path: string, mode?: number): Promise<void> {
+  const make = () => mkdir(path, { mode }).catch(ifFolder(path));
+  try {
+    await make();
+  } catch (error) {
+    const parent = dirname(path);
+    if (errorCode(error) !== "ENOENT" || parent === path) throw error;
+    await ensureDir(parent, mode);
+    await make();
+  }
+}
+
+function ifFolder(path: string): (failure: unknown) => Promise<void> {
+  return async (failure) => {
+    const found = await stat(path).catch(() => undefined);
+    if (!found?.isDirectory()) throw failure;
+  };
 }
 
 export async function exists(path: string): Promise<boolean> {
@@ -50,6 +77,15 @@ export async function exists(path: string): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/** The value of a JSON text; nothing when the text is none. */
+export function parseJsonOrNothing(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
 
 /** The parsed file, or nothing when there is none. A file that does not parse fails and is named. */

@@ -1,14 +1,31 @@
-// The body of an incoming message: whole as text, or as the source of a web stream with backpressure.
+// The body of an incoming message: whole, up to a limit, or as the source of a web stream with backpressure.
 import type { IncomingMessage } from "node:http";
 import type { ReadableStreamDefaultController, UnderlyingSource } from "node:stream/web";
+import { ApiError } from "../base/errors.ts";
 
-const utf8 = new TextDecoder();
+/** Below it, pieces are put together: most bodies come in one. */
+const SMALL_BYTES = 64 * 1024;
 
-export function readIncomingText(incoming: IncomingMessage): Promise<string> {
+export function readIncoming(incoming: IncomingMessage, maxBytes: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const chunks: Uint8Array[] = [];
-    incoming.on("data", (chunk) => chunks.push(chunk));
-    incoming.once("end", () => resolve(utf8.decode(Buffer.concat(chunks))));
+    let chunks: Uint8Array[] = [];
+    let size = 0;
+    // Large bodies say how large they are. Putting their chunks together would take that much once more.
+    const length = Number(incoming.headers["content-length"]);
+    const whole = length > SMALL_BYTES && length <= maxBytes ? Buffer.allocUnsafeSlow(length) : undefined;
+    const onData = (chunk: Uint8Array) => {
+      whole?.set(chunk, size);
+      size += chunk.length;
+      if (whole) return;
+      if (size <= maxBytes) return void chunks.push(chunk);
+      chunks = [];
+      // The rest is taken off the wire, so that the client gets to read its answer.
+      incoming.off("data", onData);
+      incoming.resume();
+      reject(bodyTooLarge(maxBytes));
+    };
+    incoming.on("data", onData);
+    incoming.once("end", () => resolve(whole ?? Buffer.concat(chunks)));
     incoming.on("error", reject);
     incoming.once("close", () => reject(bodyCutOff()));
     if (incoming.destroyed) reject(bodyCutOff());
@@ -67,6 +84,10 @@ export class BodySource implements UnderlyingSource<Uint8Array> {
     this.#incoming.off("data", this.#onData);
     this.#incoming.resume();
   }
+}
+
+export function bodyTooLarge(maxBytes: number): ApiError {
+  return new ApiError(413, "request_too_large", "Request body is too large", { maxBytes });
 }
 
 function bodyCutOff(): Error {

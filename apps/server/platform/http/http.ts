@@ -1,9 +1,22 @@
 // What handlers use to read requests and to answer them.
 
 import { ApiError } from "../base/errors.ts";
+import { countJsonValues } from "../base/json-check.ts";
 import { ensurePlainObject, type JsonRecord } from "../base/util.ts";
 import type { ServerConfig } from "../model/types.ts";
+import { bodyTooLarge } from "./body-source.ts";
+import { readBoundedBody } from "./bounded-body.ts";
 import { DirectResponse } from "./direct-response.ts";
+import { IncomingRequest } from "./incoming-request.ts";
+
+/** What a JSON route takes when it states no limit of its own. */
+export const JSON_BODY_MAX_BYTES = 64 * 1024 * 1024;
+
+/** Parsing many small values takes many seconds; bodies get large by a few long texts. */
+const MAX_VALUES = 500_000;
+const SMALL_BYTES = 1024 * 1024;
+
+const utf8 = new TextDecoder();
 
 export function jsonResponse(data: unknown, status = 200): Response {
   return new DirectResponse(JSON.stringify(data), {
@@ -12,20 +25,55 @@ export function jsonResponse(data: unknown, status = 200): Response {
   });
 }
 
-export async function readJsonBody(request: Request): Promise<unknown> {
-  try {
-    return JSON.parse(await request.text());
-  } catch {
-    throw invalidJson();
-  }
+export async function readJsonBody(request: Request, maxBytes = JSON_BODY_MAX_BYTES): Promise<unknown> {
+  return parseJson(await readJsonText(request, maxBytes));
 }
 
 /** For bodies that may be left out: a blank one gives an empty object. */
-export async function readOptionalJsonBody(request: Request): Promise<JsonRecord> {
-  const text = await request.text();
-  if (text.trim() === "") return {};
+export async function readOptionalJsonBody(
+  request: Request,
+  maxBytes = JSON_BODY_MAX_BYTES,
+): Promise<JsonRecord> {
+  return ensurePlainObject(await readJsonBodyIfAny(request, maxBytes));
+}
+
+/** Nothing for a blank body. */
+export async function readJsonBodyIfAny(request: Request, maxBytes = JSON_BODY_MAX_BYTES): Promise<unknown> {
+  const text = await readJsonText(request, maxBytes);
+  return text.trim() === "" ? undefined : parseJson(text);
+}
+
+/** The whole body. One that is larger is refused as soon as it passes the limit, and never kept whole. */
+export async function readBody(request: Request, maxBytes: number): Promise<Buffer> {
+  const whole = request instanceof IncomingRequest ? request.readWhole(maxBytes) : undefined;
+  if (whole) return whole;
+  const body = await readBoundedBody(request.body, maxBytes);
+  if (!body) throw bodyTooLarge(maxBytes);
+  return body;
+}
+
+async function readJsonText(request: Request, maxBytes: number): Promise<string> {
   try {
-    return ensurePlainObject(JSON.parse(text));
+    const body = await readBody(request, maxBytes);
+    if (body.length > SMALL_BYTES) await assertSoonParsed(body);
+    return utf8.decode(body);
+  } catch (failure) {
+    // A body that breaks off is as little JSON as one that does not parse.
+    throw failure instanceof ApiError ? failure : invalidJson();
+  }
+}
+
+async function assertSoonParsed(body: Buffer): Promise<void> {
+  const values = await countJsonValues(body);
+  if (values === 0) throw invalidJson();
+  if (values <= MAX_VALUES) return;
+  const message = "Request body holds too many values";
+  throw new ApiError(413, "request_too_large", message, { maxValues: MAX_VALUES });
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
   } catch {
     throw invalidJson();
   }

@@ -1,12 +1,15 @@
 // The request object that handlers get: a web Request over an incoming message of node:http.
 // Its parts come into being when they are asked for, since most requests need few of them.
+import { constants } from "node:buffer";
 import type { IncomingMessage } from "node:http";
-import { BodySource, readIncomingText } from "./body-source.ts";
+import { BodySource, readIncoming } from "./body-source.ts";
 import { LazyBody } from "./lazy-body.ts";
 import { PlainHeaders } from "./plain-headers.ts";
 
 /** What the web's Request refuses. */
 const FORBIDDEN_METHODS = new Set(["CONNECT", "TRACE", "TRACK"]);
+
+const utf8 = new TextDecoder();
 
 export class IncomingRequest extends LazyBody<Request> implements Request {
   readonly method: string;
@@ -27,9 +30,10 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   #headers: Headers | undefined;
   #genuine: Request | undefined;
   #bodySource: BodySource | undefined;
-  #textTaken = false;
+  #wholeTaken = false;
   #abort: AbortController | undefined;
   #answered = false;
+  #onAnswered: (() => void) | undefined;
 
   /** Fails for what no Request can stand for: a forbidden method or a target that gives no valid URL. */
   constructor(incoming: IncomingMessage, origin: string) {
@@ -68,9 +72,20 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     });
   }
 
+  /** Calls the one who asked last, when the answer has been written or given up. */
+  onAnswered(notify: () => void): void {
+    this.#onAnswered = notify;
+  }
+
+  /** Ends the request while it is being answered, as if the client had left. */
+  cutOff(): void {
+    if (!this.#answered) this.#incoming.socket.destroy();
+  }
+
   /** After this the end of a kept-alive connection no longer concerns the request. */
   markAnswered(): void {
     this.#answered = true;
+    this.#onAnswered?.();
     if (this.#abort) {
       this.#incoming.off("aborted", this.#onClientGone);
       this.#incoming.socket.off("close", this.#onClientGone);
@@ -79,14 +94,20 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   }
 
   override get bodyUsed(): boolean {
-    return this.#textTaken || (this.#genuine?.bodyUsed ?? false);
+    return this.#wholeTaken || (this.#genuine?.bodyUsed ?? false);
   }
 
   /** Most bodies are small JSON texts; they need no stream. */
-  override text(): Promise<string> {
-    if (this.#textTaken || this.#genuine || !this.#mayHaveBody) return super.text();
-    this.#textTaken = true;
-    return readIncomingText(this.#incoming);
+  override async text(): Promise<string> {
+    const whole = this.readWhole(constants.MAX_STRING_LENGTH);
+    return whole ? utf8.decode(await whole) : super.text();
+  }
+
+  /** The body in one piece, or a refusal when it is larger; nothing when somebody has begun to read it. */
+  readWhole(maxBytes: number): Promise<Buffer> | undefined {
+    if (this.#wholeTaken || this.#genuine || !this.#mayHaveBody) return undefined;
+    this.#wholeTaken = true;
+    return readIncoming(this.#incoming, maxBytes);
   }
 
   override async json(): Promise<unknown> {
@@ -109,7 +130,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   #makeGenuine(): Request {
     const { method, headers, url } = this;
     if (!this.#mayHaveBody) return new Request(url, { method, headers });
-    if (this.#textTaken) {
+    if (this.#wholeTaken) {
       const used = new Request(url, { method, headers, body: "" });
       void used.text();
       return used;

@@ -2,6 +2,7 @@
 // HTTP client does several times the work for a small answer. All else takes the way of `loopbackDispatcher`.
 
 import { connect, type Socket } from "node:net";
+import { parseFlag } from "../base/env.ts";
 import { AnswerReader, type AnswerSink } from "./answer-reader.ts";
 import type { HeaderRecord, PlainHeaders } from "./plain-headers.ts";
 import { writeTogether } from "./write-together.ts";
@@ -35,8 +36,10 @@ const idle: Connection[] = [];
 /** One buffer serves all connections, for each deals at once with what it has received. */
 const received = Buffer.alloc(64 * 1024);
 
+/** Whoever suspects this file of a fault can do without it. */
 export function isLocalRead(method: string, origin: string): boolean {
-  return method === "GET" && origin.startsWith(LOCAL_ORIGIN);
+  const isLocal = method === "GET" && origin.startsWith(LOCAL_ORIGIN);
+  return isLocal && parseFlag(process.env.TIDEWELL_LEAN_HTTP_READS) !== false;
 }
 
 export function sendLocalRead(

@@ -48,3 +48,17 @@ export class BoundedSseFrameBuffer {
     return frames;
   }
 }
+
+/** The JSON value that a frame's data lines carry, or null. */
+export function parseSsePayload(frame: string): unknown {
+  const data = frame
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("data:"))
+    .map((line) => line.slice("data:".length).trimStart())
+    .join("\n");
+  try {
+    return JSON.parse(data);
+  } catch {
+    return null;
+  }
+}

@@ -1,14 +1,17 @@
-// Log lines on standard output. It may lead to a closed pipe or a full disk: then it falls silent for good.
+// Standard output and standard error may lead to a closed pipe or a full disk: the server goes on without them.
 import { errorCode } from "../base/errors.ts";
 
 const UNAVAILABLE_OUTPUT = new Set(["EPIPE", "ENOSPC", "EDQUOT", "EIO", "ERR_STREAM_DESTROYED"]);
 
+/** What may wait for a reader. Lines beyond are dropped: a pipe that nobody reads would fill the memory. */
+const MAX_WAITING_BYTES = 1024 * 1024;
+
 let switchedOff = false;
-let handlerInstalled = false;
+let guarded = false;
 
 export function writeStdoutLogLine(line: string): void {
-  ensureStdoutErrorHandler();
-  if (!switchedOff) process.stdout.write(`${line}\n`);
+  guardStandardOutputs();
+  if (!switchedOff && process.stdout.writableLength < MAX_WAITING_BYTES) process.stdout.write(`${line}\n`);
 }
 
 export function switchOffStdoutLogging(): void {
@@ -20,14 +23,30 @@ export function isUnavailableLogOutputError(error: unknown): boolean {
   return code !== undefined && UNAVAILABLE_OUTPUT.has(code);
 }
 
-function ensureStdoutErrorHandler(): void {
-  if (handlerInstalled) return;
-  handlerInstalled = true;
+/** Once per process. Without it, a message that cannot be written ends the process. */
+export function guardStandardOutputs(): void {
+  if (guarded) return;
+  guarded = true;
   process.stdout.on("error", (error) => {
-    if (isUnavailableLogOutputError(error)) return switchOffStdoutLogging();
-    // Having a handler must not hide other failures: they surface as if there were none.
-    setImmediate(() => {
-      throw error;
-    });
+    if (isUnavailableLogOutputError(error)) switchOffStdoutLogging();
+    else raise(error);
+  });
+  process.stderr.on("error", (error) => {
+    if (!isUnavailableLogOutputError(error)) raise(error);
+  });
+}
+
+/** For a program of our own: all that is printed as an error obeys the limit, the messages of libraries included. */
+export function limitWaitingErrors(): void {
+  process.stderr.write = new Proxy(process.stderr.write, {
+    apply: (write, stream, message) =>
+      process.stderr.writableLength < MAX_WAITING_BYTES && Reflect.apply(write, stream, message),
+  });
+}
+
+/** Having a handler must not hide other failures: they surface as if there were none. */
+function raise(error: Error): void {
+  setImmediate(() => {
+    throw error;
   });
 }

@@ -88,8 +88,11 @@ export interface PendingApproval extends ApprovalRequest {
 
 /** How handlers ask the host to allow a client's write. */
 export interface Approvals {
-  requestApproval(request: ApprovalRequest): Promise<ApprovalResult>;
+  /** Refused once the signal fires: nobody waits for the write any more. */
+  requestApproval(request: ApprovalRequest, signal?: AbortSignal): Promise<ApprovalResult>;
   pending(): PendingApproval[];
+  /** Refuses what waits for a workspace that is no longer served. */
+  withdrawWorkspace(workspaceId: string): void;
   respond(id: string, reply: "allow" | "deny"): ApprovalResult | undefined;
 }
 

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { redactManagedRuntimeConfigContent, redactManagedRuntimeValue } from "./redaction.ts";
+import { detectSensitiveStringSignals } from "./secret-signals.ts";
 
 it("hides credentials wherever they stand and keeps the rest", () => {
   const config = {
@@ -66,4 +67,28 @@ it.each([
   ["{ apiKey: SECRET, /* SECRET */ }", "{ [redacted], [redacted] }"],
 ])("hides the values of a text that does not parse: %s", (text, shown) => {
   expect(redactManagedRuntimeConfigContent(text)).toBe(shown);
+});
+
+it.each([
+  ["a service's key", "run ghp_0123456789abcdef now", "run [redacted] now"],
+  [
+    "a key in an address",
+    "see https://a.example/x?api_key=SECRET&b=1",
+    "see https://a.example/x?api_key=[redacted]&b=1",
+  ],
+  ["a login in an address", "postgres://me:SECRET@db/x", "postgres://[redacted]@db/x"],
+  [
+    "lines of an environment file",
+    'PORT=1\nDB_PASSWORD=a&b\'c\nexport X_TOKEN="a b"',
+    "PORT=1\nDB_PASSWORD=[redacted]\nexport X_TOKEN=[redacted]",
+  ],
+  [
+    "a key block",
+    "-----BEGIN RSA PRIVATE KEY-----\nSECRET\n-----END RSA PRIVATE KEY-----\nend",
+    "[redacted]\nend",
+  ],
+  ["a key block without an end", "a -----BEGIN PRIVATE KEY-----\nSECRET", "a [redacted]"],
+])("%s is hidden in views and stops an export", (_name, text, shown) => {
+  expect(redactManagedRuntimeValue(text)).toBe(shown);
+  expect(detectSensitiveStringSignals(text)).not.toEqual([]);
 });

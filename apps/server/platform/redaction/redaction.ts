@@ -1,12 +1,9 @@
 // The engine's configuration as it may be shown: with every credential hidden.
 import { isRecord } from "../base/util.ts";
 import { parseJsonc } from "../store/jsonc-text.ts";
+import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[redacted]";
-
-/** Names of settings that hold a credential, in lower case and without "-", "_" and the like. */
-const CREDENTIAL_NAME =
-  /((api|access|private|secret|signing|encryption|auth|service|license|subscription)key|accesskeyid|tokens?|secrets?|passwords?|passwd|pwd|passphrase|credentials?|authorization|cookies?|jwt)$|^(basic)?auth$/;
 
 /** Whoever fills in one of these maps puts credentials under names of any kind. */
 const SECRET_MAPS = new Set(["headers", "environment"]);
@@ -67,33 +64,19 @@ function hidingBelow(key: string, path: readonly string[], hiding: Hiding): Hidi
 
 function redactText(text: string, hiding: Hiding): string {
   if (hiding === "all" || (hiding === "credentials" && !PERMISSIONS.has(text))) return REDACTED;
-  return redactArgument(redactUrls(redactBearerTokens(text)));
+  return redactHeaderLine(redactSecretShapes(redactBearerTokens(text), REDACTED));
 }
 
-/** User information, and query parameters that are named like a credential. */
-export function redactUrls(text: string, mark = REDACTED): string {
-  return text
-    .replace(/:\/\/[^/\s?#@]+@/g, `://${mark}@`)
-    .replace(/([?&])([\w.-]+)=([^&#\s]+)/g, (found, sign: string, name: string) =>
-      isCredentialName(name) ? `${sign}${name}=${mark}` : found,
-    );
-}
-
-/** A text that is one assignment, as in the commands of local tools: --api-key=…, TOKEN=…, X-Api-Key: … */
-function redactArgument(text: string): string {
-  const assignment = /^([\w-]+)(=|:\s*)(?:Basic\s+)?\S+$/i.exec(text);
-  if (!assignment || !isCredentialName(assignment[1] ?? "")) return text;
-  return `${assignment[1]}${assignment[2]}${REDACTED}`;
+/** A text that is one header, as in the commands of local tools: X-Api-Key: … */
+function redactHeaderLine(text: string): string {
+  const [found, start, name = ""] = /^(([\w-]+):\s*)(?:Basic\s+)?\S+$/i.exec(text) ?? [];
+  return found && isCredentialName(name) ? `${start}${REDACTED}` : text;
 }
 
 /** In a command, "--token" is followed by the token. */
 function followsCredentialOption(list: readonly unknown[], index: number): boolean {
   const before = list[index - 1];
   return typeof before === "string" && /^--?[\w-]+$/.test(before) && isCredentialName(before);
-}
-
-export function isCredentialName(name: string): boolean {
-  return CREDENTIAL_NAME.test(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
 }
 
 /**

@@ -2,6 +2,8 @@
 // files, megabytes of them: every scan here takes time in proportion to the text, also when it is made of
 // near-matches. Repeats with a lower bound ("{8,}") are avoided: on long runs they exhaust the stack.
 
+import { detectSecretShapes } from "./secret-shapes.ts";
+
 /** As they appear in warnings. */
 export type Signal =
   | "apiKey"
@@ -70,6 +72,16 @@ const SECRET_TEXT_DETECTORS: readonly [Signal, (text: string) => boolean][] = [
   ["key", assignsGenericKey],
 ];
 
+/** What each shape of a true credential is called in warnings. */
+const SIGNAL_OF_SHAPE = {
+  privateKey: "privateKey",
+  JWT: "JWT",
+  token: "token",
+  credentials: "credentials",
+  parameter: "secret",
+  variable: "secret",
+} as const satisfies Record<ReturnType<typeof detectSecretShapes>[number], Signal>;
+
 function matcher(pattern: RegExp): (text: string) => boolean {
   return (text) => pattern.test(text);
 }
@@ -78,7 +90,8 @@ function matcher(pattern: RegExp): (text: string) => boolean {
 export function detectSensitiveStringSignals(text: string): Signal[] {
   const trimmed = text.trim();
   const found = SECRET_TEXT_DETECTORS.filter(([, detects]) => detects(trimmed)).map(([signal]) => signal);
-  return [...new Set(found)];
+  const certain = detectSecretShapes(trimmed).map((shape) => SIGNAL_OF_SHAPE[shape]);
+  return [...new Set([...found, ...certain])];
 }
 
 /**

@@ -35,7 +35,7 @@ export async function inspectRuntimeOpencodeConfigState(
     const path = runtimeDbPath(config);
     if (!(await databaseFileExists(path))) return { status: "database-missing", config: {} };
     signal?.throwIfAborted();
-    const row = readPassively(path, (database) =>
+    const row = await readPassively(path, (database) =>
       database.prepare(SELECT_BOUNDED).get(maxBytes, workspaceId),
     );
     signal?.throwIfAborted();

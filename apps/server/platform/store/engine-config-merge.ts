@@ -1,6 +1,7 @@
 // The engine configuration that the server manages: its normal form, and how its layers combine.
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
 import { isRecord, type JsonRecord } from "../base/util.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "../model/cloud-names.ts";
 
 // A type and not an interface, so that a value passes as a plain JSON record.
 export type RuntimeOpencodeConfig = {
@@ -12,9 +13,6 @@ export type RuntimeOpencodeConfig = {
   permission?: { external_directory: JsonRecord };
   provider?: JsonRecord;
 };
-
-/** The account's own MCP entry: a workspace's copy never hides it. */
-const CLOUD_MCP_NAME = "tidewell-cloud";
 
 /** Keeps the known keys, in their fixed order. Fails when there is a `managedPolicy` that is not valid. */
 export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeConfig {
@@ -55,7 +53,8 @@ export function mergeRuntimeOpencodeConfigLayers(
   base: RuntimeOpencodeConfig,
   overlay: RuntimeOpencodeConfig,
 ): RuntimeOpencodeConfig {
-  const cloudEntry = runtimeMcpMap(base)[CLOUD_MCP_NAME] ?? undefined;
+  // The account's own entry: a workspace's copy never hides it.
+  const cloudEntry = runtimeMcpMap(base)[TIDEWELL_CLOUD_MCP_NAME] ?? undefined;
   const folders = externalDirectory(base) ?? externalDirectory(overlay);
   return normalizeRuntimeOpencodeConfig({
     default_agent: overlay.default_agent || base.default_agent,
@@ -67,7 +66,7 @@ export function mergeRuntimeOpencodeConfigLayers(
     mcp: filledMap({
       ...runtimeMcpMap(base),
       ...runtimeMcpMap(overlay),
-      ...(cloudEntry !== undefined && { [CLOUD_MCP_NAME]: cloudEntry }),
+      ...(cloudEntry !== undefined && { [TIDEWELL_CLOUD_MCP_NAME]: cloudEntry }),
     }),
     permission: folders && {
       external_directory: { ...runtimeExternalDirectory(base), ...runtimeExternalDirectory(overlay) },

@@ -39,7 +39,10 @@ export interface RuntimeConfigWriteResult {
   changed: boolean;
 }
 
-/** Gets a copy that it may change. Whatever it returns is brought into normal form. */
+/**
+ * Gets a copy that it may change. Whatever it returns is brought into normal form. It may be called again when
+ * another program held the database.
+ */
 export type RuntimeConfigUpdater = (current: RuntimeOpencodeConfig) => JsonRecord;
 export type RuntimeConfigWriteListener = (config: ServerConfig, workspaceId: string) => void;
 
@@ -117,7 +120,8 @@ export async function listRuntimeOpencodeConfigRows(
   if (!(await databaseFileExists(path))) return [];
   const query = `SELECT workspace_id, config_json, updated_at FROM ${TABLE_NAME} ORDER BY rowid`;
   try {
-    return readExisting(path, (database) => database.prepare(query).all()).flatMap(listedRow);
+    const found = await readExisting(path, (database) => database.prepare(query).all());
+    return found.flatMap(listedRow);
   } catch (error) {
     if (classifyReadonlySqliteFailure(error) === "table-missing") return [];
     throw error;
@@ -168,16 +172,17 @@ export function migrateWorkspaceRuntimeConfigToEngineGlobal(
     );
     if (sources.length === 0 || config.readOnly) return { changed: false };
 
-    const table = await rows.open(config);
     const fold = keepingPolicy((current) => foldIntoEngineGlobal(current, sources));
-    let { changed } = replaceRow(config, table, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, fold);
-    for (const { workspaceId, updatedAt } of sources) {
-      // Another process wrote it after the listing: its new values stay where they are until the next fold.
-      if (table.getRow(workspaceId)?.updatedAt !== updatedAt) continue;
-      const strip = keepingPolicy(withoutEngineWideSettings);
-      changed = replaceRow(config, table, workspaceId, strip).changed || changed;
-    }
-    return { changed };
+    const strip = keepingPolicy(withoutEngineWideSettings);
+    const changes = await rows.transact(config, (table) => [
+      replaceRow(table, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, fold),
+      ...sources
+        // Another process wrote it after the listing: its new values stay where they are until the next fold.
+        .filter(({ workspaceId, updatedAt }) => table.getRow(workspaceId)?.updatedAt === updatedAt)
+        .map(({ workspaceId }) => replaceRow(table, workspaceId, strip)),
+    ]);
+    for (const change of changes) announce(config, change);
+    return { changed: changes.some(({ changed }) => changed) };
   });
 }
 
@@ -197,28 +202,40 @@ function updateRuntimeConfig(
   workspaceId: string,
   transform: RuntimeConfigUpdater,
 ): Promise<RuntimeConfigWriteResult> {
-  return writes.run(config, async () => replaceRow(config, await rows.open(config), workspaceId, transform));
+  return writes.run(config, async () => {
+    const change = await rows.transact(config, (table) => replaceRow(table, workspaceId, transform));
+    announce(config, change);
+    return { config: change.config, changed: change.changed };
+  });
 }
 
-/** Does not wait, so that writers with another configuration record on the same file lose nothing either. */
+interface RowChange extends RuntimeConfigWriteResult {
+  workspaceId: string;
+  previousText: string;
+  updatedAt: number;
+}
+
 function replaceRow(
-  config: ServerConfig,
   table: KvTable<RuntimeOpencodeConfig>,
   workspaceId: string,
   transform: RuntimeConfigUpdater,
-): RuntimeConfigWriteResult {
+): RowChange {
   const row = table.getRow(workspaceId);
   const next = normalizeRuntimeOpencodeConfig(transform(row?.value ?? {}));
   const text = rows.serialize(next);
-  if (row?.valueJson === text) return { config: next, changed: false };
-
+  const changed = row?.valueJson !== text;
   const updatedAt = Math.max(Date.now(), (row?.updatedAt ?? 0) + 1);
-  table.setSerialized(workspaceId, text, updatedAt);
-  // Parsed afresh: the transform may have changed the value it was given.
-  const previous = parseRuntimeOpencodeConfig(row?.valueJson ?? "{}");
-  moveMcpRevisions(config, workspaceId, runtimeMcpMap(previous), runtimeMcpMap(next), updatedAt);
+  if (changed) table.setSerialized(workspaceId, text, updatedAt);
+  return { workspaceId, config: next, changed, previousText: row?.valueJson ?? "{}", updatedAt };
+}
+
+/** Once the change is stored for good. */
+function announce(config: ServerConfig, { workspaceId, ...change }: RowChange): void {
+  if (!change.changed) return;
+  // Parsed again: the transform may have changed the value it was given.
+  const previous = runtimeMcpMap(parseRuntimeOpencodeConfig(change.previousText));
+  moveMcpRevisions(config, workspaceId, previous, runtimeMcpMap(change.config), change.updatedAt);
   notifyListeners(config, workspaceId);
-  return { config: next, changed: true };
 }
 
 function moveMcpRevisions(

@@ -166,7 +166,7 @@ export class EnvService {
   }
 
   /**
-   * The variables for a child process, read anew: no internal key is among them, even when one was written
+   * The variables for a child process, read from disk each time: no internal key is among them, even when one was written
    * into the file by hand. An unusable file gives none.
    */
   static async readForInjection(path?: string): Promise<Record<string, string>> {

@@ -1,5 +1,6 @@
 // Reading and editing the text of JSON with comments. Edits leave every byte they do not name as it was.
 import { applyEdits, createScanner, type Edit, type Node, type ParseError, parseTree } from "jsonc-parser";
+import { isRecord, type JsonRecord } from "../base/util.ts";
 
 export interface JsoncDocument {
   /** The root value; nothing when the text is not valid. */
@@ -15,20 +16,24 @@ export function parseJsonc(text: string): JsoncDocument {
     const root = parseTree(text.replace(/^\uFEFF/, " "), errors, { allowTrailingComma: true });
     return root && errors.length === 0 ? { value: nodeValue(root), root } : {};
   } catch (error) {
-    // Brackets nested too deeply for the parser's recursion.
+    // Brackets nested too deeply, for the parser's recursion or for ours.
     if (error instanceof RangeError) return {};
     throw error;
   }
 }
 
+/** Deeper than any real configuration. What is deeper could be read here and fail in every later step. */
+const MAX_DEPTH = 200;
+
 /** Not the library's own function: there, a member named "__proto__" would become the prototype. */
-function nodeValue(node: Node): unknown {
-  if (node.type === "array") return node.children?.map(nodeValue) ?? [];
+function nodeValue(node: Node, depth = 0): unknown {
+  if (depth > MAX_DEPTH) throw new RangeError("The text is nested too deeply");
+  if (node.type === "array") return node.children?.map((child) => nodeValue(child, depth + 1)) ?? [];
   if (node.type !== "object") return node.value;
   return Object.fromEntries(
     (node.children ?? []).map((member) => {
       const value = memberValue(member);
-      return [memberKey(member), value && nodeValue(value)];
+      return [memberKey(member), value && nodeValue(value, depth + 1)];
     }),
   );
 }
@@ -62,10 +67,11 @@ export function editJsoncPath(text: string, keyPath: readonly string[], value: u
     const member = findMember(holder, key);
     const rest = keyPath.slice(depth + 1);
     if (!member) {
-      return value === undefined ? text : appendMember(text, holder, key, nested(rest, value));
+      const added = value !== undefined && appendMembers(text, holder, [[key, nested(rest, value)]]);
+      return added ? applyEdits(text, added) : text;
     }
     if (rest.length === 0) {
-      if (value !== undefined) return replaceMemberValue(text, holder, member, value);
+      if (value !== undefined) return applyEdits(text, [replaceMemberValue(text, holder, member, value)]);
       // Once more, for an earlier member of the same name that would count now.
       return editJsoncPath(removeMember(text, holder, member), keyPath, undefined);
     }
@@ -74,15 +80,37 @@ export function editJsoncPath(text: string, keyPath: readonly string[], value: u
   throw new Error("A key path names at least one member");
 }
 
+/** Lays an object over the text's: objects are merged, anything else replaces what was there. */
+export function mergeIntoJsonc(text: string, overlay: JsonRecord): string {
+  const { root } = parseJsonc(text);
+  if (root?.type !== "object") throw new Error("The text holds no object");
+  return applyEdits(text, mergeEdits(text, root, overlay));
+}
+
+function mergeEdits(text: string, object: Node, overlay: JsonRecord): Edit[] {
+  const added: [string, unknown][] = [];
+  const edits = Object.entries(overlay).flatMap(([key, value]): Edit[] => {
+    const member = findMember(object, key);
+    if (!member) {
+      added.push([key, value]);
+      return [];
+    }
+    const known = memberValue(member);
+    if (known?.type === "object" && isRecord(value)) return mergeEdits(text, known, value);
+    return [replaceMemberValue(text, object, member, value)];
+  });
+  return added.length > 0 ? [...edits, ...appendMembers(text, object, added)] : edits;
+}
+
 function nested(keys: readonly string[], value: unknown): unknown {
   return keys.reduceRight<unknown>((inner, key) => Object.fromEntries([[key, inner]]), value);
 }
 
-function replaceMemberValue(text: string, object: Node, member: Node, value: unknown): string {
+function replaceMemberValue(text: string, object: Node, member: Node, value: unknown): Edit {
   const old = memberValue(member);
   if (!old) throw new Error("The member has no value");
   const content = valueText(text, value, spansLines(text, object) ? lineIndent(text, member.offset) : null);
-  return applyEdits(text, [{ offset: old.offset, length: old.length, content }]);
+  return { offset: old.offset, length: old.length, content };
 }
 
 function removeMember(text: string, object: Node, member: Node): string {
@@ -107,8 +135,8 @@ function commaAfter(text: string, node: Node): number | undefined {
   return scanner.scan() === COMMA_TOKEN ? scanner.getTokenOffset() : undefined;
 }
 
-/** The new member goes after the comments that follow the last one, so that they stay with theirs. */
-function appendMember(text: string, object: Node, key: string, value: unknown): string {
+/** New members go after the comments that follow the last one, so that they stay with theirs. */
+function appendMembers(text: string, object: Node, members: readonly [string, unknown][]): Edit[] {
   const last = object.children?.at(-1);
   const brace = object.offset + object.length - 1;
   const end = object.offset + text.slice(object.offset, brace).trimEnd().length;
@@ -116,19 +144,22 @@ function appendMember(text: string, object: Node, key: string, value: unknown): 
   const edits: Edit[] = [];
   if (last && !trailingComma) edits.push({ offset: last.offset + last.length, length: 0, content: "," });
 
+  const written = (indent: string | null) =>
+    members.map(([key, value]) => `${JSON.stringify(key)}: ${valueText(text, value, indent)}`);
   let content: string;
   if (last && !spansLines(text, object)) {
-    content = ` ${JSON.stringify(key)}: ${valueText(text, value, null)}`;
+    content = ` ${written(null).join(", ")}`;
   } else {
     const outer = lineIndent(text, object.offset);
     const indent =
       last && startsLine(text, last.offset) ? lineIndent(text, last.offset) : outer + indentUnit(text);
-    content = `${lineEnd(text)}${indent}${JSON.stringify(key)}: ${valueText(text, value, indent)}`;
+    const line = lineEnd(text) + indent;
+    content = line + written(indent).join(`,${line}`);
     if (!text.slice(end, brace).includes("\n")) content += lineEnd(text) + outer;
   }
   if (trailingComma) content = content.replace(/\s*$/, (blanks) => `,${blanks}`);
   edits.push({ offset: end, length: 0, content });
-  return applyEdits(text, edits);
+  return edits;
 }
 
 /** JSON with a blank after each colon; on one line without an indentation. */

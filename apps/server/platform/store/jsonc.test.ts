@@ -1,8 +1,6 @@
-import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   lstatSync,
-  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -14,7 +12,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { readBoundedRegularTextFile, readJsoncFile, updateJsoncPath, writeJsoncFile } from "./jsonc.ts";
+import { readJsoncFile, updateJsoncPath, writeJsoncFile } from "./jsonc.ts";
+import { mergeIntoJsonc } from "./jsonc-text.ts";
 
 let folder: string;
 let path: string;
@@ -25,44 +24,18 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-describe("the bounded read", () => {
-  test("takes a file up to the budget and refuses one byte more", async () => {
-    writeFileSync(path, "x".repeat(64));
-    expect(await readBoundedRegularTextFile(path, { maxBytes: 64 })).toHaveLength(64);
-    writeFileSync(path, "x".repeat(65));
-    await expect(readBoundedRegularTextFile(path, { maxBytes: 64 })).rejects.toMatchObject({
-      code: "FILE_TOO_LARGE",
-    });
-  });
-
-  test("refuses folders and, without waiting for a writer, named pipes", async () => {
-    mkdirSync(path);
-    const refused = { code: "NOT_REGULAR_FILE" };
-    await expect(readBoundedRegularTextFile(path, { maxBytes: 64 })).rejects.toMatchObject(refused);
-    if (process.platform === "win32") return;
-    const pipe = join(folder, "pipe.jsonc");
-    execFileSync("mkfifo", [pipe]);
-    await expect(readBoundedRegularTextFile(pipe, { maxBytes: 64 })).rejects.toMatchObject(refused);
-  });
-
-  test("fails with the reason of a deadline that has passed", async () => {
-    writeFileSync(path, "{}");
-    const reason = new Error("diagnostics deadline exceeded");
-    const options = { maxBytes: 64, signal: AbortSignal.abort(reason) };
-    await expect(readBoundedRegularTextFile(path, options)).rejects.toBe(reason);
-    await expect(readJsoncFile(path, {}, { ...options, regularFileOnly: true })).rejects.toBe(reason);
-  });
-});
-
 describe("the JSONC read", () => {
-  test("tells a missing file from a fault", async () => {
+  test("tells a missing file from a fault, and a deadline that has passed", async () => {
     const options = { regularFileOnly: true, maxBytes: 64 };
     expect(await readJsoncFile(path, { a: 1 }, options)).toMatchObject({
       data: { a: 1 },
       missing: true,
       invalid: false,
     });
-    await expect(readBoundedRegularTextFile(path, options)).rejects.toMatchObject({ code: "ENOENT" });
+    await expect(readJsoncFile(folder, {}, options)).rejects.toMatchObject({ code: "NOT_REGULAR_FILE" });
+    const reason = new Error("diagnostics deadline exceeded");
+    const late = readJsoncFile(path, {}, { ...options, signal: AbortSignal.abort(reason) });
+    await expect(late).rejects.toBe(reason);
   });
 
   test.each([
@@ -163,6 +136,14 @@ describe("the update of one member", () => {
     expect(readdirSync(folder)).toEqual([]);
     await updateJsoncPath(path, ["a", "b"], 1);
     expect((await readJsoncFile(path, {})).data).toEqual({ a: { b: 1 } });
+  });
+
+  test("lays an object over another without touching what it does not name", () => {
+    const text = '{\n  // mine\n  "a": {"x": 1}, // why\n  "b": [1] /* old */\n}\n';
+    const overlay = JSON.parse('{"a": {"y": 2, "z": 3}, "b": null, "c": {"d": 4}, "__proto__": {}}');
+    expect(mergeIntoJsonc(text, overlay)).toBe(
+      '{\n  // mine\n  "a": {"x": 1, "y": 2, "z": 3}, // why\n  "b": null, /* old */\n  "c": {\n    "d": 4\n  },\n  "__proto__": {}\n}\n',
+    );
   });
 
   test.each([

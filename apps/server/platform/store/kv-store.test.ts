@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
+import Database from "better-sqlite3";
 import { describe, expect, test } from "vitest";
 import { isRecord, type JsonRecord } from "../base/util.ts";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
@@ -55,6 +56,35 @@ test("first writers of two tables share one connection", async () => {
   const others = createWorkspaceKvStore({ ...options, tableName: "others" });
   await Promise.all([notes.set(config, "a", {}), others.set(config, "b", {})]);
   expect(runtimeDbCacheStats(database)).toEqual({ connectionEntries: 1, tableEntries: 2 });
+});
+
+test("while another program has the file locked, reads and writes wait for it and the server goes on", async () => {
+  const { config, database } = testHome();
+  await notes.set(config, "ws", { round: 1 });
+  const other = new Database(database);
+  other.exec("BEGIN EXCLUSIVE");
+  const waiting = [
+    notes.set(config, "ws", { round: 2 }),
+    notes.get(config, "ws"),
+    notes.getExisting(config, "ws"),
+  ];
+  // Were the wait a blocking one, the lock would never be given back: it is this thread that holds it.
+  setTimeout(() => other.exec("COMMIT").close(), 50);
+  await Promise.all(waiting);
+  expect(await notes.get(config, "ws")).toEqual({ round: 2 });
+});
+
+test("nobody writes between the read and the write of a transaction", async () => {
+  const { config, database } = testHome();
+  await notes.set(config, "ws", { count: 1 });
+  const other = new Database(database, { timeout: 0 });
+  await notes.transact(config, (table) => {
+    const { count } = table.getRow("ws")?.value ?? {};
+    expect(() => other.exec("BEGIN IMMEDIATE")).toThrow("locked");
+    table.set("ws", { count: Number(count) + 1 });
+  });
+  other.close();
+  expect(await notes.get(config, "ws")).toEqual({ count: 2 });
 });
 
 describe("getExisting", () => {

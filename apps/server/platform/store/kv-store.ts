@@ -1,5 +1,6 @@
 // Tables of the runtime database that hold one JSON document per row.
 import type { Statement } from "better-sqlite3";
+import { KeyedChain } from "../base/keyed-chain.ts";
 import { isRecord } from "../base/util.ts";
 import type { ServerConfig } from "../model/types.ts";
 import {
@@ -10,6 +11,7 @@ import {
   runtimeDb,
   runtimeDbPath,
   shareUnlessFailed,
+  whenUnlocked,
 } from "./runtime-db.ts";
 
 export interface WorkspaceKvStoreOptions<T> {
@@ -35,6 +37,8 @@ export interface WorkspaceKvStore<T> {
   /** A read that leaves no trace: no file, no table, no cached connection. */
   getExisting(config: ServerConfig, workspaceId: string): Promise<T | undefined>;
   has(config: ServerConfig, workspaceId: string): Promise<boolean>;
+  /** Of every row, also of workspaces that are gone. */
+  workspaceIds(config: ServerConfig): Promise<string[]>;
   set(config: ServerConfig, workspaceId: string, value: T, updatedAt?: number): Promise<void>;
   setSerialized(
     config: ServerConfig,
@@ -42,25 +46,31 @@ export interface WorkspaceKvStore<T> {
     valueJson: string,
     updatedAt: number,
   ): Promise<void>;
-  /** The open table, made when missing. */
-  open(config: ServerConfig): Promise<KvTable<T>>;
+  /**
+   * Reads and writes in one transaction: nobody comes in between, another server on the same file included. The
+   * work may run again when another program held the file, so it must do nothing but compute.
+   */
+  transact<R>(config: ServerConfig, work: (table: KvTable<T>) => R): Promise<R>;
 }
 
-/** Its operations never wait, so a read and the write that follows from it admit nobody in between. */
 export interface KvTable<T> {
   getRow(workspaceId: string): KvRow<T> | undefined;
   has(workspaceId: string): boolean;
+  workspaceIds(): string[];
   set(workspaceId: string, value: T, updatedAt?: number): void;
   setSerialized(workspaceId: string, valueJson: string, updatedAt: number): void;
 }
 
 interface TableStatements {
   read: Statement<[string]>;
+  list: Statement<[], { id: string }>;
   upsert: Statement<[string, string, number]>;
 }
 
 /** By database path, then by table name. */
 const tables = new Map<string, Map<string, Promise<TableStatements>>>();
+/** By database path. A write that waits for a lock is not overtaken by a later one. */
+const writes = new KeyedChain();
 
 export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): WorkspaceKvStore<T> {
   const sql = buildSql(options);
@@ -72,43 +82,54 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
   };
 
   const openAt = async (path: string): Promise<KvTable<T>> => {
-    const { read, upsert } = await tableStatements(path, options.tableName, sql);
+    const { read, list, upsert } = await tableStatements(path, options.tableName, sql);
     const setSerialized = (workspaceId: string, valueJson: string, updatedAt: number) =>
       void upsert.run(workspaceId, valueJson, updatedAt);
     return {
       getRow: (workspaceId) => decode(read.get(workspaceId)),
       has: (workspaceId) => read.get(workspaceId) !== undefined,
+      workspaceIds: () => list.all().map(({ id }) => id),
       set: (workspaceId, value, updatedAt = Date.now()) =>
         setSerialized(workspaceId, options.serialize(value), updatedAt),
       setSerialized,
     };
   };
 
-  const openForReading = async (config: ServerConfig): Promise<KvTable<T> | undefined> => {
+  const read = async <R>(config: ServerConfig, look: (table: KvTable<T>) => R): Promise<R | undefined> => {
     const path = runtimeDbPath(config);
     // A connection without a file on disk belongs to a write that is creating it.
     if (!hasSharedConnection(path) && !(await databaseFileExists(path))) return undefined;
-    return openAt(path);
+    const table = await openAt(path);
+    return whenUnlocked(() => look(table));
   };
 
-  const open = (config: ServerConfig) => openAt(runtimeDbPath(config));
-  const getRow = async (config: ServerConfig, workspaceId: string) =>
-    (await openForReading(config))?.getRow(workspaceId);
+  const transact = <R>(config: ServerConfig, work: (table: KvTable<T>) => R): Promise<R> => {
+    const path = runtimeDbPath(config);
+    return writes.run(path, async () => {
+      const [table, database] = await Promise.all([openAt(path), runtimeDb(path)]);
+      const transaction = database.transaction(() => work(table));
+      return whenUnlocked(() => transaction.immediate());
+    });
+  };
+
+  const getRow = (config: ServerConfig, workspaceId: string) =>
+    read(config, (table) => table.getRow(workspaceId));
 
   return {
     serialize: (value) => options.serialize(value),
-    open,
+    transact,
     getRow,
     get: async (config, workspaceId) => (await getRow(config, workspaceId))?.value,
-    has: async (config, workspaceId) => (await openForReading(config))?.has(workspaceId) ?? false,
-    set: async (config, workspaceId, value, updatedAt) =>
-      (await open(config)).set(workspaceId, value, updatedAt),
-    setSerialized: async (config, workspaceId, valueJson, updatedAt) =>
-      (await open(config)).setSerialized(workspaceId, valueJson, updatedAt),
+    has: async (config, workspaceId) => (await read(config, (table) => table.has(workspaceId))) ?? false,
+    workspaceIds: async (config) => (await read(config, (table) => table.workspaceIds())) ?? [],
+    set: (config, workspaceId, value, updatedAt) =>
+      transact(config, (table) => table.set(workspaceId, value, updatedAt)),
+    setSerialized: (config, workspaceId, valueJson, updatedAt) =>
+      transact(config, (table) => table.setSerialized(workspaceId, valueJson, updatedAt)),
     getExisting: async (config, workspaceId) => {
       const path = runtimeDbPath(config);
       if (!(await databaseFileExists(path))) return undefined;
-      const found = readExisting(path, (database) =>
+      const found = await readExisting(path, (database) =>
         hasTable(database, options.tableName) ? database.prepare(sql.read).get(workspaceId) : undefined,
       );
       return decode(found)?.value;
@@ -124,7 +145,7 @@ export function runtimeDbCacheStats(path: string): { connectionEntries: number; 
   };
 }
 
-type TableSql = Record<"create" | "read" | "upsert", string>;
+type TableSql = Record<"create" | "read" | "list" | "upsert", string>;
 
 function buildSql<T>({ tableName, valueColumn, extraColumns }: WorkspaceKvStoreOptions<T>): TableSql {
   const extra = extraColumns?.schemaVersion;
@@ -143,6 +164,7 @@ function buildSql<T>({ tableName, valueColumn, extraColumns }: WorkspaceKvStoreO
   return {
     create: `CREATE TABLE IF NOT EXISTS ${tableName} (${columns.join(", ")})`,
     read: `SELECT ${valueColumn} AS valueJson, updated_at AS updatedAt FROM ${tableName} WHERE workspace_id = ?`,
+    list: `SELECT workspace_id AS id FROM ${tableName}`,
     upsert:
       `INSERT INTO ${tableName} (workspace_id, ${written.join(", ")}) VALUES (${values.join(", ")}) ` +
       `ON CONFLICT (workspace_id) DO UPDATE SET ${written.map((name) => `${name} = excluded.${name}`).join(", ")}`,
@@ -158,8 +180,14 @@ function tableStatements(path: string, tableName: string, sql: TableSql): Promis
   tables.set(path, known);
   return shareUnlessFailed(known, tableName, async () => {
     const database = await runtimeDb(path);
-    database.exec(sql.create);
-    return { read: database.prepare(sql.read), upsert: database.prepare(sql.upsert) };
+    return whenUnlocked(() => {
+      database.exec(sql.create);
+      return {
+        read: database.prepare(sql.read),
+        list: database.prepare(sql.list),
+        upsert: database.prepare(sql.upsert),
+      };
+    });
   });
 }
 

@@ -1,15 +1,20 @@
 // The one SQLite file with the server's state: where it lies and how it is opened.
-import { chmodSync, closeSync, mkdirSync, openSync, realpathSync, statSync } from "node:fs";
+import { chmodSync, closeSync, openSync, realpathSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
 import Database from "better-sqlite3";
 import { envText } from "../base/env.ts";
 import { errorCode } from "../base/errors.ts";
-import { nonBlank } from "../base/util.ts";
+import { ensureDir, nonBlank } from "../base/util.ts";
 import type { ServerConfig } from "../model/types.ts";
 
 export type RuntimeDatabase = Database.Database;
+
+/** How long a statement waits for another program's lock. The whole server stands still with it. */
+const BLOCKING_WAIT_MS = 20;
+const LONGEST_PAUSE_MS = 200;
+const LOCK_LIMIT_MS = 15_000;
 
 /** By path; a connection lives as long as the process. */
 const connections = new Map<string, Promise<RuntimeDatabase>>();
@@ -36,9 +41,26 @@ export function hasSharedConnection(path: string): boolean {
 
 /** Opens the file for reading and writing, and makes it and its folders when they are missing. */
 export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDatabase> {
-  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  await ensureDir(dirname(path), 0o700);
   keepFilePrivate(path);
-  return new Database(path);
+  const database = new Database(path, { timeout: BLOCKING_WAIT_MS });
+  // A credential that was removed must not stand on in the unused parts of the file.
+  database.pragma("secure_delete = ON");
+  return database;
+}
+
+/** Tries again while another program has the file locked; in between the server goes on. */
+export async function whenUnlocked<T>(work: () => T): Promise<T> {
+  const end = performance.now() + LOCK_LIMIT_MS;
+  for (let pause = 5; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+    try {
+      return work();
+    } catch (error) {
+      if (!errorCode(error)?.startsWith("SQLITE_BUSY") || performance.now() > end) throw error;
+    }
+    // This timer keeps the process alive: a start, or a last write, may wait for nothing else.
+    await new Promise((resolve) => setTimeout(resolve, pause));
+  }
 }
 
 /** Whether there is a file; a look-up that fails otherwise than by its absence fails here too. */
@@ -53,20 +75,20 @@ export async function databaseFileExists(path: string): Promise<boolean> {
 }
 
 /** Reads an existing file over a connection of its own that can change nothing. */
-export function readPassively<T>(path: string, read: (database: RuntimeDatabase) => T): T {
-  return readAndClose(new Database(path, { readonly: true, fileMustExist: true }), read);
+export function readPassively<T>(path: string, read: (database: RuntimeDatabase) => T): Promise<T> {
+  return readAndClose(path, { readonly: true }, read);
 }
 
 /**
  * Like `readPassively`, but a write that a killed process left half done is rolled back first: SQLite
  * refuses every reader until somebody with the right to write has done that.
  */
-export function readExisting<T>(path: string, read: (database: RuntimeDatabase) => T): T {
+export async function readExisting<T>(path: string, read: (database: RuntimeDatabase) => T): Promise<T> {
   try {
-    return readPassively(path, read);
+    return await readPassively(path, read);
   } catch (error) {
     if (errorCode(error) !== "SQLITE_READONLY_ROLLBACK") throw error;
-    return readAndClose(new Database(path, { fileMustExist: true }), read);
+    return readAndClose(path, {}, read);
   }
 }
 
@@ -84,12 +106,19 @@ export function shareUnlessFailed<T>(
   return value;
 }
 
-function readAndClose<T>(database: RuntimeDatabase, read: (database: RuntimeDatabase) => T): T {
-  try {
-    return read(database);
-  } finally {
-    database.close();
-  }
+function readAndClose<T>(
+  path: string,
+  options: Database.Options,
+  read: (database: RuntimeDatabase) => T,
+): Promise<T> {
+  return whenUnlocked(() => {
+    const database = new Database(path, { ...options, fileMustExist: true, timeout: BLOCKING_WAIT_MS });
+    try {
+      return read(database);
+    } finally {
+      database.close();
+    }
+  });
 }
 
 /**

@@ -1,6 +1,6 @@
 // The product's own configuration document of each workspace.
 
-import { ensurePlainObject, type JsonRecord } from "../base/util.ts";
+import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "../base/util.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { createWorkspaceKvStore } from "./kv-store.ts";
 
@@ -24,10 +24,11 @@ export async function writeTidewellWorkspaceConfig(
   workspaceId: string,
   updater: (current: JsonRecord) => JsonRecord,
 ): Promise<JsonRecord> {
-  const table = await documents.open(config);
-  const next = ensurePlainObject(updater(table.getRow(workspaceId)?.value ?? {}));
-  table.set(workspaceId, next);
-  return next;
+  return documents.transact(config, (table) => {
+    const next = ensurePlainObject(updater(table.getRow(workspaceId)?.value ?? {}));
+    table.set(workspaceId, next);
+    return next;
+  });
 }
 
 /** True for a malformed document too. */
@@ -41,11 +42,12 @@ export async function seedTidewellWorkspaceConfigIfEmpty(
   workspaceId: string,
   seed: JsonRecord,
 ): Promise<JsonRecord> {
-  const table = await documents.open(config);
-  if (table.has(workspaceId)) return table.getRow(workspaceId)?.value ?? {};
-  const document = ensurePlainObject(seed);
-  table.set(workspaceId, document);
-  return document;
+  return documents.transact(config, (table) => {
+    if (table.has(workspaceId)) return table.getRow(workspaceId)?.value ?? {};
+    const document = ensurePlainObject(seed);
+    table.set(workspaceId, document);
+    return document;
+  });
 }
 
 /** Whole top-level members: the stored ones win. */
@@ -54,9 +56,5 @@ export function mergeTidewellWorkspaceConfigs(legacy: JsonRecord, stored: JsonRe
 }
 
 function parseDocument(text: string): JsonRecord {
-  try {
-    return ensurePlainObject(JSON.parse(text));
-  } catch {
-    return {};
-  }
+  return ensurePlainObject(parseJsonOrNothing(text));
 }

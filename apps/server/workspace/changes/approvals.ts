@@ -9,6 +9,8 @@ import type {
   PendingApproval,
 } from "../../platform/model/types.ts";
 
+const CLIENT_LEFT = "client_left";
+
 interface Waiting {
   request: PendingApproval;
   settle: (result: ApprovalResult) => void;
@@ -24,15 +26,19 @@ export class ApprovalService implements Approvals {
     this.#timeoutMs = timeoutMs;
   }
 
-  requestApproval(request: ApprovalRequest): Promise<ApprovalResult> {
+  requestApproval(request: ApprovalRequest, signal?: AbortSignal): Promise<ApprovalResult> {
     const id = shortId();
     if (this.#mode === "auto") return Promise.resolve({ id, allowed: true });
+    if (signal?.aborted) return Promise.resolve({ id, allowed: false, reason: CLIENT_LEFT });
     return new Promise((resolve) => {
+      const onClientLeft = () => this.#settle(id, { id, allowed: false, reason: CLIENT_LEFT });
       const limit = Math.min(Math.max(0, this.#timeoutMs), MAX_TIMER_MS);
       const timer = setTimeout(() => this.#settle(id, { id, allowed: false, reason: "timeout" }), limit);
       timer.unref();
+      signal?.addEventListener("abort", onClientLeft, { once: true });
       const settle = (result: ApprovalResult) => {
         clearTimeout(timer);
+        signal?.removeEventListener("abort", onClientLeft);
         resolve(result);
       };
       this.#waiting.set(id, { request: { id, createdAt: Date.now(), ...request }, settle });
@@ -49,6 +55,12 @@ export class ApprovalService implements Approvals {
       id,
       reply === "allow" ? { id, allowed: true } : { id, allowed: false, reason: "denied" },
     );
+  }
+
+  withdrawWorkspace(workspaceId: string): void {
+    for (const { id, workspaceId: waitingFor } of this.pending()) {
+      if (waitingFor === workspaceId) this.#settle(id, { id, allowed: false, reason: "workspace_removed" });
+    }
   }
 
   #settle(id: string, result: ApprovalResult): ApprovalResult | undefined {

@@ -1,5 +1,5 @@
-import { appendFile } from "node:fs/promises";
-import { basename } from "node:path";
+import { appendFile, mkdir, stat, writeFile } from "node:fs/promises";
+import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
 import { testHome } from "../../platform/store/test-support.ts";
 import { auditLogPath, legacyAuditLogPath, readAuditEntries, readLastAudit, recordAudit } from "./audit.ts";
@@ -28,4 +28,26 @@ test("reads the newest entries first, past damaged lines, and keeps no credentia
   expect(entries.map(({ id }) => id)).toEqual(["3", "2"]);
   expect(entries[0]?.target).toBe("https://[redacted]@3.example");
   expect(await readLastAudit(folder, "")).toBeNull();
+});
+
+test("a log that has grown large becomes the older one, and reads go on into it", async () => {
+  const { folder } = testHome();
+  const id = `grown-${basename(folder)}`;
+  const path = auditLogPath(id);
+  await mkdir(dirname(path), { recursive: true });
+  const entry = {
+    id: "",
+    workspaceId: id,
+    actor: { type: "host" as const },
+    action: "a",
+    target: "",
+    timestamp: 1,
+  };
+  const line = (summary: string) => `${JSON.stringify({ ...entry, summary })}\n`;
+  await writeFile(path, `${"x".repeat(8 * 1024 * 1024)}\n${line("1")}${line("2")}`);
+  for (const summary of ["3", "4"]) await recordAudit(folder, { ...entry, summary });
+  expect((await stat(path)).size).toBeLessThan(1_000);
+  const summaries = (await readAuditEntries(folder, id, 3)).map(({ summary }) => summary);
+  expect(summaries).toEqual(["4", "3", "2"]);
+  expect((await readLastAudit(folder, id))?.summary).toBe("4");
 });

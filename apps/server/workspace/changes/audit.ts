@@ -1,10 +1,19 @@
 // One line for every write on a workspace: who asked, what was done, to what, and when.
-import { appendFile, readFile } from "node:fs/promises";
+import { appendFile, rename, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { tidewellServerDataDir } from "@tidewell/paths";
-import { ensureDir, exists, isRecord } from "../../platform/base/util.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { changeFile } from "../../platform/base/files.ts";
+import { ifMissing, notRegularFile, readFileEnd } from "../../platform/base/read-file.ts";
+import { ensureDir, exists, hashToken, isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
+
+/** A log that has reached this size becomes the older one; what was older goes. */
+const MAX_LOG_BYTES = 8 * 1024 * 1024;
+/** Room for the entries that a route tells at most. */
+const READ_BYTES = 1024 * 1024;
+const MAX_TEXT_LENGTH = 2_000;
 
 export interface AuditEntry {
   id: string;
@@ -21,12 +30,19 @@ export interface AuditEntry {
 export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Promise<void> {
   const workspaceId = entry.workspaceId.trim();
   const path = workspaceId ? auditLogPath(workspaceId) : legacyAuditLogPath(workspaceRoot);
-  const { id, actor, action, target, summary, timestamp } = entry;
+  const { id, actor, action, timestamp } = entry;
+  const target = shortened(entry.target);
+  const summary = shortened(entry.summary);
   const fields = { id, workspaceId: entry.workspaceId, actor, action, target, summary, timestamp };
   // URLs in targets and summaries may carry credentials, and everybody who sees the workspace reads the log.
   const line = JSON.stringify(redactManagedRuntimeValue(fields));
   await ensureDir(dirname(path));
-  await appendFile(path, `${line}\n`);
+  await changeFile(path, async () => {
+    const log = await stat(path).catch(ifMissing);
+    if (log && !log.isFile()) throw notRegularFile(path);
+    if (log && log.size >= MAX_LOG_BYTES) await rename(path, olderLogPath(path));
+    await appendFile(path, `${line}\n`);
+  });
 }
 
 /** The newest entries, newest first; lines that are no entry are passed over. */
@@ -35,15 +51,13 @@ export async function readAuditEntries(
   workspaceId: string,
   limit = 50,
 ): Promise<AuditEntry[]> {
-  const lines = await readLines(workspaceRoot, workspaceId);
-  return lines
-    .slice(-Math.max(1, Math.trunc(limit)))
-    .reverse()
-    .flatMap((line) => parseEntry(line) ?? []);
+  const count = Math.max(1, Math.trunc(limit));
+  const lines = await readLastLines(workspaceRoot, workspaceId, count);
+  return lines.reverse().flatMap((line) => parseEntry(line) ?? []);
 }
 
 export async function readLastAudit(workspaceRoot: string, workspaceId: string): Promise<AuditEntry | null> {
-  const last = (await readLines(workspaceRoot, workspaceId)).at(-1);
+  const [last] = await readLastLines(workspaceRoot, workspaceId, 1);
   return (last && parseEntry(last)) || null;
 }
 
@@ -54,7 +68,9 @@ export function auditLogPath(workspaceId: string): string {
       .map((byte) => `%${byte.toString(16).toUpperCase().padStart(2, "0")}`)
       .join(""),
   );
-  return join(tidewellServerDataDir(), "audit", `${name}.jsonl`);
+  // File systems take 255 bytes.
+  const fileName = Buffer.byteLength(name) > 200 ? hashToken(workspaceId) : name;
+  return join(tidewellServerDataDir(), "audit", `${fileName}.jsonl`);
 }
 
 /** Where entries stood before there was a data directory. */
@@ -62,20 +78,42 @@ export function legacyAuditLogPath(workspaceRoot: string): string {
   return join(workspaceRoot, ".opencode", "tidewell", "audit.jsonl");
 }
 
-async function readLines(workspaceRoot: string, workspaceId: string): Promise<string[]> {
-  for (const path of [auditLogPath(workspaceId), legacyAuditLogPath(workspaceRoot)]) {
-    if (await exists(path)) return (await readFile(path, "utf8")).trim().split("\n").filter(Boolean);
+function olderLogPath(path: string): string {
+  return `${path}.1`;
+}
+
+/** Oldest first. */
+async function readLastLines(workspaceRoot: string, workspaceId: string, count: number): Promise<string[]> {
+  const path = auditLogPath(workspaceId);
+  if (!(await exists(path))) {
+    // Whoever made the workspace may have put anything in its place.
+    const lines = readLogEnd(legacyAuditLogPath(workspaceRoot), workspaceRoot).catch(nothingReadable);
+    return (await lines).slice(-count);
   }
-  return [];
+  const lines = await readLogEnd(path);
+  const older = lines.length < count ? await readLogEnd(olderLogPath(path)) : [];
+  return [...older, ...lines].slice(-count);
+}
+
+async function readLogEnd(path: string, within?: string): Promise<string[]> {
+  const end = await readFileEnd(path, { maxBytes: READ_BYTES, within });
+  const lines = end.toString("utf8").trim().split("\n").filter(Boolean);
+  const beginsWithin = end.length === READ_BYTES;
+  return beginsWithin ? lines.slice(1) : lines;
+}
+
+function nothingReadable(error: unknown): string[] {
+  if (error instanceof ApiError) return [];
+  throw error;
+}
+
+function shortened(text: string): string {
+  return text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}…` : text;
 }
 
 function parseEntry(line: string): AuditEntry | undefined {
-  try {
-    const entry: unknown = JSON.parse(line);
-    return isAuditEntry(entry) ? entry : undefined;
-  } catch {
-    return undefined;
-  }
+  const entry = parseJsonOrNothing(line);
+  return isAuditEntry(entry) ? entry : undefined;
 }
 
 function isAuditEntry(value: unknown): value is AuditEntry {

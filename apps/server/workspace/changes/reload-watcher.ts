@@ -1,11 +1,21 @@
 // Notices changes of a workspace's engine configuration files, whoever makes them.
 import { createHash } from "node:crypto";
-import { type FSWatcher, readFileSync, statSync, watch } from "node:fs";
+import {
+  closeSync,
+  constants,
+  type FSWatcher,
+  fstatSync,
+  openSync,
+  readSync,
+  statSync,
+  watch,
+} from "node:fs";
 import { dirname, join } from "node:path";
-import { errorMessage } from "../../platform/base/errors.ts";
+import { errorCode, errorMessage } from "../../platform/base/errors.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ReloadEvents, ReloadReason, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 import { buildConfigTrigger } from "./reload-events.ts";
 
 const DEFAULT_DEBOUNCE_MS = 300;
@@ -20,6 +30,8 @@ export interface ReloadWatcherOptions {
 export interface ReloadWatchers {
   /** Takes the current files as known, so that the server's own writes raise no event. */
   refreshWorkspace(workspaceId: string, reasons?: readonly ReloadReason[]): Promise<void>;
+  /** Reports at once what a later check would have found. */
+  checkNow(): void;
   close(): void;
 }
 
@@ -34,6 +46,7 @@ export function watchWorkspaces(options: ReloadWatcherOptions): { restart(): voi
     restart() {
       // A request that is still under way when the server stops must not begin anew.
       if (!current) return;
+      current.checkNow();
       current.close();
       current = startReloadWatchers(options);
     },
@@ -54,6 +67,9 @@ export function startReloadWatchers(options: ReloadWatcherOptions): ReloadWatche
   return {
     async refreshWorkspace(workspaceId, reasons) {
       if (!reasons || reasons.includes("config")) watchers.get(workspaceId)?.takeBaseline();
+    },
+    checkNow() {
+      for (const watcher of watchers.values()) watcher.check();
     },
     close() {
       for (const watcher of watchers.values()) watcher.close();
@@ -108,7 +124,7 @@ class WorkspaceWatcher {
       });
     } catch (error) {
       // A folder that does not exist yet is watched once it has appeared.
-      if (isMissing(folder)) return;
+      if (errorCode(error) === "ENOENT") return;
       logger?.log("warn", "Engine configuration files of a workspace cannot be watched.", {
         "workspace.id": this.#workspace.id,
         "watcher.failure": errorMessage(error),
@@ -126,12 +142,12 @@ class WorkspaceWatcher {
     if (this.#timer) return;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      this.#check();
+      this.check();
     }, this.#options.debounceMs ?? DEFAULT_DEBOUNCE_MS);
     this.#timer.unref();
   }
 
-  #check(): void {
+  check(): void {
     this.#forgetInnerFolder();
     this.#watchFolders();
     for (const file of this.#files) {
@@ -154,15 +170,22 @@ class WorkspaceWatcher {
 
 const ABSENT = "absent";
 
-function fingerprint(file: string): string {
+/** Whoever made the workspace may have put anything in the file's place: it must neither block nor fail. */
+function fingerprint(path: string): string {
+  let file: number | undefined;
   try {
-    if (!statSync(file).isFile()) return ABSENT;
-    return createHash("sha256").update(readFileSync(file)).digest("hex");
+    if (!statSync(path).isFile()) return ABSENT;
+    file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+    const { mtimeMs, size } = fstatSync(file);
+    // Nobody reads what is larger.
+    if (size > MAX_CONFIG_BYTES) return `${size} ${mtimeMs}`;
+    const content = Buffer.alloc(size);
+    return createHash("sha256")
+      .update(content.subarray(0, readSync(file, content)))
+      .digest("hex");
   } catch {
     return ABSENT;
+  } finally {
+    if (file !== undefined) closeSync(file);
   }
-}
-
-function isMissing(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false }) === undefined;
 }

@@ -2,9 +2,13 @@
 // external-directory permissions. Everything else in that map is hidden here, and kept.
 import { homedir } from "node:os";
 import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/util.ts";
 import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";
+
+/** Far more than anybody picks; each one is compared with all rules. */
+const MAX_FOLDERS = 1_000;
 
 type Entry = [key: string, value: unknown];
 
@@ -39,14 +43,10 @@ export function readAuthorizedFoldersFromOpencodeConfig(
   config: JsonRecord,
   workspaceRoot: string,
 ): AuthorizedFolders {
-  const permission = isRecord(config.permission) ? config.permission : {};
-  const entries = isRecord(permission.external_directory)
-    ? Object.entries(permission.external_directory)
-    : [];
   const root = normalizeAuthorizedFolderPath(workspaceRoot);
   const folders = new Set<string>();
   const hiddenEntries: Entry[] = [];
-  for (const [key, value] of entries) {
+  for (const [key, value] of Object.entries(runtimeExternalDirectory(config))) {
     const folder = externalDirectoryKeyToAuthorizedFolder(key, value);
     if (folder === undefined) hiddenEntries.push([key, value]);
     else if (folder !== root) folders.add(folder);
@@ -56,6 +56,9 @@ export function readAuthorizedFoldersFromOpencodeConfig(
 
 export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: string): string[] {
   if (!Array.isArray(folders)) throw new ApiError(400, "invalid_payload", "folders must be an array");
+  if (folders.length > MAX_FOLDERS) {
+    throw new ApiError(400, "invalid_payload", `folders must not hold more than ${MAX_FOLDERS} entries`);
+  }
   const root = normalizeAuthorizedFolderPath(workspaceRoot);
   const wanted = folders.map((folder: unknown) => {
     if (typeof folder !== "string") {
@@ -67,21 +70,28 @@ export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: s
 }
 
 /**
- * The new map. The engine obeys the last rule that matches, so a hidden rule for a part of a requested folder stands
- * behind it, or a "deny" would stop working; all others stand before.
+ * The new map. The engine obeys the last rule that matches, so what stays keeps its order. A new folder stands
+ * before the rules that speak of parts of it, or a "deny" would stop working, and behind all others.
  */
 export function mergeAuthorizedFoldersIntoExternalDirectory(
   folders: readonly string[],
-  hiddenEntries: readonly Entry[],
+  current: JsonRecord,
 ): JsonRecord {
-  const requested = new Set(folders.map(authorizedFolderToExternalDirectoryKey));
-  const hidden = hiddenEntries.filter(([key]) => !requested.has(key));
-  const limitsFolder = ([key]: Entry) => folders.some((folder) => limits(key, folder));
-  return Object.fromEntries([
-    ...hidden.filter((entry) => !limitsFolder(entry)),
-    ...[...requested].map((key): Entry => [key, "allow"]),
-    ...hidden.filter(limitsFolder),
-  ]);
+  const missing = new Set(folders);
+  const requestedKeys = new Set(folders.map(authorizedFolderToExternalDirectoryKey));
+  let entries = Object.entries(current).filter(([key, value]) => {
+    const folder = externalDirectoryKeyToAuthorizedFolder(key, value);
+    if (folder === undefined) return !requestedKeys.has(key);
+    missing.delete(folder);
+    return folders.includes(folder);
+  });
+  // Outer folders first: an inner one has to stand behind a rule that lies between the two.
+  for (const folder of [...missing].sort((a, b) => a.length - b.length)) {
+    const isPart = ([key]: Entry) => limits(key, folder);
+    const added: Entry = [authorizedFolderToExternalDirectoryKey(folder), "allow"];
+    entries = [...entries.filter((entry) => !isPart(entry)), added, ...entries.filter(isPart)];
+  }
+  return Object.fromEntries(entries);
 }
 
 /** Whether a rule speaks of some of the folder, but not of all of it. */

@@ -4,8 +4,9 @@
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
 import { ApiError } from "../../platform/base/errors.ts";
+import { editTextFile } from "../../platform/base/files.ts";
 import { isRecord } from "../../platform/base/util.ts";
-import { readJsoncFile, writeEditedText } from "../../platform/store/jsonc.ts";
+import { MAX_CONFIG_BYTES, readJsoncFile } from "../../platform/store/jsonc.ts";
 import {
   findMember,
   lineEnd,
@@ -38,25 +39,39 @@ const REASONS = {
   deny: "A deny catch-all cannot be represented by a workspace run mode.",
 } as const;
 
+const UNUSABLE_FILE: RunModeState = { mode: null, catchAll: null, supported: false, reason: REASONS.file };
+
 export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
-  const { state, path } = await readRunModeFile(workspaceRoot);
-  return { ...state, path };
+  const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
+  try {
+    const { raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });
+    return { ...runModeOfFile(missing ? undefined : raw), path };
+  } catch (error) {
+    // Too large, or no regular file.
+    if (error instanceof ApiError) return { ...UNUSABLE_FILE, path };
+    throw error;
+  }
 }
 
 /** True when the file had to change. A file that no run mode can express is refused and left as it is. */
 export async function setWorkspaceRunMode(workspaceRoot: string, mode: RunMode): Promise<boolean> {
-  const { path, state, text } = await readRunModeFile(workspaceRoot);
+  const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
+  return editTextFile(path, (text) => withRunMode(text, mode), { maxBytes: MAX_CONFIG_BYTES });
+}
+
+/** The file's new text, or nothing when it says so already. */
+function withRunMode(text: string | undefined, mode: RunMode): string | undefined {
+  const state = runModeOfFile(text);
   if (!state.supported) {
     throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? REASONS.file);
   }
   const target = CATCH_ALL_OF_MODE[mode];
   const before = text ?? "{}\n";
-  if (state.catchAll === target && (target === null || !needsReorder(before))) return false;
+  if (state.catchAll === target && (target === null || !needsReorder(before))) return undefined;
 
   const after = editCatchAll(before, target);
   if (!parseJsonc(after).root) throw new Error("Workspace run mode edit produced invalid JSONC");
-  await writeEditedText(path, text, after);
-  return true;
+  return after;
 }
 
 /** The mode that the parsed value of the `permission` key stands for; nothing for a missing key. */
@@ -90,25 +105,12 @@ function isRule(value: unknown): boolean {
   return isAction(value) || (isRecord(value) && Object.values(value).every(isAction));
 }
 
-interface RunModeFile {
-  path: string;
-  /** Nothing when there is no file. */
-  text?: string;
-  state: RunModeState;
-}
-
-async function readRunModeFile(workspaceRoot: string): Promise<RunModeFile> {
-  const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
-  const { data, raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });
-  if (missing) return { path, state: runModeFromPermissionBlock(undefined) };
-  const { root } = parseJsonc(raw);
+function runModeOfFile(text: string | undefined): RunModeState {
+  if (text === undefined) return runModeFromPermissionBlock(undefined);
+  const { root, value } = parseJsonc(text);
   const permission = memberValue(findMember(root, "permission"));
   const editable = root?.type === "object" && !repeatsKeys(root) && !hasDuplicateKeys(permission);
-  const state: RunModeState =
-    editable && isRecord(data)
-      ? runModeFromPermissionBlock(data.permission)
-      : { mode: null, catchAll: null, supported: false, reason: REASONS.file };
-  return { path, text: raw, state };
+  return editable && isRecord(value) ? runModeFromPermissionBlock(value.permission) : UNUSABLE_FILE;
 }
 
 /** At any depth: with repeated keys it is not clear which rule an edit should change. */

@@ -22,7 +22,7 @@ export async function readEffectiveOpencodeConfig(
 /** A missing or damaged file never fails a view: it reads as empty. */
 export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
   try {
-    const { data, invalid } = await readJsoncFile(path, {}, { allowInvalid: true, regularFileOnly: true });
+    const { data, invalid } = await readJsoncFile(path, {}, { allowInvalid: true });
     return !invalid && isRecord(data) ? data : {};
   } catch {
     return {};

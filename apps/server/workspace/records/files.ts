@@ -1,10 +1,12 @@
 // Where a workspace's own files lie, and what happens to its folder before it is served.
-import { mkdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
-import { ApiError, errorCode, errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { changedMeanwhile, editTextFile } from "../../platform/base/files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { ensureDir, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
 import type { ReloadReason, WorkspaceInfo } from "../../platform/model/types.ts";
+import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 import { adoptWorkspaceEngineConfig } from "./adopt-engine-config.ts";
 
 export interface BootstrapResult {
@@ -67,20 +69,35 @@ export function defaultWorkspaceTidewellConfig(workspaceRoot: string, preset: st
   };
 }
 
-export async function readRawOpencodeConfig(
-  path: string,
-): Promise<{ exists: boolean; content: string | null }> {
+export interface RawConfig {
+  exists: boolean;
+  /** Nothing also for what is too large, or no regular file. */
+  content: string | null;
+}
+
+/** Whoever runs the server may have linked the file to one of their own elsewhere. */
+export async function readRawOpencodeConfig(path: string): Promise<RawConfig> {
   try {
-    return { exists: true, content: await readFile(path, "utf8") };
+    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
+    return { exists: text !== undefined, content: text ?? null };
   } catch (error) {
-    if (errorCode(error) === "ENOENT") return { exists: false, content: null };
+    if (error instanceof ApiError) return { exists: true, content: null };
     throw error;
   }
 }
 
+/** True when the file had to change. It must still hold the text that its writer has seen. */
+export function replaceRawOpencodeConfig(path: string, seen: RawConfig, content: string): Promise<boolean> {
+  const edit = (text: string | undefined) => {
+    if (text !== content && (text ?? null) !== seen.content) throw changedMeanwhile(path);
+    return content;
+  };
+  return editTextFile(path, edit, { maxBytes: MAX_CONFIG_BYTES });
+}
+
 async function makeFolder(path: string): Promise<void> {
   try {
-    await mkdir(path, { recursive: true });
+    await ensureDir(path);
   } catch (error) {
     const facts = ensurePlainObject(error);
     const text = (key: string) => nonBlank(facts[key]);

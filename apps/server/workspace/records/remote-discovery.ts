@@ -2,10 +2,12 @@
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
 
 const DISCOVERY_LIMIT_MS = 8_000;
+const MAX_LIST_BYTES = 4 * 1024 * 1024;
 
 export interface RemoteHost {
   hostUrl: string;
@@ -32,8 +34,14 @@ export async function fetchTidewellWorkspaceList({
         ...(hostToken && { "X-TideWell-Host-Token": hostToken }),
       },
       signal: deadlineSignal(DISCOVERY_LIMIT_MS),
+      // A redirection would take the host token along to whatever server it names.
+      redirect: hostToken ? "manual" : "follow",
     });
-    if (response.ok) return await response.json();
+    if (response.ok) {
+      const body = await readBoundedBody(response.body, MAX_LIST_BYTES);
+      if (!body) throw new Error(`The answer holds more than ${MAX_LIST_BYTES} bytes`);
+      return JSON.parse(body.toString("utf8"));
+    }
     await response.body?.cancel();
     const status = `${response.status} ${response.statusText || "HTTP error"}`;
     throw new ApiError(502, code, `TideWell workspace discovery failed (${status})`);

@@ -51,11 +51,12 @@ export async function updateSessionGroupState(
   workspaceId: string,
   change: (state: SessionGroupState) => SessionGroupState,
 ): Promise<SessionGroupRecord> {
-  const table = await store.open(config);
-  const state = change(table.getRow(workspaceId)?.value ?? emptyState());
-  const updatedAt = Date.now();
-  table.set(workspaceId, state, updatedAt);
-  return { state, updatedAt };
+  return store.transact(config, (table) => {
+    const state = change(table.getRow(workspaceId)?.value ?? emptyState());
+    const updatedAt = Date.now();
+    table.set(workspaceId, state, updatedAt);
+    return { state, updatedAt };
+  });
 }
 
 export function parseSessionGroupState(value: unknown): SessionGroupState {

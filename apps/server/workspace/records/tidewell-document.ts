@@ -1,7 +1,10 @@
 // The product's own document of a workspace, in effect: from the database, or seeded once from the legacy file.
 import { ApiError } from "../../platform/base/errors.ts";
-import { ensurePlainObject, type JsonRecord, readJsonFile } from "../../platform/base/util.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { ensurePlainObject, type JsonRecord } from "../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
+import { parseJsonc } from "../../platform/store/jsonc-text.ts";
 import {
   hasTidewellWorkspaceConfig,
   mergeTidewellWorkspaceConfigs,
@@ -31,11 +34,16 @@ export async function readTidewellConfigForWorkspace(
 
 /** The legacy file; an empty document when there is none. */
 export async function readTidewellConfig(workspaceRoot: string): Promise<JsonRecord> {
-  try {
-    return ensurePlainObject(await readJsonFile(tidewellConfigPath(workspaceRoot)));
-  } catch {
-    throw new ApiError(422, "invalid_json", "Failed to parse tidewell.json");
-  }
+  const path = tidewellConfigPath(workspaceRoot);
+  const options = { maxBytes: MAX_CONFIG_BYTES, within: workspaceRoot };
+  const text = await readBoundedRegularTextFile(path, options).catch(ifMissing).catch(unreadable);
+  if (text === undefined) return {};
+  const { root, value } = parseJsonc(text);
+  return root ? ensurePlainObject(value) : unreadable();
+}
+
+function unreadable(): never {
+  throw new ApiError(422, "invalid_json", "Failed to parse tidewell.json");
 }
 
 export async function readTidewellConfigForStatus(

@@ -1,13 +1,14 @@
 // Slash commands: Markdown files whose front matter says who runs them, and whose body is the prompt.
 import { readdir, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
+import { assertNameLength, canonicalPath, resolveWithinRoot } from "../../platform/base/contain.ts";
 import { errorCode, errorMessage } from "../../platform/base/errors.ts";
-import { writeFileAtomic } from "../../platform/base/files.ts";
+import { changeFile, editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
 import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
 import type { JsonRecord } from "../../platform/base/util.ts";
-import { readBoundedRegularTextFile } from "../../platform/store/jsonc.ts";
 import { projectCommandsDir } from "../records/files.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
 
@@ -30,23 +31,23 @@ export interface CommandInput {
 }
 
 export interface ListCommandsOptions {
-  /** Rewrite files of the old form that are met. */
+  /** Mend files of the old form that are met. */
   repair?: boolean;
 }
 
-/** Far above any prompt: a link to a device must not hold up every request for the workspace. */
+/** Far above any prompt. */
 const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
 
-/** By file: a repair must neither undo a write nor bring back a file that was deleted meanwhile. */
-const changes = new KeyedChain();
-
+/** A workspace's commands lie in the workspace; where the user's own lie is the user's affair. */
 export async function listCommands(
   workspaceRoot: string,
   scope: CommandScope,
   { repair = true }: ListCommandsOptions = {},
 ): Promise<CommandItem[]> {
-  const folder = scope === "global" ? globalCommandsDir() : projectCommandsDir(workspaceRoot);
-  const commands = await readCommandFiles(folder);
+  const commands =
+    scope === "global"
+      ? await readCommandFiles(join(globalOpencodeConfigDir(), "commands"))
+      : await readCommandFiles(projectCommandsDir(workspaceRoot), workspaceRoot);
   if (repair) await repairAll(commands);
   return commands.map(({ path, data, body }) => ({
     ...data,
@@ -57,31 +58,37 @@ export async function listCommands(
   }));
 }
 
-/** Where the command of that name lies; a name that could lead elsewhere is refused. */
-export function commandFilePath(workspaceRoot: string, name: string): string {
+/** Where the command of that name lies; a name or a linked folder that leads elsewhere is refused. */
+export async function commandFilePath(workspaceRoot: string, name: string): Promise<string> {
   const fileName = sanitizeCommandName(name);
   validateCommandName(fileName);
-  return join(projectCommandsDir(workspaceRoot), `${fileName}.md`);
+  const folder = projectCommandsDir(workspaceRoot);
+  await resolveWithinRoot(workspaceRoot, folder);
+  assertNameLength(`${fileName}.md`);
+  return join(folder, `${fileName}.md`);
 }
 
 export async function upsertCommand(workspaceRoot: string, command: CommandInput): Promise<string> {
-  const path = commandFilePath(workspaceRoot, command.name);
+  const path = await commandFilePath(workspaceRoot, command.name);
+  await resolveWithinRoot(workspaceRoot, path);
   const { description, agent, model, subtask, template } = command;
   const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
   const body = template.endsWith("\n") ? template : `${template}\n`;
   const text = `${buildFrontmatter(Object.fromEntries(fields))}${body}`;
-  await changes.run(path, () => writeFileAtomic(path, text));
+  if (Buffer.byteLength(text) > MAX_COMMAND_BYTES) throw fileTooLarge(path, MAX_COMMAND_BYTES);
+  await changeFile(path, () => writeFileAtomic(path, text));
   return path;
 }
 
+/** Of a command that is a link, only the link goes. */
 export async function deleteCommand(workspaceRoot: string, name: string): Promise<void> {
-  const path = commandFilePath(workspaceRoot, name);
-  await changes.run(path, () => rm(path, { force: true }));
+  const path = await commandFilePath(workspaceRoot, name);
+  await changeFile(path, () => rm(path, { force: true }));
 }
 
-/** True when a file of the old form was rewritten. */
+/** True when a file of the old form was mended. */
 export async function repairCommands(workspaceRoot: string): Promise<boolean> {
-  return repairAll(await readCommandFiles(projectCommandsDir(workspaceRoot)));
+  return repairAll(await readCommandFiles(projectCommandsDir(workspaceRoot), workspaceRoot));
 }
 
 interface CommandFile {
@@ -90,27 +97,20 @@ interface CommandFile {
   body: string;
 }
 
-function globalCommandsDir(): string {
-  return join(globalOpencodeConfigDir(), "commands");
-}
-
-async function readCommandFiles(folder: string): Promise<CommandFile[]> {
-  const names = await readdir(folder).catch((error: unknown) => {
-    if (errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR") return [];
-    throw error;
-  });
+async function readCommandFiles(folder: string, within?: string): Promise<CommandFile[]> {
+  const names = (await readdir(folder).catch(ifMissing)) ?? [];
   const files = names.filter((name) => name.endsWith(".md")).sort();
-  const commands = await Promise.all(files.map((name) => readCommandFile(join(folder, name))));
+  const commands = await Promise.all(files.map((name) => readCommandFile(join(folder, name), within)));
   return commands.filter((command) => command !== undefined);
 }
 
-async function readCommandFile(path: string): Promise<CommandFile | undefined> {
+async function readCommandFile(path: string, within?: string): Promise<CommandFile | undefined> {
   try {
-    const { data, body } = parseFrontmatter(
-      await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES }),
-    );
-    return { path, data, body };
+    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES, within });
+    return { path, ...parseFrontmatter(text) };
   } catch (error) {
+    // Deleted since the folder was read.
+    if (errorCode(error) === "ENOENT") return undefined;
     console.warn("[tidewell:commands] Skipping unreadable command file", {
       path,
       error: errorMessage(error),
@@ -119,23 +119,36 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
   }
 }
 
-/** Old files say "model: null", which the engine does not take. True when one was rewritten. */
+/** Old files say "model: null", which the engine does not take. True when one was mended. */
 async function repairAll(commands: readonly CommandFile[]): Promise<boolean> {
   const old = commands.filter(({ data }) => data.model === null);
-  const repaired = await Promise.all(old.map(({ path }) => changes.run(path, () => repairCommand(path))));
+  const repaired = await Promise.all(old.map(({ path }) => repairCommand(path)));
   return repaired.includes(true);
 }
 
 /** A file that cannot be written stays as it is: that is no reason to refuse the workspace. */
 async function repairCommand(path: string): Promise<boolean> {
-  const command = await readCommandFile(path);
-  if (command?.data.model !== null) return false;
-  const { model: _model, ...kept } = command.data;
   try {
-    await writeFileAtomic(path, `${buildFrontmatter(kept)}${command.body}`);
-    return true;
+    // What a link leads to may be anybody's.
+    const ownPlace = join(await canonicalPath(dirname(path)), basename(path));
+    if ((await canonicalPath(path)) !== ownPlace) return false;
+    return await editTextFile(path, withoutNullModel, { maxBytes: MAX_COMMAND_BYTES });
   } catch (error) {
     console.warn("[tidewell:commands] Old command file not repaired", { path, error: errorMessage(error) });
     return false;
   }
+}
+
+const NULL_MODEL = /^model[ \t]*:[ \t]*(?:null|~)?[ \t]*(#.*)?(\r?\n)/m;
+
+/** Every other byte stays. Nothing for a file that says it in a way that can't be taken out by itself. */
+function withoutNullModel(text: string | undefined): string | undefined {
+  if (text === undefined) return undefined;
+  const old = parseFrontmatter(text);
+  const { model, ...kept } = old.data;
+  if (model !== null) return undefined;
+  const isResult = (edited: string) => isDeepStrictEqual(parseFrontmatter(edited), { ...old, data: kept });
+  const withoutLine = text.replace(NULL_MODEL, (_line, comment, end) => (comment ? comment + end : ""));
+  // Without any line, the block would be none.
+  return [withoutLine, text.replace(NULL_MODEL, "$2")].find(isResult);
 }

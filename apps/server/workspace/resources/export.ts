@@ -1,5 +1,4 @@
 // A workspace's shareable setup as one document, to make the same workspace elsewhere.
-import { readFile } from "node:fs/promises";
 import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -7,9 +6,13 @@ import { readOpencodeConfig } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";
 import { readTidewellConfigForWorkspace } from "../records/tidewell-document.ts";
 import { listCommands } from "./commands.ts";
-import { collectWorkspaceExportWarnings, stripSensitiveWorkspaceExportData } from "./export-safety.ts";
+import {
+  collectWorkspaceExportWarnings,
+  sanitizeTidewellTemplateConfig,
+  stripSensitiveWorkspaceExportData,
+} from "./export-safety.ts";
 import { listPortableFiles } from "./portable-files.ts";
-import { listSkills } from "./skills.ts";
+import { listSkills, readSkillText } from "./skills.ts";
 
 const SENSITIVE_MODES = ["auto", "include", "exclude"] as const;
 export type SensitiveMode = (typeof SENSITIVE_MODES)[number];
@@ -52,8 +55,9 @@ export async function exportWorkspace(
     opencode: shared.opencode,
     tidewell: sanitizeTidewellTemplateConfig(document),
     skills: await Promise.all(
-      skills.map(async ({ name, description, path: file }) => {
-        return { name, description, content: await readFile(file, "utf8") };
+      skills.map(async (skill) => {
+        const { name, description } = skill;
+        return { name, description, content: await readSkillText(path, skill) };
       }),
     ),
     commands: commands.map(({ name, description, template }) => ({ name, description, template })),
@@ -72,16 +76,4 @@ export function sanitizePortableOpencodeConfig(config: JsonRecord): JsonRecord {
     return Object.keys(rules).length > 0 ? [[key, rules]] : [];
   });
   return Object.fromEntries(entries);
-}
-
-/** Without the conversations that the blueprint made on this machine. */
-function sanitizeTidewellTemplateConfig(document: JsonRecord): JsonRecord {
-  const { blueprint } = document;
-  if (!isRecord(blueprint) || !isRecord(blueprint.materialized)) return document;
-  const { materialized: _materialized, ...template } = blueprint;
-  const { sessions: _sessions, ...kept } = blueprint.materialized;
-  return {
-    ...document,
-    blueprint: Object.keys(kept).length > 0 ? { ...template, materialized: kept } : template,
-  };
 }

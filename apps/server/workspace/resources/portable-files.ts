@@ -1,8 +1,10 @@
 // The engine files of a workspace that are worth sharing with another copy of it.
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { isAbsolute, join, posix } from "node:path";
+import { resolveWithinRoot } from "../../platform/base/contain.ts";
 import { errorCode } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
 
 export interface PortableFile {
   /** From the workspace's root, with "/" as separator. */
@@ -14,11 +16,29 @@ export interface PlannedFile extends PortableFile {
   absolutePath: string;
 }
 
+/** For all files together: they travel as one document. */
+const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
+
 const PORTABLE_FOLDERS = [".opencode/agents", ".opencode/plugins", ".opencode/tools"];
 
+/** Without whatever links bring in from outside the workspace. Fails when the files are too large for one document. */
 export async function listPortableFiles(workspaceRoot: string): Promise<PortableFile[]> {
   const lists = await Promise.all(PORTABLE_FOLDERS.map((folder) => listFolder(workspaceRoot, folder)));
-  return lists.flat().sort((a, b) => (a.path < b.path ? -1 : 1));
+  const files: PortableFile[] = [];
+  let room = MAX_TOTAL_BYTES;
+  for (const path of lists.flat().sort()) {
+    const options = { maxBytes: room, within: workspaceRoot };
+    const content = await readBoundedRegularTextFile(join(workspaceRoot, path), options).catch(ifNotOurs);
+    if (content === undefined) continue;
+    room -= Buffer.byteLength(content);
+    files.push({ path, content });
+  }
+  return files;
+}
+
+function ifNotOurs(error: unknown): undefined {
+  const code = errorCode(error);
+  if (code !== "path_escape" && code !== "NOT_REGULAR_FILE") ifMissing(error);
 }
 
 /** Fails on the first file that may not be written, before anything is. */
@@ -39,26 +59,18 @@ export async function writePortableFiles(
   workspaceRoot: string,
   files: readonly PortableFile[],
 ): Promise<void> {
-  for (const { absolutePath, content } of planPortableFiles(workspaceRoot, files)) {
-    await writeFileAtomic(absolutePath, content);
-  }
+  const planned = planPortableFiles(workspaceRoot, files);
+  for (const { absolutePath } of planned) await resolveWithinRoot(workspaceRoot, absolutePath);
+  for (const { absolutePath, content } of planned) await writeFileAtomic(absolutePath, content);
 }
 
-/** Links are not followed: they may lead out of the workspace. */
-async function listFolder(workspaceRoot: string, folder: string): Promise<PortableFile[]> {
-  const entries = await readdir(join(workspaceRoot, folder), { withFileTypes: true }).catch(
-    (error: unknown) => {
-      if (errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR") return [];
-      throw error;
-    },
-  );
-  const files = await Promise.all(
-    entries.map(async (entry) => {
-      const path = `${folder}/${entry.name}`;
-      if (entry.isDirectory()) return entry.name === "node_modules" ? [] : listFolder(workspaceRoot, path);
-      if (!entry.isFile()) return [];
-      return [{ path, content: await readFile(join(workspaceRoot, path), "utf8") }];
-    }),
-  );
-  return files.flat();
+/** The paths of the regular files in it, at any depth. */
+async function listFolder(workspaceRoot: string, folder: string): Promise<string[]> {
+  const entries = await readdir(join(workspaceRoot, folder), { withFileTypes: true }).catch(ifMissing);
+  const paths = (entries ?? []).map(async (entry) => {
+    const path = `${folder}/${entry.name}`;
+    if (entry.isDirectory()) return entry.name === "node_modules" ? [] : listFolder(workspaceRoot, path);
+    return entry.isFile() ? [path] : [];
+  });
+  return (await Promise.all(paths)).flat();
 }

@@ -53,8 +53,18 @@ describe("front matter", () => {
     ["\n---\na: 1\n---\n", {}, "\n---\na: 1\n---\n"],
     ["---\n- a list\n---\nBody", {}, "Body"],
     ["---\nnever closed", {}, "---\nnever closed"],
+    ["\uFEFF---\na: 1\n---\nBody", { a: 1 }, "Body"],
   ])("of %j", (text, data, body) => {
     expect(parseFrontmatter(text)).toEqual({ data, body });
+  });
+
+  test.each([
+    ["32,000 keys", Array.from({ length: 32_000 }, (_, index) => `key${index}: 1`).join("\n")],
+    ["a repeated key", "a: 1\na: 2"],
+  ])("with %s fails, and at once", (_name, yaml) => {
+    const start = performance.now();
+    expect(() => parseFrontmatter(`---\n${yaml}\n---\n`)).toThrow();
+    expect(performance.now() - start).toBeLessThan(1_000);
   });
 
   test("that was written reads back the same", () => {

@@ -1,12 +1,17 @@
 // Skills: folders with a SKILL.md that names, describes and holds instructions the agent loads on demand.
 import type { Dirent } from "node:fs";
-import { readdir, readFile, realpath, rm } from "node:fs/promises";
+import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
-import { liesWithin } from "../../platform/base/contain.ts";
-import { ApiError, errorCode, errorMessage } from "../../platform/base/errors.ts";
+import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "../../platform/base/contain.ts";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
-import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
+import {
+  buildFrontmatter,
+  parseFrontmatter,
+  withoutByteOrderMark,
+} from "../../platform/base/front-matter.ts";
+import { fileTooLarge, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
 import { exists } from "../../platform/base/util.ts";
 import { projectSkillsDir } from "../records/files.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
@@ -32,21 +37,42 @@ export interface SkillPayload {
 }
 
 const SKILL_FILE = "SKILL.md";
+const MAX_SKILL_BYTES = 1024 * 1024;
 const PROJECT_DIRS = [".opencode/skills", ".claude/skills"];
 const GLOBAL_DIRS = [".config/opencode/skills", ".claude/skills", ".agents/skills", ".agent/skills"];
 
 /** Of skills with one name only the nearest is listed: inner folders first, the user's own last. */
 export async function listSkills(workspaceRoot: string, includeGlobal: boolean): Promise<SkillItem[]> {
-  const { levels } = await projectLevels(workspaceRoot);
-  const project = levels.flatMap((level) => PROJECT_DIRS.map((dir) => join(level, dir)));
-  const global = includeGlobal ? GLOBAL_DIRS.map((dir) => join(homedir(), dir)) : [];
-  const found = await Promise.all([
-    ...project.map((directory) => listDirectory(directory, "project")),
-    ...global.map((directory) => listDirectory(directory, "global")),
-  ]);
+  const { levels, repository } = await projectLevels(workspaceRoot);
+  const places: SkillPlace[] = levels.flatMap((level) =>
+    PROJECT_DIRS.map((dir) => ({
+      directory: join(level, dir),
+      scope: "project",
+      within: repository ?? level,
+    })),
+  );
+  if (includeGlobal) {
+    places.push(...GLOBAL_DIRS.map((dir) => ({ directory: join(homedir(), dir), scope: "global" as const })));
+  }
+  const found = await Promise.all(places.map(listDirectory));
   const byName = new Map<string, SkillItem>();
   for (const item of found.flat()) if (!byName.has(item.name)) byName.set(item.name, item);
   return [...byName.values()];
+}
+
+/** The whole text of a listed skill. */
+export async function readSkillText(workspaceRoot: string, { path, scope }: SkillItem): Promise<string> {
+  const { levels, repository } = await projectLevels(workspaceRoot);
+  const level = levels.find((folder) => PROJECT_DIRS.some((dir) => liesWithin(join(folder, dir), path)));
+  const within = scope === "global" ? undefined : (repository ?? level);
+  return readBoundedRegularTextFile(path, { maxBytes: MAX_SKILL_BYTES, within });
+}
+
+interface SkillPlace {
+  directory: string;
+  scope: SkillScope;
+  /** Where its files must really lie; where the user's own skills lie is the user's affair. */
+  within?: string;
 }
 
 /** The folders from the workspace up to the repository's root, or to the file system's without one. */
@@ -59,20 +85,20 @@ async function projectLevels(workspaceRoot: string): Promise<{ levels: string[];
   }
 }
 
-async function listDirectory(directory: string, scope: SkillScope): Promise<SkillItem[]> {
-  const items = (await subfolders(directory)).map(async (name) => {
-    const folder = join(directory, name);
-    if (await exists(join(folder, SKILL_FILE))) return parseSkillEntry(join(folder, SKILL_FILE), name, scope);
-    return listDomain(folder, scope);
+async function listDirectory(place: SkillPlace): Promise<SkillItem[]> {
+  const items = (await subfolders(place.directory)).map(async (name) => {
+    const folder = join(place.directory, name);
+    const path = join(folder, SKILL_FILE);
+    return (await exists(path)) ? parseSkillEntry(path, name, place) : listDomain(folder, place);
   });
   return (await Promise.all(items)).flat();
 }
 
 /** Bundles install their skills one level deeper. */
-async function listDomain(folder: string, scope: SkillScope): Promise<SkillItem[]> {
+async function listDomain(folder: string, place: SkillPlace): Promise<SkillItem[]> {
   const items = (await subfolders(folder)).map(async (name) => {
     const path = join(folder, name, SKILL_FILE);
-    return (await exists(path)) ? parseSkillEntry(path, name, scope) : [];
+    return (await exists(path)) ? parseSkillEntry(path, name, place) : [];
   });
   return (await Promise.all(items)).flat();
 }
@@ -84,10 +110,14 @@ async function subfolders(directory: string): Promise<string[]> {
 }
 
 /** One item, or none for a file that is no skill the engine would load. */
-async function parseSkillEntry(path: string, entryName: string, scope: SkillScope): Promise<SkillItem[]> {
+async function parseSkillEntry(
+  path: string,
+  entryName: string,
+  { scope, within }: SkillPlace,
+): Promise<SkillItem[]> {
   let text: string;
   try {
-    text = await readFile(path, "utf8");
+    text = await readBoundedRegularTextFile(path, { maxBytes: MAX_SKILL_BYTES, within });
   } catch (error) {
     const facts = { path, entryName, scope, error: errorMessage(error) };
     console.warn("[tidewell:skills] Skipping unreadable skill file", facts);
@@ -164,7 +194,7 @@ export function buildSkillContent(payload: SkillPayload): { name: string; conten
   }
   const description = textOf(data.description) || payload.description;
   validateDescription(description);
-  const text = (hasKeys ? body : payload.content).replace(/^\r?\n/, "");
+  const text = (hasKeys ? body : withoutByteOrderMark(payload.content)).replace(/^\r?\n/, "");
   const content = buildFrontmatter({ ...data, name, description }) + text;
   return { name, content: content.endsWith("\n") ? content : `${content}\n` };
 }
@@ -180,6 +210,9 @@ export async function upsertSkill(
 ): Promise<{ path: string; action: "added" | "updated" }> {
   const { name, content } = buildSkillContent(payload);
   const path = skillFilePath(workspaceRoot, name);
+  if (Buffer.byteLength(content) > MAX_SKILL_BYTES) throw fileTooLarge(path, MAX_SKILL_BYTES);
+  const { repository = workspaceRoot } = await projectLevels(workspaceRoot);
+  await resolveWithinRoot(repository, path);
   const action = (await exists(path)) ? "updated" : "added";
   await writeFileAtomic(path, content);
   return { path, action };
@@ -188,7 +221,7 @@ export async function upsertSkill(
 export interface DeleteSkillOptions {
   /** Folders beside the repository in which skills may be deleted. */
   authorizedRoots?: readonly string[];
-  /** Asked with the folder that would go; its failure ends the deletion. */
+  /** Asked with the real place of the folder that would go; its failure ends the deletion. */
   confirm?: (path: string) => Promise<void>;
 }
 
@@ -202,12 +235,19 @@ export async function deleteSkill(
   validateSkillName(name);
   const path = await findDeletableFolder(workspaceRoot, name, authorizedRoots);
   if (confirm) {
-    await confirm(path);
+    const place = await placeOf(workspaceRoot, path);
+    await confirm(place);
     // Another folder may carry the name by now, and nobody has agreed to that one.
-    if ((await findDeletableFolder(workspaceRoot, name, authorizedRoots)) !== path) throw skillNotFound(name);
+    const found = await findDeletableFolder(workspaceRoot, name, authorizedRoots);
+    if ((await placeOf(workspaceRoot, found)) !== place) throw skillNotFound(name);
   }
   await rm(path, { recursive: true, force: true });
   return { path };
+}
+
+/** A link in place of the folder itself is only unlinked, so what counts is where it stands. */
+async function placeOf(workspaceRoot: string, folder: string): Promise<string> {
+  return join(await writtenPath(workspaceRoot, dirname(folder)), basename(folder));
 }
 
 async function findDeletableFolder(
@@ -217,10 +257,9 @@ async function findDeletableFolder(
 ): Promise<string> {
   const folder = await findSkillFolder(workspaceRoot, name);
   const { repository = workspaceRoot } = await projectLevels(workspaceRoot);
-  // A link in place of the folder itself is only unlinked, so what counts is where it stands.
   const place = join(await realpath(dirname(folder)), basename(folder));
   for (const root of [repository, ...authorizedRoots.filter((candidate) => candidate.trim())]) {
-    if (liesWithin(await realRoot(root), place)) return folder;
+    if (liesWithin(await canonicalPath(root), place)) return folder;
   }
   const message = `Skill ${name} lies outside the repository and the authorized folders`;
   throw new ApiError(403, "skill_unauthorized", message, { path: folder });
@@ -232,13 +271,6 @@ async function findSkillFolder(workspaceRoot: string, name: string): Promise<str
   const item = (await listSkills(workspaceRoot, false)).find((candidate) => candidate.name === name);
   if (!item) throw skillNotFound(name);
   return dirname(item.path);
-}
-
-async function realRoot(root: string): Promise<string> {
-  return realpath(root).catch((error: unknown) => {
-    if (errorCode(error) === "ENOENT") return resolve(root);
-    throw error;
-  });
 }
 
 export function skillNotFound(name: string): ApiError {

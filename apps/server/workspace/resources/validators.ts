@@ -1,5 +1,6 @@
 // Which names and shapes the server accepts for skills, commands, plugins and MCP entries.
 import { ApiError } from "../../platform/base/errors.ts";
+import { assertSettingDepth } from "../../platform/base/json-depth.ts";
 import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
 
 type Given = string | null | undefined;
@@ -55,6 +56,8 @@ export function validateUserMcpName(name: Given): void {
 export function validateMcpConfig(config: JsonRecord): void {
   const problem = mcpConfigProblem(config);
   if (problem) throw new ApiError(400, "invalid_mcp_config", problem);
+  // As it will stand in the engine's configuration.
+  assertSettingDepth({ mcp: { entry: config } });
 }
 
 function mcpConfigProblem({ type, command, url }: JsonRecord): string | undefined {

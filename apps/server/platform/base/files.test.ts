@@ -1,0 +1,100 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { editTextFile, writeFileAtomic } from "./files.ts";
+
+let folder: string;
+let path: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "tidewell-files-"));
+  path = join(folder, "file");
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const options = { maxBytes: 100 };
+
+test("edits at once, also under another name, all survive, and so does what another program saves", async () => {
+  symlinkSync("file", join(folder, "link"));
+  writeFileSync(path, "");
+  let saved = false;
+  const append =
+    (piece: string) =>
+    (text = "") => {
+      // As if an editor saved between the read and the replacement.
+      if (piece === "3" && !saved) writeFileSync(path, `${text}|saved|`);
+      saved ||= piece === "3";
+      return text + piece;
+    };
+  const names = ["file", "link"];
+  await Promise.all(
+    ["0", "1", "2", "3", "4"].map((piece, index) =>
+      editTextFile(join(folder, names[index % 2] ?? ""), append(piece), options),
+    ),
+  );
+  const text = readFileSync(path, "utf8");
+  expect(text).toContain("|saved|");
+  expect([...text.replace("|saved|", "")].sort().join("")).toBe("01234");
+  expect(readdirSync(folder).sort()).toEqual(["file", "link"]);
+});
+
+test("an edit that never meets a quiet moment is given up, and nothing is lost", async () => {
+  let saves = 0;
+  const edit = () => {
+    writeFileSync(path, String(++saves));
+    return "edited";
+  };
+  await expect(editTextFile(path, edit, options)).rejects.toMatchObject({
+    status: 409,
+    code: "file_changed",
+  });
+  expect(readFileSync(path, "utf8")).toBe(String(saves));
+});
+
+test.each([
+  ["bytes that are no UTF-8", Buffer.from("caf\xe9", "latin1"), "not_utf8_text"],
+  ["more than the limit", Buffer.alloc(101, "x"), "FILE_TOO_LARGE"],
+])("%s are refused and stay", async (_name, bytes, code) => {
+  writeFileSync(path, bytes);
+  await expect(editTextFile(path, () => "", options)).rejects.toMatchObject({ status: 422, code });
+  expect(readFileSync(path)).toEqual(bytes);
+});
+
+test("a name of any length that the file system takes can be written", async () => {
+  const long = join(folder, "é".repeat(127));
+  await writeFileAtomic(long, "a");
+  expect(readFileSync(long, "utf8")).toBe("a");
+  const longer = writeFileAtomic(`${long}-longer`, "a");
+  await expect(longer).rejects.toMatchObject({ status: 400, code: "path_too_long" });
+});
+
+test.runIf(process.platform === "linux")(
+  "a place where no folder can be made is a failure, not a wait",
+  async () => {
+    symlinkSync("/proc/none/file", path);
+    await expect(writeFileAtomic(path, "a")).rejects.toMatchObject({ code: "ENOENT" });
+  },
+);
+
+test.skipIf(process.platform === "win32")("a file keeps its mode, and a pipe its place", async () => {
+  writeFileSync(path, "");
+  chmodSync(path, 0o640);
+  await writeFileAtomic(path, "a");
+  expect(statSync(path).mode & 0o777).toBe(0o640);
+  // Stands for devices too. A real one would be lost for the whole computer if this ever failed.
+  const pipe = join(folder, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  const write = writeFileAtomic(pipe, "a", { mode: 0o600 });
+  await expect(write).rejects.toMatchObject({ code: "NOT_REGULAR_FILE" });
+  expect(statSync(pipe).isFIFO()).toBe(true);
+});

@@ -1,0 +1,25 @@
+import { readFileSync } from "node:fs";
+import { errorCode } from "./errors.ts";
+
+/** Whether a process with this id runs, ours or somebody else's. */
+export function processAlive(pid: number): boolean {
+  if (!Number.isInteger(pid) || pid <= 0) return false;
+  try {
+    process.kill(pid, 0);
+    return !hasEnded(pid);
+  } catch (error) {
+    return errorCode(error) === "EPERM";
+  }
+}
+
+/** A process that has ended keeps its id until its parent takes note, which can last seconds or for good. */
+function hasEnded(pid: number): boolean {
+  if (process.platform !== "linux") return false;
+  try {
+    // The state follows the name, which may hold brackets itself.
+    const afterName = readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1) ?? "";
+    return afterName.startsWith("Z");
+  } catch {
+    return false;
+  }
+}

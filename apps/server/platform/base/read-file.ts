@@ -1,0 +1,116 @@
+// Reading files that anybody may have put there: a pipe or a device never blocks, a huge file never floods.
+import { constants } from "node:fs";
+import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { liesWithin } from "./contain.ts";
+import { ApiError, errorCode } from "./errors.ts";
+
+export interface RegularFileOptions {
+  /** A folder in which the file must really lie, wherever links lead. */
+  within?: string | undefined;
+}
+
+export interface BoundedReadOptions extends RegularFileOptions {
+  maxBytes: number;
+  /** Once it has fired, the read fails with the reason it was fired with. */
+  signal?: AbortSignal | undefined;
+}
+
+/** The text of a regular file within a budget, decoded as UTF-8. */
+export async function readBoundedRegularTextFile(path: string, options: BoundedReadOptions): Promise<string> {
+  return (await readBoundedRegularFile(path, options)).toString("utf8");
+}
+
+export async function readBoundedRegularFile(path: string, options: BoundedReadOptions): Promise<Buffer> {
+  const { maxBytes, signal } = options;
+  signal?.throwIfAborted();
+  const file = await openRegularFile(path, options);
+  try {
+    const { size } = await file.stat();
+    const bytes = size > maxBytes ? undefined : await readUpTo(file, size, maxBytes, signal);
+    if (bytes && bytes.length <= maxBytes) return bytes;
+    throw fileTooLarge(path, maxBytes);
+  } finally {
+    await file.close();
+  }
+}
+
+/** The last bytes of a regular file, as many as the budget allows; none when there is no file. */
+export async function readFileEnd(
+  path: string,
+  { maxBytes, within }: Omit<BoundedReadOptions, "signal">,
+): Promise<Buffer> {
+  const file = await openRegularFile(path, { within }).catch(ifMissing);
+  if (!file) return Buffer.alloc(0);
+  try {
+    const { size } = await file.stat();
+    const length = Math.min(size, maxBytes);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Opens a regular file for reading; the caller closes it. Anything else is refused without waiting for it. */
+export async function openRegularFile(path: string, options: RegularFileOptions = {}): Promise<FileHandle> {
+  const { within } = options;
+  const place = within === undefined ? path : await placeWithin(within, path);
+  // Before opening as well: opening a device may already act on it.
+  if (!(await stat(place)).isFile()) throw notRegularFile(path);
+  // The path may have become a pipe since: this way opening it does not wait for a writer.
+  const file = await open(place, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    if (!(await file.stat()).isFile()) throw notRegularFile(path);
+    // A link may have taken the place of a folder on the way.
+    if (within !== undefined && (await realpath(place)) !== place) throw escapes(path);
+    return file;
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
+}
+
+/** For a failed file operation: nothing when there is no such file, else the failure goes on. */
+export function ifMissing(error: unknown): undefined {
+  const code = errorCode(error);
+  if (code !== "ENOENT" && code !== "ENOTDIR") throw error;
+}
+
+async function placeWithin(folder: string, path: string): Promise<string> {
+  const [root, place] = await Promise.all([realpath(folder), realpath(path)]);
+  if (!liesWithin(root, place)) throw escapes(path);
+  return place;
+}
+
+/** Reads to the end, but stops at the first byte above the budget: the file may be growing. */
+export async function readUpTo(
+  file: FileHandle,
+  size: number,
+  maxBytes: number,
+  signal?: AbortSignal,
+): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  let total = 0;
+  while (total <= maxBytes) {
+    signal?.throwIfAborted();
+    const room = Math.min(maxBytes + 1 - total, Math.max(size + 1 - total, 64 * 1024));
+    const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(room), 0, room, null);
+    if (bytesRead === 0) break;
+    pieces.push(buffer.subarray(0, bytesRead));
+    total += bytesRead;
+  }
+  signal?.throwIfAborted();
+  return Buffer.concat(pieces);
+}
+
+export function notRegularFile(path: string): ApiError {
+  return new ApiError(422, "NOT_REGULAR_FILE", `${path} is not a regular file`);
+}
+
+export function fileTooLarge(path: string, maxBytes: number): ApiError {
+  return new ApiError(422, "FILE_TOO_LARGE", `${path} holds more than ${maxBytes} bytes`);
+}
+
+function escapes(path: string): ApiError {
+  return new ApiError(400, "path_escape", `${path} leads out of its folder`);
+}

@@ -1,0 +1,20 @@
+import { describe, expect, it } from "vitest";
+import { selectPrimaryCredentialEnvName } from "./credential-name.ts";
+
+describe("selectPrimaryCredentialEnvName", () => {
+  it.each([
+    [["AWS_REGION", "AWS_SECRET_KEY", "AWS_ACCESS_KEY_ID"], "AWS_ACCESS_KEY_ID"],
+    [["A_TOKEN", "A_API_KEY", "B_API_KEY"], "A_API_KEY"],
+    [["A_MONKEY", "A_BROKEN", "A_KEY"], "A_KEY"],
+    [["A_KEY", "AWS_BEARER_TOKEN_BEDROCK"], "AWS_BEARER_TOKEN_BEDROCK"],
+    [["ONLY_NAME"], "ONLY_NAME"],
+    [["B_REGION", "B_PROJECT"], "B_REGION"],
+  ])("takes of %j: %s", (names, expected) => {
+    expect(selectPrimaryCredentialEnvName(names, names)).toBe(expected);
+  });
+
+  it("never takes a resource name for a missing key", () => {
+    const names = ["AZURE_RESOURCE_NAME", "AZURE_API_KEY"];
+    expect(selectPrimaryCredentialEnvName(names, ["AZURE_RESOURCE_NAME", "OPENAI_API_KEY"])).toBeUndefined();
+  });
+});

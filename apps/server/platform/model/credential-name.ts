@@ -1,0 +1,31 @@
+// Which of the variables that a provider declares holds its credential; the others name regions or resources.
+
+/** The best first. A word counts only as a whole: "MONKEY" is no "KEY". */
+const RANKS = [
+  /(?:^|_)API_KEY$/,
+  /(?:^|_)ACCESS_KEY_ID$/,
+  /(?:^|_)(?:BEARER_TOKEN(?:_|$)|TOKEN$)/,
+  /(?:^|_)KEY$/,
+];
+
+export function selectPrimaryCredentialEnvName(
+  envNames: readonly string[],
+  availableNames: Iterable<string>,
+): string | undefined {
+  const available = new Set([...availableNames].filter((name) => name.trim() !== ""));
+  const candidates = envNames.filter((name) => available.has(name));
+  const ranked = candidates.filter(isCredentialShaped).sort((a, b) => rank(a) - rank(b));
+  if (ranked.length > 0) return ranked[0];
+  // The credential itself is missing; a stored resource name must not be taken for it.
+  if (envNames.length > 1 && envNames.some(isCredentialShaped)) return undefined;
+  return candidates[0];
+}
+
+export function isCredentialShaped(name: string): boolean {
+  return rank(name) >= 0;
+}
+
+function rank(name: string): number {
+  const upper = name.trim().toUpperCase();
+  return RANKS.findIndex((pattern) => pattern.test(upper));
+}

@@ -1,0 +1,57 @@
+// What is a credential by its form or its name, wherever it stands. Texts come from anyone's files, megabytes
+// of them: every pattern takes time in proportion to the text.
+
+/** Names of settings that hold a credential, in lower case and without "-", "_" and the like. */
+const CREDENTIAL_NAME =
+  /((api|access|private|secret|signing|encryption|auth|service|license|subscription)key|accesskeyid|tokens?|secrets?|passwords?|passwd|pwd|passphrase|credentials?|authorization|cookies?|jwt)$|^(basic)?auth$/;
+
+export function isCredentialName(name: string): boolean {
+  return CREDENTIAL_NAME.test(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
+}
+
+type Blank = (found: string, mark: string) => string;
+
+/** The mark in place of all that was found. */
+const whole: Blank = (_found, mark) => mark;
+
+const SHAPES = {
+  /** A block without an end hides all that follows. */
+  privateKey: [/-----BEGIN [A-Z ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/g, whole],
+  JWT: [/(?<![\w-])eyJ[\w-]*\.eyJ[\w-]*(?:\.[\w-]*)?/g, whole],
+  /** The keys of well-known services, and our own. */
+  token: [
+    /(?<![\w-])(?:gh[oprsu]_|github_pat_|glpat-|xox[abeprs]-|[sr]k[-_]|AKIA|ASIA|AIza|twk_|tw_(?=mcp_|gw_))[\w-]{8}[\w-]*/g,
+    whole,
+  ],
+  /** User information of an address. */
+  credentials: [/:\/\/[^/\s?#@]+@/g, (_found, mark) => `://${mark}@`],
+  /** A parameter of an address. */
+  parameter: [/(?<=[?&])[\w.-]+=[^&#\s]+/g, blankAssigned],
+  /** A line as in an environment file, or an option of a command. */
+  variable: [/(?<![\w.?&-])[\w.-]+=(?:"[^"\n]*"|'[^'\n]*'|\S+)/g, blankAssigned],
+} as const satisfies Record<string, readonly [RegExp, Blank]>;
+
+type SecretShape = keyof typeof SHAPES;
+
+/** The text with every credential of a known form blanked. */
+export function redactSecretShapes(text: string, mark: string): string {
+  return Object.values(SHAPES).reduce(
+    (rest, [pattern, blank]) => rest.replace(pattern, (found) => blank(found, mark)),
+    text,
+  );
+}
+
+function blankAssigned(assignment: string, mark: string): string {
+  const name = assignment.slice(0, assignment.indexOf("="));
+  return isCredentialName(name) ? `${name}=${mark}` : assignment;
+}
+
+/** The kinds of credentials that `redactSecretShapes` would blank. */
+export function detectSecretShapes(text: string): SecretShape[] {
+  const mark = "\0";
+  const holds = ([pattern, blank]: readonly [RegExp, Blank]) => {
+    for (const [found] of text.matchAll(pattern)) if (blank(found, mark) !== found) return true;
+    return false;
+  };
+  return (Object.keys(SHAPES) as SecretShape[]).filter((shape) => holds(SHAPES[shape]));
+}

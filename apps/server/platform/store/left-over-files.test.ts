@@ -1,0 +1,35 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { removeLeftOverFiles } from "./left-over-files.ts";
+import { testHome } from "./test-support.ts";
+
+test("what a crashed write left is removed, the file of a running one and everything else stays", async () => {
+  const { config, database, folder } = testHome();
+  const credentials = join(folder, "credentials");
+  vi.stubEnv("TIDEWELL_ENV_STORE", join(credentials, "env.json"));
+  const state = dirname(database);
+  const temporary = (of: string, pid: number) => `.${of}.${pid}.${randomUUID()}.tmp`;
+  // Process ids end far below.
+  const gone = 2 ** 30;
+  const older = temporary("older", process.pid);
+  const kept = [
+    temporary("own", process.pid),
+    temporary("other", process.ppid),
+    "server.json",
+    `.a.${gone}.tmp`,
+  ];
+  for (const [place, names] of [
+    [state, [...kept, older, temporary("tokens.json", gone)]],
+    [credentials, [temporary("env.json", gone)]],
+  ] as const) {
+    mkdirSync(place);
+    for (const name of names) writeFileSync(join(place, name), "secret");
+  }
+  utimesSync(join(state, older), 1, 1);
+
+  await removeLeftOverFiles(config);
+  expect(readdirSync(state).sort()).toEqual(kept.sort());
+  expect(readdirSync(credentials)).toEqual([]);
+});

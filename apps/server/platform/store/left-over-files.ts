@@ -1,0 +1,31 @@
+// A write that a crash cut short leaves its temporary file, perhaps with credentials that were deleted since.
+import { readdir, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { processAlive } from "../base/process-alive.ts";
+import type { ServerConfig } from "../model/types.ts";
+import { resolveDefaultEnvStorePath } from "./env-store.ts";
+import { runtimeStorageDir } from "./runtime-db.ts";
+
+/** As `writeFileAtomic` names them, with the writing process's id. */
+const TEMPORARY_FILE = /^\..+\.(\d+)\.[0-9a-f-]{36}\.tmp$/;
+
+/** Removes them from the folders that hold the server's state. One that cannot be removed stays. */
+export async function removeLeftOverFiles(config: ServerConfig): Promise<void> {
+  const stateFiles = [config.configPath, resolveDefaultEnvStorePath()].filter((path) => path !== undefined);
+  const folders = new Set([runtimeStorageDir(config), ...stateFiles.map((path) => dirname(path))]);
+  for (const folder of folders) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      const [, pid] = TEMPORARY_FILE.exec(name) ?? [];
+      const path = join(folder, name);
+      if (pid && (await isLeftOver(path, Number(pid)))) await rm(path, { force: true }).catch(() => {});
+    }
+  }
+}
+
+async function isLeftOver(path: string, pid: number): Promise<boolean> {
+  if (pid !== process.pid) return !processAlive(pid);
+  // In a container every run may have the same id: then the file is older than this process.
+  const startedAt = Date.now() - process.uptime() * 1000;
+  const info = await stat(path).catch(() => undefined);
+  return info !== undefined && info.mtimeMs < startedAt;
+}
