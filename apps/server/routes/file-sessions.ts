@@ -1,0 +1,127 @@
+// A file browser's handle on a workspace: its catalog, and changes that the host approves together.
+import { resolve } from "node:path";
+import { hasClientScope, requireClientScope } from "../core/auth.ts";
+import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { WorkspaceInfo } from "../platform/model/types.ts";
+import {
+  listWorkspaceCatalogEntries,
+  parseCatalogLimit,
+  readCatalogPage,
+} from "../workspace/files/catalog.ts";
+import {
+  type FileSession,
+  type FileSessionStore,
+  parseFileSessionTtlMs,
+  serializeFileSession,
+} from "../workspace/files/file-sessions.ts";
+import { KeptListings } from "../workspace/files/kept-listings.ts";
+import {
+  type OperationResult,
+  parseFileOperations,
+  pathsOf,
+  runFileOperation,
+} from "../workspace/files/operations.ts";
+import { resolveClientPath } from "../workspace/files/paths.ts";
+import { requirePlacesApproval } from "./file-approval.ts";
+import { resolveWorkspace } from "./resolve.ts";
+
+export function registerFileSessionRoutes(routes: Route[], sessions: FileSessionStore): void {
+  const listings = new KeptListings<FileSession>();
+
+  addRoute(routes, "POST", "/workspace/:id/files/sessions", "client", async (context) => {
+    const { config, params, request, actor } = context;
+    const workspace = await resolveWorkspace(config, params.id ?? "");
+    const { ttlSeconds, write } = ensurePlainObject(await readJsonBody(request));
+    const session = sessions.create({
+      workspaceId: workspace.id,
+      actorTokenHash: actor?.tokenHash ?? "",
+      canWrite: write !== false && !config.readOnly && hasClientScope(context, "collaborator"),
+      ttlMs: parseFileSessionTtlMs(ttlSeconds),
+    });
+    return jsonResponse({ session: serializeFileSession(session) });
+  });
+
+  addRoute(routes, "DELETE", "/files/sessions/:sessionId", "client", (context) => {
+    const { session } = resolveFileSession(context, sessions);
+    sessions.close(session.id);
+    listings.drop(session);
+    return jsonResponse({ ok: true });
+  });
+
+  addRoute(routes, "GET", "/files/sessions/:sessionId/catalog/snapshot", "client", async (context) => {
+    const { session, workspace } = resolveFileSession(context, sessions);
+    const query = context.url.searchParams;
+    const prefix =
+      nonBlank(query.get("prefix")) && (await resolveClientPath(workspace.path, query.get("prefix")));
+    const after = query.get("after") || undefined;
+    const limit = parseCatalogLimit(query.get("limit"));
+    const includeDirs = query.get("includeDirs") !== "false";
+    const excludeHeavyDirectories = query.get("excludeHeavyDirectories") === "true";
+
+    const cursor = sessions.cursor(workspace.id);
+    const state = { cursor, excludeHeavyDirectories };
+    const listing =
+      (after !== undefined && listings.get(session, state)) ||
+      (await listWorkspaceCatalogEntries(workspace.path, excludeHeavyDirectories, context.request.signal));
+    const filter = { prefix, after, includeDirs, limit };
+    const { total, truncated, items } = await readCatalogPage(workspace.path, listing.found, filter);
+    if (truncated) listings.keep(session, state, listing);
+    else listings.drop(session);
+    return jsonResponse({
+      sessionId: context.params.sessionId,
+      workspaceId: workspace.id,
+      generatedAt: Date.now(),
+      cursor,
+      total,
+      incomplete: listing.skipped.length > 0,
+      skippedDirectories: listing.skipped,
+      truncated,
+      ...(truncated && { nextAfter: items.at(-1)?.path }),
+      items,
+    });
+  });
+
+  addRoute(routes, "POST", "/files/sessions/:sessionId/ops", "client", async (context) => {
+    ensureWritable(context.config);
+    requireClientScope(context, "collaborator");
+    const { session, workspace } = resolveFileSession(context, sessions);
+    if (!session.canWrite) throw new ApiError(403, "forbidden", "File session is read-only");
+    const body = ensurePlainObject(await readJsonBody(context.request));
+    const operations = await parseFileOperations(workspace.path, body.operations);
+    const paths = pathsOf(operations);
+    if (paths.length > 0) {
+      await requirePlacesApproval(context, workspace, {
+        action: "workspace.files.session.ops",
+        summary: `Apply ${operations.length} file operation(s) via file session`,
+        paths,
+      });
+    }
+    const items: OperationResult[] = [];
+    for (const operation of operations) {
+      const result = await runFileOperation(workspace.path, operation);
+      if (result.ok) sessions.recordWorkspaceEvent(workspace.id);
+      items.push(result);
+    }
+    return jsonResponse({ items, cursor: sessions.cursor(workspace.id) });
+  });
+}
+
+/** The caller's own session and its workspace, as it is configured now. */
+function resolveFileSession(
+  { config, params, actor }: RouteContext,
+  sessions: FileSessionStore,
+): { session: FileSession; workspace: WorkspaceInfo } {
+  const session = sessions.get(params.sessionId ?? "");
+  if (!session) throw new ApiError(404, "file_session_not_found", "File session not found");
+  if (!actor?.tokenHash || actor.tokenHash !== session.actorTokenHash) {
+    throw new ApiError(403, "forbidden", "File session does not belong to this token");
+  }
+  const workspace = config.workspaces.find(({ id }) => id === session.workspaceId);
+  if (!workspace) {
+    throw new ApiError(404, "workspace_not_found", "Workspace not found for this file session");
+  }
+  return { session, workspace: { ...workspace, path: resolve(workspace.path) } };
+}

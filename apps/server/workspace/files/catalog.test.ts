@@ -1,0 +1,45 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { listWorkspaceCatalogEntries, readCatalogPage } from "./catalog.ts";
+
+/** The tests may run as root, whom permissions don't stop. */
+const unreadable = vi.hoisted(() => new Set<string>());
+
+vi.mock("node:fs/promises", async (importOriginal) => {
+  const original = await importOriginal<typeof import("node:fs/promises")>();
+  const readdir = (path: string, options: { withFileTypes: true }) =>
+    unreadable.has(path)
+      ? Promise.reject(Object.assign(new Error("permission denied"), { code: "EACCES" }))
+      : original.readdir(path, options);
+  return { ...original, readdir };
+});
+
+test("a large catalog has every file once, in one order over all pages", async () => {
+  const root = await temporaryFolder();
+  const names = Array.from({ length: 9000 }, (_, index) => `${index % 2 ? "File" : "file"}-${index}`);
+  for (const name of names) writeFileSync(join(root, name), "");
+  const { found } = await listWorkspaceCatalogEntries(root, false);
+  const seen: string[] = [];
+  for (let after: string | undefined; ; after = seen.at(-1)) {
+    const page = await readCatalogPage(root, found, { after, includeDirs: true, limit: 4000 });
+    expect(page.total).toBe(names.length - seen.length);
+    seen.push(...page.items.map(({ path }) => path));
+    if (!page.truncated) break;
+  }
+  expect(seen).toEqual(names.sort(new Intl.Collator("en").compare));
+});
+
+test("a folder that cannot be read is shown and named; the workspace's own fails the catalog", async () => {
+  const root = await temporaryFolder();
+  mkdirSync(join(root, "closed/inner"), { recursive: true });
+  unreadable.add(join(root, "closed"));
+  const found = [{ path: "closed", kind: "dir" }];
+  expect(await listWorkspaceCatalogEntries(root, false)).toEqual({ found, skipped: ["closed"] });
+  unreadable.add(root);
+  const denied = { status: 403, code: "workspace_permission_denied" };
+  await expect(listWorkspaceCatalogEntries(root, false)).rejects.toMatchObject(denied);
+  const gone = { status: 404, code: "workspace_not_found" };
+  await expect(listWorkspaceCatalogEntries(join(root, "gone"), false)).rejects.toMatchObject(gone);
+});

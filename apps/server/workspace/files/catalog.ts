@@ -1,0 +1,157 @@
+// Everything in a workspace's folder, in one order and page by page.
+import type { Stats } from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { ApiError, errorCode } from "../../platform/base/errors.ts";
+import { type Found, type Walk, walkFolder, withStats } from "./walk.ts";
+
+const FILE_SESSION_CATALOG_DEFAULT_LIMIT = 2000;
+const FILE_SESSION_CATALOG_MAX_LIMIT = 10_000;
+const FILE_BROWSER_EXCLUDED_DIRECTORIES = new Set([".git", ".opencode", "node_modules"]);
+/** How many entries are sorted or merged before others get their turn. */
+const SORT_STEP = 4096;
+
+export interface CatalogEntry {
+  path: string;
+  kind: "file" | "dir";
+  size: number;
+  mtimeMs: number;
+  revision: string;
+}
+
+export interface CatalogFilter {
+  prefix?: string | undefined;
+  /** The last path of the page before, exactly as it was handed out. */
+  after?: string | undefined;
+  includeDirs: boolean;
+  limit: number;
+}
+
+export interface CatalogPage {
+  total: number;
+  truncated: boolean;
+  items: CatalogEntry[];
+}
+
+/** One language for everybody, so that a page goes on where another one ended. */
+const { compare } = new Intl.Collator("en");
+
+/** By the letters; case and accents decide between otherwise equal texts, and the code units between the rest. */
+function comparePaths(a: string, b: string): number {
+  return compare(a, b) || (a < b ? -1 : a > b ? 1 : 0);
+}
+
+/** All paths of the folder in catalog order. */
+export async function listWorkspaceCatalogEntries(
+  workspaceRoot: string,
+  excludeHeavyDirectories: boolean,
+  signal?: AbortSignal,
+): Promise<Walk> {
+  const without = excludeHeavyDirectories ? FILE_BROWSER_EXCLUDED_DIRECTORIES : undefined;
+  const { found, skipped } = await walkFolder(workspaceRoot, { without, signal }).catch(unreadableWorkspace);
+  return { found: await sortInSteps(found), skipped: skipped.sort(comparePaths) };
+}
+
+/** Only the files of the page are looked at; those that have vanished make room for others. */
+export async function readCatalogPage(
+  workspaceRoot: string,
+  listing: readonly Found[],
+  { prefix, after, includeDirs, limit }: CatalogFilter,
+): Promise<CatalogPage> {
+  const start = after === undefined ? 0 : countUpTo(listing, after);
+  const matching = listing
+    .slice(start)
+    .filter((entry) => (includeDirs || entry.kind === "file") && matchesCatalogFilter(entry.path, prefix));
+  const items: CatalogEntry[] = [];
+  let position = 0;
+  // One more than asked for tells whether there is another page.
+  while (items.length <= limit && position < matching.length) {
+    const next = matching.slice(position, position + limit + 1 - items.length);
+    position += next.length;
+    for (const { path, kind, stats } of await withStats(workspaceRoot, next)) {
+      const size = kind === "dir" ? 0 : stats.size;
+      const { mtimeMs } = stats;
+      items.push({ path, kind, size, mtimeMs, revision: fileRevision({ mtimeMs, size }) });
+    }
+  }
+  const vanished = position - items.length;
+  const truncated = items.length > limit;
+  return { total: matching.length - vanished, truncated, items: items.slice(0, limit) };
+}
+
+export function fileRevision({ mtimeMs, size }: Pick<Stats, "mtimeMs" | "size">): string {
+  return `${Math.floor(mtimeMs)}:${size}`;
+}
+
+export function parseCatalogLimit(text: string | null): number {
+  const limit = Math.trunc(Number(text || Number.NaN));
+  if (!Number.isFinite(limit) || limit <= 0) return FILE_SESSION_CATALOG_DEFAULT_LIMIT;
+  return Math.min(limit, FILE_SESSION_CATALOG_MAX_LIMIT);
+}
+
+/** The entry that the prefix names, and what lies below it. */
+function matchesCatalogFilter(path: string, prefix: string | undefined): boolean {
+  if (prefix === undefined) return true;
+  return path.startsWith(prefix) && (path.length === prefix.length || path[prefix.length] === "/");
+}
+
+function unreadableWorkspace(error: unknown): never {
+  switch (errorCode(error)) {
+    case "EACCES":
+    case "EPERM": {
+      const message = "TideWell does not have permission to list this workspace folder.";
+      throw new ApiError(403, "workspace_permission_denied", message);
+    }
+    case "ENOENT":
+    case "ENOTDIR":
+      throw new ApiError(404, "workspace_not_found", "The workspace folder no longer exists.");
+    default:
+      throw error;
+  }
+}
+
+/** How many entries stand up to and with this path, whether or not it is still there. */
+function countUpTo(listing: readonly Found[], path: string): number {
+  let [low, high] = [0, listing.length];
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (comparePaths(listing[middle]?.path ?? "", path) <= 0) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** A merge sort that lets others have their turn: to sort 100,000 paths at once would hold them up. */
+async function sortInSteps(found: Found[]): Promise<Found[]> {
+  let runs: Found[][] = [];
+  for (let start = 0; start < found.length; start += SORT_STEP) {
+    runs.push(found.slice(start, start + SORT_STEP).sort((a, b) => comparePaths(a.path, b.path)));
+    await nextTurn();
+  }
+  while (runs.length > 1) {
+    const merged: Found[][] = [];
+    for (let index = 0; index < runs.length; index += 2) {
+      merged.push(await merge(runs[index] ?? [], runs[index + 1] ?? []));
+    }
+    runs = merged;
+  }
+  return runs[0] ?? [];
+}
+
+async function merge(left: Found[], right: Found[]): Promise<Found[]> {
+  const result: Found[] = [];
+  let [l, r] = [0, 0];
+  for (;;) {
+    const a = left[l];
+    const b = right[r];
+    if (!a) return result.concat(right.slice(r));
+    if (!b) return result.concat(left.slice(l));
+    if (comparePaths(a.path, b.path) <= 0) {
+      result.push(a);
+      l++;
+    } else {
+      result.push(b);
+      r++;
+    }
+    if (result.length % SORT_STEP === 0) await nextTurn();
+  }
+}

@@ -1,0 +1,57 @@
+// Where paths really lead: whoever fills a workspace may have put links anywhere, and may do so at any moment.
+import type { Stats } from "node:fs";
+import { type FileHandle, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { liesWithin, realTarget } from "../../platform/base/contain.ts";
+import { ApiError, errorCode } from "../../platform/base/errors.ts";
+import { ifMissing, openRegularFile } from "../../platform/base/read-file.ts";
+import { traversal } from "./paths.ts";
+
+/** The path without links; it must lie inside the folder, whether or not something is there. */
+export async function requireRealPathWithin(root: string, path: string): Promise<string> {
+  try {
+    const [realRoot, real] = await Promise.all([realTarget(root), realTarget(path)]);
+    if (liesWithin(realRoot, real)) return real;
+  } catch (error) {
+    if (!isEscape(error)) throw error;
+  }
+  throw traversal();
+}
+
+/** The directory entry itself, for what replaces, moves or removes it: a link there is not followed. */
+export async function requireEntryWithin(root: string, path: string): Promise<string> {
+  return join(await requireRealPathWithin(root, dirname(path)), basename(path));
+}
+
+/** The directory entries of the paths; nothing for one that leads out of the folder. */
+export function findEntriesWithin(root: string, paths: readonly string[]): Promise<(string | undefined)[]> {
+  return Promise.all(paths.map((path) => requireEntryWithin(root, path).catch(() => undefined)));
+}
+
+/** What lies at a path inside the folder; nothing when nothing does. */
+export async function statWithin(root: string, path: string): Promise<Stats | undefined> {
+  return stat(await requireRealPathWithin(root, path)).catch(ifMissing);
+}
+
+/** A regular file inside the folder, open for reading; nothing when there is none. The caller closes it. */
+export async function openWithin(root: string, path: string): Promise<FileHandle | undefined> {
+  const real = await requireRealPathWithin(root, path);
+  try {
+    return await openRegularFile(real, { within: root });
+  } catch (error) {
+    if (error instanceof ApiError) {
+      if (isEscape(error)) throw traversal();
+      return undefined;
+    }
+    return ifMissing(error);
+  }
+}
+
+function isEscape(error: unknown): boolean {
+  return errorCode(error) === "path_escape";
+}
+
+export function kindOf(stats: Stats): "file" | "dir" | "other" {
+  if (stats.isFile()) return "file";
+  return stats.isDirectory() ? "dir" : "other";
+}

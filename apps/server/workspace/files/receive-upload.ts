@@ -1,0 +1,127 @@
+// Takes an uploaded file off the wire into a temporary file, so that its size costs no memory.
+import { createWriteStream } from "node:fs";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { type Readable, Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import busboy from "busboy";
+import { ApiError, errorCode } from "../../platform/base/errors.ts";
+import { shortId } from "../../platform/base/util.ts";
+
+const TEMPORARY_FILE = /^\.upload-.+\.tmp$/;
+/** An upload that has not grown for so long was cut short by a crash. */
+const STALE_MS = 24 * 60 * 60_000;
+
+export interface ReceivedUpload {
+  /** Whoever receives it may move it away. */
+  temporary: string;
+  bytes: number;
+  /** The form's own field `path`. */
+  path: string | undefined;
+  fileName: string | undefined;
+}
+
+export interface ReceiveOptions {
+  /** Where the temporary file lies meanwhile. */
+  folder: string;
+  maxBytes: number;
+}
+
+/** Reads a form whose field `file` is a file, and hands it on. What is not moved away then goes. */
+export async function receiveUpload<T>(
+  request: Request,
+  options: ReceiveOptions,
+  use: (upload: ReceivedUpload) => Promise<T>,
+): Promise<T> {
+  const temporary = join(options.folder, `.upload-${shortId()}.tmp`);
+  try {
+    return await use(await readForm(request, temporary, options));
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}
+
+async function readForm(
+  request: Request,
+  temporary: string,
+  options: ReceiveOptions,
+): Promise<ReceivedUpload> {
+  const parser = parserFor(request);
+  let storing: Promise<number> | undefined;
+  let fileName: string | undefined;
+  // Of fields with one name the first counts.
+  const fields = new Map<string, string>();
+
+  // It may also fail when the form has ended: while the rest of the file goes to the disk.
+  parser.on("error", () => {});
+  parser.on("field", (name, value) => {
+    if ((name === "path" || name === "file") && !fields.has(name)) fields.set(name, value);
+  });
+  parser.on("file", (name, content, info) => {
+    // Without a listener a form that breaks off would end the whole server.
+    content.on("error", () => {});
+    if (name !== "file" || storing || fields.has("file")) return void content.resume();
+    fileName = info.filename && unescaped(info.filename);
+    storing = store(content, temporary, options);
+    storing.catch((error) => parser.destroy(error));
+  });
+
+  try {
+    await pipeline(request.body ?? [], parser);
+    if (!storing) throw new ApiError(400, "file_required", "Form field 'file' is required");
+    return { temporary, bytes: await storing, path: fields.get("path"), fileName };
+  } catch (error) {
+    await storing?.catch(() => {});
+    // The parser's own errors, unlike those of the connection and the disk, carry no code.
+    throw errorCode(error) === undefined ? malformed() : error;
+  }
+}
+
+function parserFor(request: Request): busboy.Busboy {
+  const contentType = request.headers.get("content-type") ?? "";
+  if (!contentType.toLowerCase().includes("multipart/form-data")) {
+    throw new ApiError(400, "invalid_payload", "Expected multipart/form-data");
+  }
+  try {
+    return busboy({
+      headers: { "content-type": contentType },
+      defParamCharset: "utf8",
+      preservePath: true,
+    });
+  } catch {
+    throw malformed();
+  }
+}
+
+async function store(content: Readable, path: string, { folder, maxBytes }: ReceiveOptions): Promise<number> {
+  let size = 0;
+  const count = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      size += chunk.length;
+      if (size <= maxBytes) return done(null, chunk);
+      done(new ApiError(413, "file_too_large", "File exceeds upload limit", { maxBytes, size }));
+    },
+  });
+  await mkdir(folder, { recursive: true });
+  await removeStaleUploads(folder);
+  await pipeline(content, count, createWriteStream(path, { flags: "wx", flush: true }));
+  return size;
+}
+
+async function removeStaleUploads(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!TEMPORARY_FILE.test(name)) continue;
+    const path = join(folder, name);
+    const info = await stat(path).catch(() => undefined);
+    if (info && info.mtimeMs < Date.now() - STALE_MS) await rm(path, { force: true }).catch(() => {});
+  }
+}
+
+/** Forms write quotes and line ends in names this way. */
+function unescaped(name: string): string {
+  return name.replace(/%(22|0A|0D)/g, (code) => decodeURIComponent(code));
+}
+
+function malformed(): ApiError {
+  return new ApiError(400, "invalid_payload", "Malformed multipart/form-data");
+}
