@@ -1,0 +1,53 @@
+// Which workspace a question about the organisation's cloud means.
+import { nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+
+export interface ConnectWorkspaceQuery {
+  workspaceId?: string | undefined;
+  /** The engine's folder, exactly; an id goes before it. */
+  directory?: string | undefined;
+}
+
+export type ConnectWorkspaceResolution =
+  | { workspace: WorkspaceInfo; directory: string | null }
+  | { workspace?: never; resolution: "ambiguous" | "unknown"; directory: string | null; reason: string };
+
+export function resolveConnectWorkspace(
+  config: ServerConfig,
+  query: ConnectWorkspaceQuery,
+): ConnectWorkspaceResolution {
+  const workspaceId = nonBlank(query.workspaceId);
+  const requested = nonBlank(query.directory);
+  const directory = requested === undefined ? null : normalizeDirectory(requested);
+  const { workspaces } = config;
+  if (workspaceId) {
+    const workspace = workspaces.find(({ id }) => id === workspaceId);
+    return workspace
+      ? resolved(workspace)
+      : { resolution: "unknown", directory, reason: `Workspace ${workspaceId} was not found` };
+  }
+  const matches =
+    directory === null ? workspaces : workspaces.filter((each) => hasDirectory(each, directory));
+  const [first] = matches;
+  if (first && matches.length === 1) return resolved(first);
+  if (directory === null) return { resolution: "unknown", directory, reason: NOT_NAMED };
+  return first
+    ? { resolution: "ambiguous", directory, reason: "Multiple workspaces have this exact OpenCode directory" }
+    : { resolution: "unknown", directory, reason: "No workspace has this exact OpenCode directory" };
+}
+
+const NOT_NAMED = "Workspace id or exact directory is required when multiple workspaces are configured";
+
+function resolved(workspace: WorkspaceInfo): ConnectWorkspaceResolution {
+  return { workspace, directory: resolveOpencodeDirectory(workspace) };
+}
+
+function hasDirectory(workspace: WorkspaceInfo, normalized: string): boolean {
+  const directory = resolveOpencodeDirectory(workspace);
+  return directory !== null && normalizeDirectory(directory) === normalized;
+}
+
+function normalizeDirectory(directory: string): string {
+  return withoutTrailingSlashes(directory.trim());
+}

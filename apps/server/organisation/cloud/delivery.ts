@@ -1,0 +1,173 @@
+// Delivers the cloud's entry to the running engine of one workspace, and looks whether it works there.
+import { createWorkspaceOpencodeClient, type EngineResult } from "../../engine/proxy/client.ts";
+import {
+  type RuntimeMcpSyncResult,
+  syncRuntimeMcpToOpencodeEngine,
+} from "../../engine/sync/mcp/mcp-registration.ts";
+import type { EngineMcpServerState, EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
+import { sleep } from "../../platform/base/deadline.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { reconcileTideWellConnectMcpServers } from "./connections.ts";
+import {
+  type CloudMcpDesiredConfig,
+  type CloudMcpDesiredMetadata,
+  type CloudMcpFailure,
+  type CloudMcpHealth,
+  type ConnectMcpCatalogDiagnostic,
+  POLL_DELAYS_MS,
+  TIDEWELL_CLOUD_MCP_NAME,
+} from "./contracts.ts";
+import { cloudMcpDeliveryState } from "./delivery-state.ts";
+import { calculateCloudMcpDesiredRevision } from "./desired-state.ts";
+import { successfulDirectCloudToolsProbe } from "./direct-probe.ts";
+import { cloudStatus, type DirectProbeReuse, noteLiveStatus, readMcpStatuses } from "./engine-inspection.ts";
+import { askEngine } from "./engine-reads.ts";
+import { CLOUD_MCP_FAILURES } from "./failure-catalogue.ts";
+import { failure, statusFailure } from "./failures.ts";
+import {
+  type CloudMcpTarget,
+  healthWithFailure,
+  missingPrerequisite,
+  readTidewellCloudMcpHealth,
+} from "./health.ts";
+
+export interface CloudMcpDeliveryTarget extends CloudMcpTarget {
+  /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
+  engineMcpState?: EngineMcpServerState | null | undefined;
+}
+
+/** One entry on its way into the engine of one workspace. */
+export class CloudMcpDelivery {
+  readonly #target: CloudMcpDeliveryTarget;
+  readonly #directory: string | null;
+  readonly #entry: CloudMcpDesiredConfig;
+  readonly #revision: string;
+  #catalogDiagnostic: ConnectMcpCatalogDiagnostic | undefined;
+  #goodProbe: DirectProbeReuse | undefined;
+
+  constructor(
+    target: CloudMcpDeliveryTarget,
+    entry: CloudMcpDesiredConfig,
+    metadata: CloudMcpDesiredMetadata,
+  ) {
+    this.#target = target;
+    this.#directory = resolveOpencodeDirectory(target.workspace);
+    this.#entry = entry;
+    this.#revision = calculateCloudMcpDesiredRevision(entry, metadata);
+    cloudMcpDeliveryState.markDesired(target.workspace, this.#directory, this.#revision, metadata);
+  }
+
+  async run(appHostAuthorization?: string): Promise<CloudMcpHealth> {
+    const { config, workspace } = this.#target;
+    const obstacle = missingPrerequisite(config, workspace);
+    if (obstacle) return this.#failed(obstacle);
+
+    const catalog = await reconcileConnectMcpCatalog(this.#target, this.#entry, appHostAuthorization);
+    this.#catalogDiagnostic = catalog.diagnostic;
+    cloudMcpDeliveryState.markRegistering(workspace, this.#directory, this.#revision);
+    const { failures } = await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME]);
+    if (failures.length > 0) return this.#failed(registrationFailure(failures));
+    registerInBackground(this.#target, catalog.directNames);
+    const notConnected = await pollConnected(this.#target, this.#entry);
+    if (notConnected) return this.#failed(notConnected);
+
+    const report = await this.#report();
+    this.#goodProbe = reusableDirectProbeFromHealth(report);
+    if (report.firstFailure) return this.#failed(report.firstFailure);
+    cloudMcpDeliveryState.markReady(workspace, this.#directory, this.#revision);
+    return this.#report();
+  }
+
+  async #failed(firstFailure: CloudMcpFailure): Promise<CloudMcpHealth> {
+    const { workspace } = this.#target;
+    cloudMcpDeliveryState.markFailed(workspace, this.#directory, this.#revision, firstFailure);
+    return healthWithFailure(await this.#report(), firstFailure);
+  }
+
+  async #report(): Promise<CloudMcpHealth> {
+    const input = { ...this.#target, probe: true, directProbeReuse: this.#goodProbe };
+    const diagnostic = this.#catalogDiagnostic;
+    const report = await readTidewellCloudMcpHealth(input);
+    return { ...report, ...(diagnostic && { connectCatalogDiagnostic: diagnostic }) };
+  }
+}
+
+export async function reconcileConnectMcpCatalog(
+  target: CloudMcpDeliveryTarget,
+  cloudMcp: CloudMcpDesiredConfig,
+  appHostAuthorization?: string,
+): Promise<{ diagnostic: ConnectMcpCatalogDiagnostic; directNames: string[] }> {
+  const { config, workspace } = target;
+  const input = { config, workspace, cloudMcp, appHostAuthorization };
+  const catalog = await reconcileTideWellConnectMcpServers(input).catch(() => undefined);
+  if (!catalog) return { diagnostic: "discovery_unavailable", directNames: [] };
+  for (const name of catalog.removedNames) await disconnect(target, workspace, name);
+  return catalog;
+}
+
+/** Never fails. */
+export async function disconnect(
+  { config }: CloudMcpDeliveryTarget,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<EngineResult> {
+  try {
+    const opencode = createWorkspaceOpencodeClient(config, workspace);
+    return await askEngine(opencode, "post", `/mcp/${encodeURIComponent(name)}/disconnect`);
+  } catch (error) {
+    return { error };
+  }
+}
+
+export function register(
+  { config, engineMcpState: serverState }: CloudMcpDeliveryTarget,
+  workspace: WorkspaceInfo,
+  onlyNames: string[],
+): Promise<RuntimeMcpSyncResult> {
+  return syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames, serverState, throwOnFailure: false });
+}
+
+/** How the organisation's connections are says nothing of the cloud's entry, so nobody waits for them. */
+export function registerInBackground(target: CloudMcpDeliveryTarget, names: string[]): void {
+  if (names.length > 0) register(target, target.workspace, names).catch(() => {});
+}
+
+function registrationFailure(failures: readonly EngineMcpSyncFailure[]): CloudMcpFailure {
+  const retryable = failures.some(({ status }) => status === undefined || status >= 500);
+  return failure({ ...CLOUD_MCP_FAILURES.registrationFailed, retryable, details: { failures } });
+}
+
+const SETTLED_STATUSES = ["disabled", "needs_auth", "needs_client_registration", "failed"];
+
+/** Null once the engine is connected, else why it is not. */
+async function pollConnected(
+  { config, workspace, engineMcpState }: CloudMcpDeliveryTarget,
+  desiredConfig: CloudMcpDesiredConfig,
+): Promise<CloudMcpFailure | null> {
+  const stopping = engineMcpState?.stopping.signal;
+  const opencode = createWorkspaceOpencodeClient(config, workspace);
+  let last: CloudMcpFailure | null = null;
+  for (const delay of POLL_DELAYS_MS) {
+    await sleep(delay, stopping);
+    stopping?.throwIfAborted();
+    const statuses = await readMcpStatuses(opencode);
+    if (statuses.failure) {
+      last = statuses.failure;
+      continue;
+    }
+    const entry = cloudStatus(statuses.data);
+    if (entry) noteLiveStatus({ config, workspace, desiredConfig }, entry);
+    if (entry?.status === "connected") return null;
+    last = statusFailure(entry);
+    if (entry && SETTLED_STATUSES.includes(entry.status)) return last;
+  }
+  return last;
+}
+
+/** One delivery asks the cloud's endpoint once, however many reports it reads. */
+function reusableDirectProbeFromHealth({ desired, tools }: CloudMcpHealth): DirectProbeReuse | undefined {
+  const { revision: desiredRevision } = desired;
+  if (!desiredRevision || !successfulDirectCloudToolsProbe(tools.direct)) return undefined;
+  return { desiredRevision, value: tools.direct };
+}

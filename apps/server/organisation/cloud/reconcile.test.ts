@@ -1,0 +1,107 @@
+import { beforeEach, expect, it } from "vitest";
+import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
+import { sendJson, until } from "../../engine/proxy/proxy.fixture.ts";
+import {
+  type McpTestServer,
+  startMcpTestServer,
+  testWorkspace,
+} from "../../engine/sync/mcp/mcp-engine.fixture.ts";
+import { sleep } from "../../platform/base/deadline.ts";
+import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
+import { cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
+import { cloudMcpDeliveryState } from "./delivery-state.ts";
+import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
+import { signOutOfCloud } from "./sign-out.ts";
+
+const NAME = "tidewell-cloud";
+const DISCONNECT = `/mcp/${NAME}/disconnect`;
+let cloud: DevCloud;
+let server: McpTestServer;
+
+beforeEach(async () => {
+  cloud = await startCloud();
+  server = await startMcpTestServer();
+  const { engine, clients } = server;
+  engine.on.set(DISCONNECT, (_request, response) => {
+    clients.set(NAME, { status: "disabled" });
+    sendJson(response, true);
+  });
+  engine.on.set("/experimental/tool/ids", (_request, response) =>
+    sendJson(response, ["tidewell_docs_search", "tidewell_query"]),
+  );
+  return () => cloudMcpDeliveryState.clear();
+});
+
+function reconcile(body: object = {}) {
+  const { config, workspace, state: engineMcpState } = server;
+  const target = { config, workspace, engineMcpState };
+  return reconcileTidewellCloudMcp(target, { config: cloudEntry(cloud.origin), ...body });
+}
+
+const stored = () => readGlobalRuntimeMcpConfig(server.config, NAME);
+
+it("registers the entry once, asks the cloud once, and leaves other workspaces alone without a change", async () => {
+  const other = testWorkspace(server.config.authorizedRoots[0] ?? "", "two");
+  server.config.workspaces.push(other);
+  const directories = () => server.engine.seen(DISCONNECT).map(({ query }) => query.get("directory"));
+  const report = await reconcile({ org: { id: "org_dev" }, trigger: "sign-in" });
+  expect(report).toMatchObject({
+    phase: "ready",
+    desired: { org: { id: "org_dev" } },
+    delivery: { state: "ready", trigger: "sign-in", appliedRevision: report.desired.revision },
+  });
+  expect(directories()).toEqual([other.path]);
+  expect(cloud.calls.filter(({ rpc }) => rpc === "tools/list")).toHaveLength(1);
+  await reconcile();
+  expect(directories()).toEqual([other.path]);
+});
+
+it("stores nothing that is not sound", async () => {
+  const report = await reconcile({ config: { ...cloudEntry(cloud.origin), enabled: false } });
+  expect(report).toMatchObject({ phase: "engine_disabled", usable: false, desired: { present: false } });
+  expect(await stored()).toBeNull();
+  expect(server.engine.requests).toEqual([]);
+});
+
+it("keeps the entry when the engine does not take it, and says so", async () => {
+  server.answerRegistrations(() => ({ status: 400, entry: { status: "failed" } }));
+  expect(await reconcile()).toMatchObject({
+    phase: "registration_failed",
+    firstFailure: { aliases: ["cloud_registration_failed"], retryable: false },
+    delivery: { state: "failed", appliedRevision: null },
+  });
+  expect(await stored()).toEqual(cloudEntry(cloud.origin));
+});
+
+it("delivers an entry towards an unknown host to its own workspace only", async () => {
+  const { config, workspace } = server;
+  const entry = cloudEntry("https://other.example");
+  // Else the server would ask that host itself.
+  server.answerRegistrations(() => ({ entry: { status: "failed" } }));
+  await storeCloudEntry(config, entry, workspace.id);
+  await reconcilePersistedTidewellCloudMcp({ config, workspace, trigger: "startup" });
+  expect(server.posted()).toEqual([NAME]);
+  expect(await stored()).toBeNull();
+});
+
+it("leaves no client in the engine when somebody signs out during a delivery", async () => {
+  const { config, engine, clients, state } = server;
+  const waiting: (() => void)[] = [];
+  engine.on.set("/mcp", ({ method }, response) => {
+    if (method === "GET") return sendJson(response, Object.fromEntries(clients));
+    waiting.push(() => {
+      clients.set(NAME, { status: "connected" });
+      sendJson(response, { [NAME]: { status: "connected" } });
+    });
+  });
+  const delivery = reconcile();
+  await until(() => waiting.length > 0);
+  const signedOut = signOutOfCloud(config, state);
+  // It has to wait for the registration, so this ends early only when it does not.
+  await Promise.race([signedOut, sleep(200)]);
+  expect(await stored()).toBeNull();
+  waiting.pop()?.();
+  expect(await signedOut).toBe(true);
+  expect((await delivery).usable).toBe(false);
+  expect(clients.get(NAME)).toEqual({ status: "disabled" });
+});

@@ -1,0 +1,161 @@
+// Brings the cloud's entry into running engines: the one that a client posts, or again the stored one.
+import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
+import { type CloudMcpHealth, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
+import {
+  CloudMcpDelivery,
+  type CloudMcpDeliveryTarget,
+  disconnect,
+  reconcileConnectMcpCatalog,
+  register,
+  registerInBackground,
+} from "./delivery.ts";
+import {
+  extractDesiredMetadata,
+  normalizeCloudMcpConfig,
+  readPostedCloudMcpConfig,
+  strictCloudMcpDesiredConfigProblem,
+} from "./desired-config.ts";
+import { readPersistedDesiredConfig } from "./desired-state.ts";
+import { failure } from "./failures.ts";
+import { healthWithFailure, missingPrerequisite, readTidewellCloudMcpHealth } from "./health.ts";
+import {
+  migrateTidewellCloudMcpRuntimeConfig,
+  persistDesiredConfig,
+  renewDesiredConfig,
+} from "./stored-entry.ts";
+import { describeTransportError } from "./transport-error.ts";
+
+/** Stores what the body proposes for all workspaces, and delivers it. Whatever fails stands in the report. */
+export async function reconcileTidewellCloudMcp(
+  target: CloudMcpDeliveryTarget,
+  body: JsonRecord,
+): Promise<CloudMcpHealth> {
+  const { config } = target;
+  const entry = readPostedCloudMcpConfig(body);
+  const metadata = extractDesiredMetadata(body, entry);
+  const problem = strictCloudMcpDesiredConfigProblem(entry, metadata);
+  if (problem) {
+    return healthWithFailure(await readTidewellCloudMcpHealth({ ...target, probe: true }), failure(problem));
+  }
+  const { changed } = await persistDesiredConfig(config, entry);
+  const delivery = new CloudMcpDelivery(target, entry, metadata);
+  if (changed) await redeliverElsewhere(target);
+  return delivery.run(nonBlank(body.appHostAuthorization));
+}
+
+export interface PersistedReconcileInput extends CloudMcpDeliveryTarget {
+  /** What made it necessary. */
+  trigger?: string | undefined;
+}
+
+/** For an engine that may have lost the entry. */
+export async function reconcilePersistedTidewellCloudMcp({
+  trigger,
+  ...target
+}: PersistedReconcileInput): Promise<CloudMcpHealth> {
+  const { config, workspace } = target;
+  const { config: shared } = await migrateTidewellCloudMcpRuntimeConfig(config);
+  // One that may not serve all workspaces stays its own workspace's, and is only delivered there.
+  const stored = shared ?? (await readPersistedDesiredConfig(config, workspace.id));
+  if (config.readOnly || !stored) return readTidewellCloudMcpHealth(target);
+
+  const entry = normalizeCloudMcpConfig(stored);
+  const metadata = extractDesiredMetadata({ trigger }, entry);
+  const isSound = strictCloudMcpDesiredConfigProblem(entry, metadata) === null;
+  const isCurrent = isSound && (!shared || (await renewDesiredConfig(config, entry, shared)));
+  // The report says what is wrong with the entry. Whoever has replaced it meanwhile delivers theirs.
+  if (!isCurrent) return readTidewellCloudMcpHealth(target);
+  return new CloudMcpDelivery(target, entry, metadata).run();
+}
+
+export interface CloudMcpRefreshStep {
+  step: "engine_disconnect" | "reapply";
+  ok: boolean;
+  latencyMs: number;
+  detail?: unknown;
+}
+
+export interface CloudMcpEngineRefreshResult {
+  refresh: {
+    performed: boolean;
+    reason?: "desired_missing";
+    trigger: string;
+    startedAt: string;
+    finishedAt: string;
+    steps: CloudMcpRefreshStep[];
+  };
+  health: CloudMcpHealth;
+}
+
+/** An engine does not try a failed connection again by itself: its client is closed and made anew. */
+export async function refreshTidewellCloudMcpEngine(
+  input: PersistedReconcileInput,
+): Promise<CloudMcpEngineRefreshResult> {
+  const { config, workspace } = input;
+  const trigger = nonBlank(input.trigger) ?? "engine-refresh";
+  const startedAt = new Date().toISOString();
+  const times = () => ({ trigger, startedAt, finishedAt: new Date().toISOString() });
+  if (!(await readPersistedDesiredConfig(config, workspace.id))) {
+    const health = await readTidewellCloudMcpHealth({ ...input, probe: true });
+    return { refresh: { performed: false, reason: "desired_missing", ...times(), steps: [] }, health };
+  }
+  const disconnected = await timed(() => disconnect(input, workspace, TIDEWELL_CLOUD_MCP_NAME));
+  const { response, error } = disconnected.result;
+  const reapplied = await timed(() => reconcilePersistedTidewellCloudMcp({ ...input, trigger }));
+  const health = reapplied.result;
+  const { firstFailure } = health;
+  const steps: CloudMcpRefreshStep[] = [
+    {
+      step: "engine_disconnect",
+      ok: error === undefined,
+      latencyMs: disconnected.latencyMs,
+      ...(error !== undefined && {
+        detail: response
+          ? sanitizeDiagnosticValue({ status: response.status, error })
+          : describeTransportError(error),
+      }),
+    },
+    {
+      step: "reapply",
+      ok: firstFailure === null,
+      latencyMs: reapplied.latencyMs,
+      ...(firstFailure && { detail: { code: firstFailure.code, stage: firstFailure.stage } }),
+    },
+  ];
+  return { refresh: { performed: true, ...times(), steps }, health };
+}
+
+/** Reads the organisation's connections again; the cloud's own entry stays connected. */
+export async function refreshTidewellCloudMcpCatalog(
+  target: CloudMcpDeliveryTarget,
+): Promise<CloudMcpHealth> {
+  const { config, workspace } = target;
+  const report = await readTidewellCloudMcpHealth(target);
+  if (config.readOnly || !report.usable || report.appHostAuthorizationReady !== true) return report;
+  const entry = await readPersistedDesiredConfig(config, workspace.id);
+  if (!entry || entry.enabled === false) return report;
+  const { diagnostic, directNames } = await reconcileConnectMcpCatalog(target, entry);
+  registerInBackground(target, directNames);
+  return { ...report, connectCatalogDiagnostic: diagnostic };
+}
+
+/** The other workspaces' engines hold clients with the credential of before. */
+async function redeliverElsewhere(target: CloudMcpDeliveryTarget): Promise<void> {
+  const { config, workspace: own } = target;
+  const others = config.workspaces.filter(
+    (workspace) => workspace.id !== own.id && missingPrerequisite(config, workspace) === null,
+  );
+  await Promise.all(
+    others.map(async (workspace) => {
+      await disconnect(target, workspace, TIDEWELL_CLOUD_MCP_NAME);
+      await register(target, workspace, [TIDEWELL_CLOUD_MCP_NAME]).catch(() => {});
+    }),
+  );
+}
+
+async function timed<T>(work: () => Promise<T>): Promise<{ result: T; latencyMs: number }> {
+  const start = performance.now();
+  const result = await work();
+  return { result, latencyMs: Math.round(performance.now() - start) };
+}

@@ -1,0 +1,163 @@
+// Writes the cloud's entry: one for all workspaces, in the engine's configuration, with a copy in the Connect state.
+import { isDeepStrictEqual } from "node:util";
+import { isRecord } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  isEngineGlobalRuntimeConfigId,
+  listRuntimeOpencodeConfigRows,
+  type RuntimeOpencodeConfig,
+  type RuntimeOpencodeConfigRow,
+  writeGlobalRuntimeOpencodeConfig,
+  writeRuntimeOpencodeConfig,
+} from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { assertConnectCloudMcpFits, writeConnectCloudMcp } from "./connect-state.ts";
+import { forgetEveryConnection } from "./connections.ts";
+import {
+  type CloudMcpDesiredConfig,
+  CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX,
+  TIDEWELL_CLOUD_MCP_NAME,
+} from "./contracts.ts";
+import {
+  canonicalizeCloudMcpConfig,
+  defaultDesiredMetadata,
+  strictCloudMcpDesiredConfigProblem,
+} from "./desired-config.ts";
+import { isTrustedCloudMcpEndpointForGlobalPersist } from "./endpoint.ts";
+import { cloudEntryChanges } from "./entry-changes.ts";
+import { removeCloudSkills } from "./native-skills.ts";
+
+export interface CloudMcpMigration {
+  /** The entry of all workspaces; null when there is none. */
+  config: CloudMcpDesiredConfig | null;
+  changed: boolean;
+}
+
+export interface CloudMcpRemoval {
+  changed: boolean;
+  /** The engine still has clients under these names. */
+  removedNames: string[];
+}
+
+/** Older versions kept the entry with each workspace: the newest of those that may serve all becomes the one. */
+export function migrateTidewellCloudMcpRuntimeConfig(config: ServerConfig): Promise<CloudMcpMigration> {
+  return cloudEntryChanges.run(config, () => migrate(config));
+}
+
+/** Stores what a client has posted. */
+export function persistDesiredConfig(
+  config: ServerConfig,
+  entry: CloudMcpDesiredConfig,
+): Promise<{ changed: boolean }> {
+  return cloudEntryChanges.run(config, async () => {
+    assertConnectCloudMcpFits(entry);
+    const migration = await migrate(config);
+    const written = await writeEntry(config, entry);
+    return { changed: migration.changed || written };
+  });
+}
+
+/**
+ * Stores an entry that was read from the store before, in its present form. False when somebody has signed out, or in
+ * anew, since it was read: then it is not stored.
+ */
+export function renewDesiredConfig(
+  config: ServerConfig,
+  entry: CloudMcpDesiredConfig,
+  wasRead: CloudMcpDesiredConfig,
+): Promise<boolean> {
+  return cloudEntryChanges.run(config, async () => {
+    const stored = await migrate(config);
+    if (!isDeepStrictEqual(stored.config, wasRead)) return false;
+    await writeEntry(config, entry);
+    return true;
+  });
+}
+
+/** At sign-out: whatever rides on the member's credential goes, of workspaces that are no longer listed too. */
+export function removeTidewellCloudMcpDesiredConfig(config: ServerConfig): Promise<CloudMcpRemoval> {
+  return cloudEntryChanges.run(config, async () => {
+    await forgetEveryConnection(config);
+    const removed = new Set<string>();
+    let changed = false;
+    for (const { workspaceId, value } of await listRuntimeOpencodeConfigRows(config)) {
+      const names = Object.keys(runtimeMcpMap(value)).filter(isCloudName);
+      if (names.length === 0) continue;
+      const written = await writeRuntimeOpencodeConfig(config, workspaceId, (row) =>
+        withoutEntries(row, isCloudName),
+      );
+      changed ||= written.changed;
+      for (const name of names) removed.add(name);
+    }
+    await writeConnectCloudMcp(config, null);
+    await removeCloudSkills(config);
+    return { changed, removedNames: [...removed].sort() };
+  });
+}
+
+async function migrate(config: ServerConfig): Promise<CloudMcpMigration> {
+  const rows = await listRuntimeOpencodeConfigRows(config);
+  const shared = entryOf(rows.find(({ workspaceId }) => isEngineGlobalRuntimeConfigId(workspaceId)));
+  const older = rows.filter(
+    ({ workspaceId, value }) =>
+      !isEngineGlobalRuntimeConfigId(workspaceId) &&
+      Object.hasOwn(runtimeMcpMap(value), TIDEWELL_CLOUD_MCP_NAME),
+  );
+  const selected = shared ?? (await newestSharable(older));
+  if (!selected || config.readOnly) return { config: selected ?? null, changed: false };
+
+  const written = [];
+  if (!shared) {
+    written.push(await writeGlobalRuntimeOpencodeConfig(config, (row) => withCloudEntry(row, selected)));
+  }
+  for (const { workspaceId } of older) {
+    const strip = (row: RuntimeOpencodeConfig) =>
+      withoutEntries(row, (name) => name === TIDEWELL_CLOUD_MCP_NAME);
+    written.push(await writeRuntimeOpencodeConfig(config, workspaceId, strip));
+  }
+  return { config: selected, changed: written.some(({ changed }) => changed) };
+}
+
+/** An entry that its workspace's clients could not have stored for all workspaces stays where it is. */
+async function newestSharable(
+  rows: readonly RuntimeOpencodeConfigRow[],
+): Promise<CloudMcpDesiredConfig | undefined> {
+  const newestFirst = [...rows].sort(
+    (a, b) => b.updatedAt - a.updatedAt || a.workspaceId.localeCompare(b.workspaceId),
+  );
+  for (const row of newestFirst) {
+    const stored = entryOf(row);
+    if (!stored) continue;
+    const entry = canonicalizeCloudMcpConfig(stored);
+    if (strictCloudMcpDesiredConfigProblem(entry, defaultDesiredMetadata(entry, true))) continue;
+    if (await isTrustedCloudMcpEndpointForGlobalPersist(String(entry.url))) return entry;
+  }
+  return undefined;
+}
+
+async function writeEntry(config: ServerConfig, entry: CloudMcpDesiredConfig): Promise<boolean> {
+  const { changed } = await writeGlobalRuntimeOpencodeConfig(config, (row) => withCloudEntry(row, entry));
+  await writeConnectCloudMcp(config, entry);
+  return changed;
+}
+
+function entryOf(row: RuntimeOpencodeConfigRow | undefined): CloudMcpDesiredConfig | undefined {
+  const entry = row && runtimeMcpMap(row.value)[TIDEWELL_CLOUD_MCP_NAME];
+  return isRecord(entry) ? entry : undefined;
+}
+
+function withCloudEntry(row: RuntimeOpencodeConfig, entry: CloudMcpDesiredConfig): RuntimeOpencodeConfig {
+  return { ...row, mcp: { ...runtimeMcpMap(row), [TIDEWELL_CLOUD_MCP_NAME]: entry } };
+}
+
+function withoutEntries(
+  row: RuntimeOpencodeConfig,
+  isGone: (name: string) => boolean,
+): RuntimeOpencodeConfig {
+  const kept = Object.entries(runtimeMcpMap(row)).filter(([name]) => !isGone(name));
+  return { ...row, mcp: Object.fromEntries(kept) };
+}
+
+function isCloudName(name: string): boolean {
+  return name === TIDEWELL_CLOUD_MCP_NAME || name.startsWith(CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX);
+}

@@ -1,0 +1,99 @@
+// How a plugin inside the engine asks the server for the policy's verdict: over the message channel between the two
+// processes, which no other program can reach. No engine is launched with such a channel yet.
+import type { ChildProcess } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import * as z from "zod/mini";
+import { errorMessage } from "../../platform/base/errors.ts";
+import type { JsonRecord } from "../../platform/base/util.ts";
+import { managedPolicyActionSchema, type PolicyAction } from "./actions.ts";
+
+const CHANNEL = "tidewell.managed-policy";
+const UNAVAILABLE = "Velmora policy service is unavailable.";
+/** On each side. */
+const MAX_PENDING = 256;
+const ANSWER_TIMEOUT_MS = 15_000;
+
+const requestSchema = z.object({
+  channel: z.literal(CHANNEL),
+  id: z.uuid(),
+  action: managedPolicyActionSchema,
+  input: z.record(z.string(), z.unknown()),
+});
+const responseSchema = z.object({
+  channel: z.literal(CHANNEL),
+  id: z.uuid(),
+  error: z.nullable(z.string()),
+});
+
+/** Completes when the action is allowed, and fails with what the person is told otherwise. */
+export type PolicyCheck = (action: PolicyAction, input: JsonRecord) => Promise<void>;
+
+/** The server's side, for as long as the engine keeps the channel open. */
+export function serveManagedPolicyIpc(
+  child: Pick<ChildProcess, "on" | "off" | "once" | "send" | "connected">,
+  check: PolicyCheck,
+): void {
+  const pending = new Set<string>();
+  const onMessage = async (message: unknown) => {
+    const { success, data: request } = requestSchema.safeParse(message);
+    if (!success || pending.has(request.id)) return;
+    const { id, action, input } = request;
+    let error: string | null = UNAVAILABLE;
+    if (pending.size < MAX_PENDING) {
+      pending.add(id);
+      error = await verdict(() => check(action, input));
+      pending.delete(id);
+    }
+    // The engine may have gone meanwhile; then nobody waits for the answer.
+    if (child.connected) child.send({ channel: CHANNEL, id, error }, () => {});
+  };
+  child.on("message", onMessage);
+  child.once("disconnect", () => child.off("message", onMessage));
+}
+
+async function verdict(check: () => Promise<void>): Promise<string | null> {
+  try {
+    await check();
+    return null;
+  } catch (failure) {
+    return errorMessage(failure) || UNAVAILABLE;
+  }
+}
+
+/** The engine's side: anything but a clear permission is a refusal. */
+export function createManagedPolicyIpcClient(
+  parent: Pick<NodeJS.Process, "on" | "off" | "once" | "send" | "connected"> = process,
+): PolicyCheck {
+  const pending = new Map<string, (error: string | null) => void>();
+  const onMessage = (message: unknown) => {
+    const { success, data } = responseSchema.safeParse(message);
+    if (success) pending.get(data.id)?.(data.error);
+  };
+  if (parent.send) {
+    parent.on("message", onMessage);
+    parent.once("disconnect", () => {
+      parent.off("message", onMessage);
+      for (const end of [...pending.values()]) end(UNAVAILABLE);
+    });
+  }
+  return (action, input) =>
+    new Promise((resolve, reject) => {
+      if (!parent.send || !parent.connected || pending.size >= MAX_PENDING) throw new Error(UNAVAILABLE);
+      const id = randomUUID();
+      const timer = setTimeout(() => end(UNAVAILABLE), ANSWER_TIMEOUT_MS);
+      const end = (error: string | null) => {
+        if (!pending.delete(id)) return;
+        clearTimeout(timer);
+        if (error === null) resolve();
+        else reject(new Error(error));
+      };
+      pending.set(id, end);
+      try {
+        parent.send({ channel: CHANNEL, id, action, input }, (failure: Error | null) => {
+          if (failure) end(UNAVAILABLE);
+        });
+      } catch {
+        end(UNAVAILABLE);
+      }
+    });
+}

@@ -1,0 +1,108 @@
+// Reads the policy, and what it is checked against, from the control plane: quickly, and once more after a passing
+// failure, since people wait for the answer.
+import { deadlineSignal, sleep } from "../../platform/base/deadline.ts";
+import { errorCode } from "../../platform/base/errors.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+import { externalFetch } from "../../platform/http/transports.ts";
+import { type OrvikSession, orvikHeaders } from "../providers/session.ts";
+
+const READ_TIMEOUT_MS = 6000;
+const ATTEMPT_TIMEOUT_MS = 3500;
+const PAUSE_MS = 200;
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
+
+const RETRYABLE_STATUSES = [502, 503, 504];
+const TIMEOUTS = new Set<unknown>([
+  "AbortError",
+  "TimeoutError",
+  "ABORT_ERR",
+  "ETIMEDOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+  "UND_ERR_HEADERS_TIMEOUT",
+]);
+const PASSING_FAILURES = new Set<unknown>([
+  "NetworkError",
+  "EAI_AGAIN",
+  "ECONNABORTED",
+  "ECONNREFUSED",
+  "ECONNRESET",
+  "EHOSTUNREACH",
+  "ENETDOWN",
+  "ENETRESET",
+  "ENETUNREACH",
+  "EPIPE",
+  "ERR_STREAM_PREMATURE_CLOSE",
+  "UND_ERR_SOCKET",
+]);
+const MAX_CAUSES = 6;
+
+export interface OrvikRead {
+  session: OrvikSession;
+  path: string;
+  /** A 404 then gives null. */
+  allowNotFound?: boolean;
+  /** Throws once somebody else is signed in; asked after every wait. */
+  checkIdentity: () => void;
+}
+
+class OrvikStatusError extends Error {
+  readonly status: number;
+
+  constructor(status: number) {
+    super(`The control plane answered with status ${status}`);
+    this.status = status;
+  }
+}
+
+export async function readOrvikJson(read: OrvikRead): Promise<unknown> {
+  const { checkIdentity } = read;
+  const deadline = Date.now() + READ_TIMEOUT_MS;
+  checkIdentity();
+  try {
+    return await attempt(read, deadline);
+  } catch (failure) {
+    checkIdentity();
+    const reason = passingReason(failure);
+    if (!reason || deadline - Date.now() <= PAUSE_MS) throw failure;
+    const status = failure instanceof OrvikStatusError ? failure.status : null;
+    console.warn("[tidewell:managed-policy] retrying Orvik verification", { reason, status, attempt: 2 });
+  }
+  await sleep(PAUSE_MS);
+  checkIdentity();
+  return attempt(read, deadline).finally(checkIdentity);
+}
+
+async function attempt({ session, path, allowNotFound, checkIdentity }: OrvikRead, deadline: number) {
+  const remaining = deadline - Date.now();
+  const response = await externalFetch(`${session.baseUrl}${path}`, {
+    headers: orvikHeaders(session),
+    redirect: "error",
+    signal: deadlineSignal(Math.min(ATTEMPT_TIMEOUT_MS, remaining)),
+  });
+  checkIdentity();
+  const { ok, status } = response;
+  if (!ok) {
+    response.body?.cancel().catch(() => {});
+    if (status === 404 && allowNotFound) return null;
+    throw new OrvikStatusError(status);
+  }
+  const body = await readBoundedBody(response.body, MAX_ANSWER_BYTES);
+  const answer: unknown = JSON.parse(new TextDecoder().decode(body));
+  checkIdentity();
+  return answer;
+}
+
+/** Nothing for a failure that would only come again. */
+function passingReason(failure: unknown): string | undefined {
+  if (failure instanceof OrvikStatusError) {
+    return RETRYABLE_STATUSES.includes(failure.status) ? "http_transient" : undefined;
+  }
+  let cause = failure;
+  for (let level = 0; level < MAX_CAUSES && cause instanceof Error; level++) {
+    const marks = [cause.name, errorCode(cause)];
+    if (marks.some((mark) => TIMEOUTS.has(mark))) return "transport_timeout";
+    if (marks.some((mark) => PASSING_FAILURES.has(mark))) return "transport_temporary";
+    cause = cause.cause;
+  }
+  return undefined;
+}

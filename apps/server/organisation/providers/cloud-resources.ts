@@ -1,0 +1,113 @@
+// What the organisation offers a member, and what a workspace has installed of it. Both come from outside and are
+// read leniently: an entry that can't be understood is left out.
+import type { MarketplaceSnapshot, PluginSnapshot, ResourceSnapshot } from "@tidewell/types";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { readStringList } from "./connection.ts";
+
+/** Something that was taken from the cloud. Without a stamp it is unknown which version that was. */
+export interface InstalledResource {
+  id: string;
+  updatedAt?: string | undefined;
+}
+
+export interface InstalledPlugin extends InstalledResource {
+  marketplaceId?: string | undefined;
+  files: InstalledResource[];
+}
+
+/** By the resources' ids. */
+export interface WorkspaceCloudImports {
+  providers: ReadonlyMap<string, InstalledResource>;
+  marketplaces: ReadonlyMap<string, InstalledResource>;
+  plugins: ReadonlyMap<string, InstalledPlugin>;
+}
+
+/** Null for what does not say whose snapshot it is, or of what. */
+export function normalizeResourceSnapshot(value: unknown): ResourceSnapshot | null {
+  if (!isRecord(value) || !isRecord(value.resources)) return null;
+  const organizationId = nonBlank(value.organizationId);
+  const orgMemberId = nonBlank(value.orgMemberId);
+  if (!organizationId || !orgMemberId) return null;
+  const { llmProviders, marketplaces } = value.resources;
+  return {
+    organizationId,
+    orgMemberId,
+    teamIds: readStringList(value.teamIds),
+    resources: {
+      llmProviders: Object.fromEntries(readEntries(llmProviders, nonBlank)),
+      marketplaces: Object.fromEntries(readEntries(marketplaces, readMarketplace)),
+    },
+  };
+}
+
+/** The `cloudImports` of a workspace's document. */
+export function readWorkspaceCloudImports(document: JsonRecord): WorkspaceCloudImports {
+  const { providers, marketplaces, plugins } = ensurePlainObject(document.cloudImports);
+  return {
+    providers: installedById(providers, "cloudProviderId", readInstalled),
+    marketplaces: installedById(marketplaces, "marketplaceId", readInstalled),
+    plugins: installedById(plugins, "pluginId", (id, entry) => ({
+      ...readInstalled(id, entry),
+      marketplaceId: nonBlank(entry.marketplaceId),
+      files: readItems(entry.files, (file) => {
+        const fileId = nonBlank(file.configObjectId);
+        return fileId && readInstalled(fileId, file);
+      }),
+    })),
+  };
+}
+
+/** By trimmed keys; the value of the last of equal ones counts. */
+export function readEntries<T>(value: unknown, read: (entry: unknown) => T | undefined): Map<string, T> {
+  const entries = new Map<string, T>();
+  for (const [key, entry] of Object.entries(ensurePlainObject(value))) {
+    const name = key.trim();
+    const content = read(entry);
+    if (name && content !== undefined) entries.set(name, content);
+  }
+  return entries;
+}
+
+/** Of the list's objects those that can be understood. */
+export function readItems<T extends object>(
+  value: unknown,
+  read: (item: JsonRecord) => T | "" | undefined,
+): T[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isRecord).flatMap((item) => read(item) || []);
+}
+
+function readMarketplace(value: unknown): MarketplaceSnapshot | undefined {
+  const { lastUpdatedAt: stamp, plugins } = ensurePlainObject(value);
+  const lastUpdatedAt = nonBlank(stamp);
+  return lastUpdatedAt ? { lastUpdatedAt, plugins: readItems(plugins, readPlugin) } : undefined;
+}
+
+function readPlugin(value: JsonRecord): PluginSnapshot | undefined {
+  const pluginId = nonBlank(value.pluginId);
+  const lastUpdatedAt = nonBlank(value.lastUpdatedAt);
+  if (!pluginId || !lastUpdatedAt) return undefined;
+  const configItems = readItems(value.configItems, (item) => {
+    const configItemId = nonBlank(item.configItemId);
+    const itemUpdatedAt = nonBlank(item.lastUpdatedAt);
+    return configItemId && itemUpdatedAt ? { configItemId, lastUpdatedAt: itemUpdatedAt } : undefined;
+  });
+  return { pluginId, lastUpdatedAt, configItems };
+}
+
+function installedById<T>(
+  value: unknown,
+  idField: string,
+  read: (id: string, entry: JsonRecord) => T,
+): Map<string, T> {
+  const found = Object.entries(ensurePlainObject(value)).flatMap(([key, entry]): [string, T][] => {
+    if (!isRecord(entry)) return [];
+    const id = nonBlank(entry[idField]) ?? key.trim();
+    return id ? [[id, read(id, entry)]] : [];
+  });
+  return new Map(found);
+}
+
+function readInstalled(id: string, entry: JsonRecord): InstalledResource {
+  return { id, updatedAt: nonBlank(entry.updatedAt) };
+}

@@ -1,0 +1,123 @@
+// Fetches the organisation's model providers from the control plane. All of them or none: any failure fails the
+// whole fetch, so that a partial list never takes providers away.
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { ensurePlainObject } from "../../platform/base/util.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+import { externalFetch, type Transport } from "../../platform/http/transports.ts";
+import {
+  parseInferenceProviderConnection,
+  parseInferenceProviderList,
+  parseProviderConnection,
+  parseProviderList,
+} from "./answers.ts";
+import type { InferenceProvider, ProviderConnection, ProviderInventory } from "./connection.ts";
+import { type OrvikSession, orvikHeaders } from "./session.ts";
+
+/** For each request, its body included. */
+const REQUEST_TIMEOUT_MS = 8000;
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
+
+const GATEWAY_PATH = "/v1/inference-providers";
+/** How a control plane without a gateway answers. */
+const UNAVAILABLE = [404, 405, 501];
+const SELECTION_CODES: unknown[] = ["gateway_selection_required", "credential_set_required"];
+
+export interface OrvikAccess {
+  session: OrvikSession;
+  signal: AbortSignal;
+  fetchImpl?: Transport | undefined;
+}
+
+export async function fetchProviders(access: OrvikAccess): Promise<ProviderInventory> {
+  const [llmProviders, inferenceProviders] = await Promise.all([
+    fetchLlmProviders(access),
+    fetchInferenceProviders(access),
+  ]);
+  return { llmProviders, ...(inferenceProviders && { inferenceProviders }) };
+}
+
+/** One GET. Nothing only where the resource may be missing, and is. */
+export async function requestJson(
+  { session, signal, fetchImpl = externalFetch }: OrvikAccess,
+  path: string,
+  { allowUnavailableResource = false } = {},
+): Promise<unknown> {
+  const response = await fetchImpl(`${session.baseUrl}${path}`, {
+    headers: orvikHeaders(session),
+    redirect: "error",
+    signal: deadlineSignal(REQUEST_TIMEOUT_MS, signal),
+  }).catch(requestFailed);
+  const { ok, status } = response;
+  if (ok) return readJson(response);
+  if (status === 409 && path.startsWith(`${GATEWAY_PATH}/`)) await refuseOpenSelection(response);
+  else response.body?.cancel().catch(() => {});
+  if (allowUnavailableResource && UNAVAILABLE.includes(status)) return undefined;
+  throw new Error(`orvik_request_failed_${status}`);
+}
+
+async function fetchLlmProviders(access: OrvikAccess): Promise<ProviderConnection[]> {
+  const listed = parseProviderList(await requestJson(access, "/v1/llm-providers"));
+  if (!listed) throw new Error("orvik_llm_provider_list_invalid_response");
+  return Promise.all(
+    listed.map(async (provider) => {
+      const answer = await requestJson(
+        access,
+        `/v1/llm-providers/${encodeURIComponent(provider.id)}/connect`,
+      );
+      const connection = parseProviderConnection(answer, provider);
+      if (connection) return connection;
+      throw new Error(`orvik_llm_provider_connect_invalid_response_${provider.id}`);
+    }),
+  );
+}
+
+async function fetchInferenceProviders(access: OrvikAccess): Promise<ProviderConnection[] | undefined> {
+  const options = { allowUnavailableResource: true };
+  const answer = await requestJson(access, `${GATEWAY_PATH}?scope=usable`, options);
+  if (answer === undefined) return undefined;
+  const listed = parseInferenceProviderList(answer);
+  if (!listed) throw new Error("orvik_inference_provider_list_invalid_response");
+  return Promise.all(listed.map((provider) => connectInferenceProvider(access, provider)));
+}
+
+async function connectInferenceProvider(
+  access: OrvikAccess,
+  provider: InferenceProvider,
+): Promise<ProviderConnection> {
+  const { id, models } = provider;
+  // Without a usable model there is no credential either.
+  if (models.length === 0) return { ...provider, declaredEnvNames: [] };
+  const answer = await requestJson(access, `${GATEWAY_PATH}/${encodeURIComponent(id)}/connect`);
+  const connection = parseInferenceProviderConnection(answer, provider);
+  if (!connection) throw new Error(`orvik_inference_provider_connect_invalid_response_${id}`);
+  if (connection === "unscoped") throw new Error(`orvik_inference_provider_unscoped_credentials_${id}`);
+  return connection;
+}
+
+function requestFailed(error: unknown): never {
+  const reason = errorMessage(error);
+  throw new Error(reason ? `orvik_request_failed: ${reason}` : "orvik_request_failed", { cause: error });
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  try {
+    const body = await readBoundedBody(response.body, MAX_ANSWER_BYTES);
+    return JSON.parse(new TextDecoder().decode(body));
+  } catch {
+    // Without the parser's message: it quotes the text, and with it keys.
+    throw new Error("orvik_request_invalid_json");
+  }
+}
+
+/** The member has several credentials to choose from; anything else is left to the caller. */
+async function refuseOpenSelection(response: Response): Promise<void> {
+  const { error } = ensurePlainObject(await readJson(response).catch(() => undefined));
+  const code = typeof error === "string" ? error : ensurePlainObject(error).code;
+  if (!SELECTION_CODES.includes(code)) return;
+  throw new ApiError(
+    409,
+    "gateway_selection_required",
+    "Choose a model group and credential set in the model picker, or select the named credential set's Connect row in AI Providers.",
+  );
+}

@@ -1,0 +1,171 @@
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { clearEnginePoolForConfig, enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
+import { FakeEngine, sendJson, startProxyServer } from "../../engine/proxy/proxy.fixture.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { EnvService, setEnvServiceForConfig } from "../../platform/store/env-store.ts";
+import { readTidewellWorkspaceConfig } from "../../platform/store/workspace-config.ts";
+import {
+  type ManagedProviderAuthInput,
+  resetManagedProviderAuthCache,
+  seedEngineCredentials,
+  syncManagedProviderAuth,
+} from "./credential-delivery.ts";
+
+const anthropic = { env: ["ANTHROPIC_API_KEY"] };
+const NOTHING = { delivered: [], rotated: [], unchanged: [], removed: [], skipped: [], failed: [] };
+
+let engine: FakeEngine;
+let config: ServerConfig;
+let env: EnvService;
+const log = vi.fn();
+const logger = { warn: log, error: log };
+
+async function startServer(options = {}) {
+  engine = await FakeEngine.start();
+  const server = await startProxyServer(engine, options);
+  onTestFinished(server.stop);
+  config = server.config;
+  env = new EnvService({ path: `${server.folder}/env.json` });
+  setEnvServiceForConfig(config, env);
+  await store("sk-1");
+  await setProviders({ anthropic });
+  return server;
+}
+
+const store = (value: string, key = "ANTHROPIC_API_KEY") => env.upsertMany([{ key, value }]);
+const setProviders = (provider: Record<string, unknown>) =>
+  writeGlobalRuntimeOpencodeConfig(config, () => ({ provider }));
+const sync = (input: Partial<ManagedProviderAuthInput> = {}) =>
+  syncManagedProviderAuth({ config, env, logger, ...input });
+const sent = ({ requests } = engine) =>
+  requests.map(({ method, path, body }) => `${method} ${path} ${body}`.trim());
+const put = (key: string, id = "anthropic") => `PUT /auth/${id} {"type":"api","key":"${key}"}`;
+
+beforeEach(() => {
+  log.mockClear();
+  resetManagedProviderAuthCache();
+});
+
+describe("an engine that somebody else has started", () => {
+  beforeEach(() => startServer());
+
+  it("gets each value once, and again when it changes", async () => {
+    await expect(sync()).resolves.toEqual({ ...NOTHING, delivered: ["anthropic"], rotated: ["anthropic"] });
+    await expect(sync()).resolves.toEqual({ ...NOTHING, unchanged: ["anthropic"] });
+    await store("sk-2");
+    await expect(sync()).resolves.toMatchObject({ rotated: ["anthropic"] });
+    resetManagedProviderAuthCache();
+    await expect(sync()).resolves.toMatchObject({ rotated: ["anthropic"] });
+    expect(sent()).toEqual([put("sk-1"), put("sk-2"), put("sk-2")]);
+    expect(engine.requests[0]?.headers.authorization).toMatch(/^Basic /);
+  });
+
+  it("loses what was delivered once the provider is gone, and nothing else", async () => {
+    await setProviders({});
+    await expect(sync()).resolves.toEqual(NOTHING);
+    await setProviders({ "a/b": anthropic });
+    await sync();
+    await setProviders({ "a/b": "no entry" });
+    await expect(sync({ retiredProviderIds: ["retired"] })).resolves.toMatchObject({
+      removed: ["a/b", "retired"],
+    });
+    expect(sent()).toEqual([put("sk-1", "a%2Fb"), "DELETE /auth/a%2Fb", "DELETE /auth/retired"]);
+  });
+
+  it("keeps its credentials while the server works with another one", async () => {
+    await sync();
+    const first = config.opencodeBaseUrl;
+    const other = await FakeEngine.start();
+    onTestFinished(other.close);
+    config.opencodeBaseUrl = other.url;
+    await setProviders({});
+    await expect(sync()).resolves.toEqual(NOTHING);
+    config.opencodeBaseUrl = first;
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    expect(sent(other)).toEqual([]);
+  });
+
+  it("gets no resource name for a key", async () => {
+    await setProviders({ azure: { env: ["AZURE_RESOURCE_NAME", "AZURE_API_KEY"] }, local: {} });
+    await store("eu", "AZURE_RESOURCE_NAME");
+    const missing = { providerId: "azure", reason: "no_stored_credential" };
+    const skipped = [missing, { providerId: "local", reason: "no_env_names" }];
+    await expect(sync()).resolves.toEqual({ ...NOTHING, skipped });
+    await store(" key ", "AZURE_API_KEY");
+    await sync();
+    expect(sent()).toEqual([put(" key ", "azure")]);
+  });
+
+  it("is known to hold a credential before it is sent, so that a killed server finds it again", async () => {
+    let recorded: unknown;
+    engine.on.set("/auth/anthropic", async (_request, response) => {
+      recorded ??= await readTidewellWorkspaceConfig(config, ownership());
+      sendJson(response, true);
+    });
+    await sync();
+    expect(recorded).toEqual({ providerIds: ["anthropic"] });
+  });
+
+  it("keeps what it refused to replace", async () => {
+    engine.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 401));
+    const failed = [{ providerId: "anthropic", status: 401 }];
+    await expect(sync()).resolves.toEqual({ ...NOTHING, failed });
+    await setProviders({});
+    await expect(sync()).resolves.toEqual(NOTHING);
+    expect(sent()).toEqual([put("sk-1")]);
+    expect(JSON.stringify(log.mock.calls)).not.toContain("sk-1");
+  });
+
+  it("that does not answer costs the time limit, and the removal stays owed", async () => {
+    vi.stubEnv("TIDEWELL_PROVIDER_AUTH_TIMEOUT_MS", "50");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    engine.on.set("/auth/anthropic", () => {});
+    await expect(sync()).resolves.toMatchObject({ failed: [{ providerId: "anthropic", status: null }] });
+    await setProviders({});
+    await expect(sync()).resolves.toEqual(NOTHING);
+    engine.on.delete("/auth/anthropic");
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+  });
+
+  const ownership = () => `__managed_provider_auth__:workspace:a\0endpoint:${engine.url}`;
+});
+
+describe("engines of the server's own", () => {
+  it("are seeded before they serve, and share what may be removed", async () => {
+    const { pool } = await startServer({ pooled: true });
+    await expect(sync()).resolves.toMatchObject({ rotated: ["anthropic"] });
+
+    const standby = await FakeEngine.start("second");
+    onTestFinished(standby.close);
+    const [workspace] = config.workspaces;
+    if (!workspace || !pool) throw new Error("There is no workspace");
+    const { url: baseUrl, username, password } = standby;
+    const target = { workspace, generationId: "next", baseUrl, username, password };
+    await expect(sync({ target })).resolves.toEqual({ ...NOTHING, delivered: ["anthropic"] });
+
+    // It takes over.
+    vi.spyOn(pool, "connections").mockReturnValue([{ ...target, role: "primary" }]);
+    await expect(sync()).resolves.toEqual({ ...NOTHING, unchanged: ["anthropic"] });
+    await setProviders({});
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    expect(sent(standby)).toEqual([put("sk-1"), "DELETE /auth/anthropic"]);
+
+    await setProviders({ anthropic });
+    standby.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 500));
+    await expect(seedEngineCredentials(config, target)).rejects.toThrow(
+      "Managed provider credential seed failed for anthropic",
+    );
+  });
+
+  it("get nothing recorded that was on its way when another took over", async () => {
+    await startServer({ pooled: true });
+    const pool = enginePoolForConfig(config);
+    engine.on.set("/auth/anthropic", (_request, response) => {
+      clearEnginePoolForConfig(config);
+      sendJson(response, true);
+    });
+    await expect(sync()).resolves.toEqual(NOTHING);
+    expect(pool?.connections()).toHaveLength(1);
+  });
+});

@@ -1,0 +1,259 @@
+// Hands the stored credentials of the managed providers to the engine, and takes back what it has delivered once a
+// provider is gone. Whoever reloads the engine delivers first: an engine keeps the credential with which it has
+// built its client.
+import { callEngine } from "../../engine/calls/call.ts";
+import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
+import { envNumber } from "../../platform/base/env.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { hashToken, type JsonRecord } from "../../platform/base/util.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
+import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
+import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
+import { type EnvService, envServiceForConfig } from "../../platform/store/env-store.ts";
+import {
+  readTidewellWorkspaceConfig,
+  writeTidewellWorkspaceConfig,
+} from "../../platform/store/workspace-config.ts";
+import { readProviderEnvNames, readStringList } from "./connection.ts";
+import {
+  type EngineProcess,
+  type ManagedProviderAuthTarget,
+  resolveManagedProviderAuthTarget,
+} from "./credential-target.ts";
+
+export interface ManagedProviderAuthInput {
+  config: ServerConfig;
+  env: Pick<EnvService, "list">;
+  /** In place of the direct way to the engine. */
+  fetchImpl?: Transport | undefined;
+  logger?: WarnErrorLogger | undefined;
+  /** Providers whose credential in the engine is to go, once they have left the configuration. */
+  retiredProviderIds?: readonly string[] | undefined;
+  /** An engine that does not serve yet; without it the one that serves. */
+  target?: EngineProcess | undefined;
+}
+
+/** Provider ids. A removal that failed is owed and tried again next time. */
+export interface ManagedProviderAuthResult {
+  delivered: string[];
+  /** Those of `delivered` whose value no engine has had since the server's start. */
+  rotated: string[];
+  /** The engine has this very value already. */
+  unchanged: string[];
+  removed: string[];
+  skipped: { providerId: string; reason: "no_env_names" | "no_stored_credential" }[];
+  /** The engine's status, or null when it did not answer. */
+  failed: { providerId: string; status: number | null }[];
+}
+
+interface DeliveryState {
+  epoch: number;
+  /** The engine that `delivered` is true of. */
+  scope: string;
+  /** Digests of the values, by provider id. */
+  delivered: Map<string, string>;
+  lastDelivered: Map<string, string>;
+}
+
+interface Pass {
+  input: ManagedProviderAuthInput;
+  target: ManagedProviderAuthTarget;
+  state: DeliveryState;
+  /** Providers whose credential may be removed from the engine. */
+  owned: Set<string>;
+  isCurrent: () => boolean;
+  result: ManagedProviderAuthResult;
+}
+
+const DEFAULT_TIMEOUT_MS = 10_000;
+
+const passes = new KeyedChain<ServerConfig>();
+let epoch = 0;
+const states = perConfigState<DeliveryState>(freshState);
+
+/** One pass after another; a failed one does not hold up the next. */
+export function syncManagedProviderAuth(input: ManagedProviderAuthInput): Promise<ManagedProviderAuthResult> {
+  return passes.run(input.config, () => reconcileManagedProviderAuth(input));
+}
+
+/** Whether the engine still has to give back the credential of a provider that is gone. */
+export async function hasCredentialsLeft(config: ServerConfig): Promise<boolean> {
+  const target = resolveManagedProviderAuthTarget(config);
+  if (!target) return false;
+  const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
+  return (await readOwned(config, target)).some((id) => !Object.hasOwn(providers, id));
+}
+
+/** At every start of a server: engines may have been replaced unseen, so every value is sent again. */
+export function resetManagedProviderAuthCache(): void {
+  epoch += 1;
+}
+
+/** For an engine that is about to serve; fails unless it has every credential. */
+export async function seedEngineCredentials(
+  config: ServerConfig,
+  engine: EngineStandbyTarget,
+): Promise<void> {
+  const env = envServiceForConfig(config);
+  if (!env) return;
+  const logger = createServerLogger(config);
+  const input = { config, env, logger: warnErrorLogger(logger), target: engine };
+  const { delivered, skipped, failed } = await syncManagedProviderAuth(input);
+  if (failed.length > 0) {
+    const ids = failed.map(({ providerId }) => providerId).join(", ");
+    throw new Error(`Managed provider credential seed failed for ${ids}`);
+  }
+  if (delivered.length + skipped.length === 0) return;
+  logger.log("info", "Engine standby seeded with managed provider credentials.", {
+    delivered: delivered.length,
+    skipped: skipped.length,
+    failed: failed.length,
+  });
+}
+
+async function reconcileManagedProviderAuth(
+  input: ManagedProviderAuthInput,
+): Promise<ManagedProviderAuthResult> {
+  const { config, env, retiredProviderIds = [] } = input;
+  const result: ManagedProviderAuthResult = {
+    delivered: [],
+    rotated: [],
+    unchanged: [],
+    removed: [],
+    skipped: [],
+    failed: [],
+  };
+  const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
+  const stored = new Map((await env.list()).map(({ key, value }) => [key, value]));
+  const target = resolveManagedProviderAuthTarget(config, input.target);
+  if (!target) return result;
+
+  const state = stateFor(config, target);
+  const isCurrent = () => state.epoch === epoch && target.isCurrent();
+  const owned = new Set(await readOwned(config, target));
+  const pass: Pass = { input, target, state, owned, isCurrent, result };
+  // Kept before anything else, as the caller may forget them afterwards.
+  await claim(pass, retiredProviderIds);
+
+  for (const [id, entry] of Object.entries(providers)) {
+    if (!isCurrent()) return result;
+    await deliver(pass, id, entry, stored);
+  }
+  for (const id of [...owned].filter((id) => !Object.hasOwn(providers, id))) {
+    if (!isCurrent()) return result;
+    await remove(pass, id);
+  }
+  return result;
+}
+
+function freshState(): DeliveryState {
+  return { epoch, scope: "", delivered: new Map(), lastDelivered: new Map() };
+}
+
+function stateFor(config: ServerConfig, { scope }: ManagedProviderAuthTarget): DeliveryState {
+  const state = states(config);
+  if (state.epoch !== epoch) Object.assign(state, freshState());
+  if (state.scope !== scope) Object.assign(state, { scope, delivered: new Map() });
+  return state;
+}
+
+async function deliver(
+  pass: Pass,
+  providerId: string,
+  entry: JsonRecord,
+  stored: ReadonlyMap<string, string>,
+): Promise<void> {
+  const { input, state, owned, isCurrent, result } = pass;
+  const envNames = readProviderEnvNames(entry);
+  if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
+  const filled = [...stored.keys()].filter((name) => stored.get(name)?.trim());
+  const key = stored.get(selectPrimaryCredentialEnvName(envNames, filled) ?? "");
+  if (!key) {
+    const details = { provider_id: providerId, env_names: envNames };
+    input.logger?.warn("managed provider credential missing from env store", details);
+    return void result.skipped.push({ providerId, reason: "no_stored_credential" });
+  }
+  const digest = hashToken(key);
+  if (state.delivered.get(providerId) === digest) return void result.unchanged.push(providerId);
+
+  const isNew = !owned.has(providerId);
+  // Before it is sent: a server that is killed in between must find it again.
+  await claim(pass, [providerId]);
+  const status = await send(pass, providerId, { method: "PUT", body: { type: "api", key } }, "delivery");
+  if (!isCurrent()) return;
+  if (isSuccess(status)) {
+    state.delivered.set(providerId, digest);
+    result.delivered.push(providerId);
+    if (state.lastDelivered.get(providerId) !== digest) result.rotated.push(providerId);
+    state.lastDelivered.set(providerId, digest);
+    return;
+  }
+  result.failed.push({ providerId, status });
+  // Refused, so what the engine holds under this id is not ours. Without an answer nobody knows.
+  if (isNew && status !== null) await disclaim(pass, providerId);
+}
+
+async function remove(pass: Pass, providerId: string): Promise<void> {
+  const status = await send(pass, providerId, { method: "DELETE" }, "removal");
+  if (!pass.isCurrent() || !isSuccess(status)) return;
+  pass.state.delivered.delete(providerId);
+  await disclaim(pass, providerId);
+  pass.result.removed.push(providerId);
+}
+
+/** The engine's status, or null when it did not answer. A failure is logged, never with the value. */
+async function send(
+  { input: { fetchImpl, logger }, target, isCurrent }: Pass,
+  providerId: string,
+  call: { method: string; body?: unknown },
+  what: "delivery" | "removal",
+): Promise<number | null> {
+  const timeoutMs = envNumber("TIDEWELL_PROVIDER_AUTH_TIMEOUT_MS", DEFAULT_TIMEOUT_MS);
+  const path = `/auth/${encodeURIComponent(providerId)}`;
+  const log = (outcome: string, details: JsonRecord) => {
+    if (isCurrent())
+      logger?.error(`managed provider auth ${what} ${outcome}`, { provider_id: providerId, ...details });
+  };
+  try {
+    const { status } = await callEngine(target.address, path, { ...call, timeoutMs, fetch: fetchImpl });
+    if (!isSuccess(status)) log("rejected by engine", { status });
+    return status;
+  } catch (error) {
+    log("failed", { message: error instanceof Error ? errorMessage(error) : "unknown_error" });
+    return null;
+  }
+}
+
+function isSuccess(status: number | null): boolean {
+  return status !== null && status >= 200 && status < 300;
+}
+
+async function claim(pass: Pass, providerIds: readonly string[]): Promise<void> {
+  const added = providerIds.filter((id) => !pass.owned.has(id));
+  if (added.length === 0) return;
+  for (const id of added) pass.owned.add(id);
+  await writeOwned(pass);
+}
+
+async function disclaim(pass: Pass, providerId: string): Promise<void> {
+  pass.owned.delete(providerId);
+  await writeOwned(pass);
+}
+
+async function readOwned(config: ServerConfig, target: ManagedProviderAuthTarget): Promise<string[]> {
+  return readStringList((await readTidewellWorkspaceConfig(config, recordId(target))).providerIds);
+}
+
+async function writeOwned({ input: { config }, target, owned }: Pass): Promise<void> {
+  await writeTidewellWorkspaceConfig(config, recordId(target), () => ({ providerIds: [...owned] }));
+}
+
+/** Beside the documents of workspaces, under an id that no workspace has. */
+function recordId({ ownershipScope }: ManagedProviderAuthTarget): string {
+  return `__managed_provider_auth__:${ownershipScope}`;
+}

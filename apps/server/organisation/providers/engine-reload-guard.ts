@@ -1,0 +1,107 @@
+// Knows whether the engine still has to read something anew, and sees to it without cutting a running turn short.
+// What is owed stays owed until a reload has landed.
+import { type RolloverOutcome, rolloverOutcomeApplied } from "../../engine/process/pool/types.ts";
+import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
+import { envNumber } from "../../platform/base/env.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+
+/** An engine that is started later reads everything by itself. */
+export type ReloadOutcome = RolloverOutcome | { action: "no_engine" };
+
+export interface EngineReloadGuardOptions {
+  reloadEngine: () => Promise<RolloverOutcome>;
+  /** Whether a reload has to wait; a failure counts as no. */
+  engineBusy?: (() => Promise<boolean>) | undefined;
+  /** Called once for each time that a retry was armed. */
+  onRetry: () => void;
+}
+
+interface LandingOptions {
+  /** Does not wait for an idle engine. */
+  force?: boolean;
+  /** The last thing before the reload; with `false` it does not take place. */
+  prepare?: () => Promise<boolean>;
+}
+
+const DEFAULT_RETRY_MS = 15_000;
+
+export class EngineReloadGuard {
+  readonly #options: EngineReloadGuardOptions;
+  readonly #retryMs = Math.min(envNumber("TIDEWELL_ENGINE_RELOAD_RETRY_MS", DEFAULT_RETRY_MS), MAX_TIMER_MS);
+  /** The changes so far, and how many of them the engine had before it when it last read everything. */
+  #changes = 0;
+  #read = 0;
+  #retry: NodeJS.Timeout | undefined;
+  #paused = false;
+
+  constructor(options: EngineReloadGuardOptions) {
+    this.#options = options;
+  }
+
+  get pending(): boolean {
+    return this.#changes > this.#read;
+  }
+
+  owe(): void {
+    this.#changes += 1;
+  }
+
+  arm(): void {
+    if (this.#paused || this.#retry) return;
+    this.#retry = setTimeout(() => {
+      this.#retry = undefined;
+      this.#options.onRetry();
+    }, this.#retryMs).unref();
+  }
+
+  disarm(): void {
+    clearTimeout(this.#retry);
+    this.#retry = undefined;
+  }
+
+  /** No retry until `resume`. */
+  pause(): void {
+    this.#paused = true;
+    this.disarm();
+  }
+
+  resume(): void {
+    this.#paused = false;
+  }
+
+  async isBusy(): Promise<boolean> {
+    try {
+      return (await this.#options.engineBusy?.()) ?? false;
+    } catch {
+      // A dead engine shows itself by the reload's own failure.
+      return false;
+    }
+  }
+
+  /** Reloads unless the engine is busy. What does not land is tried again later, also when this fails. */
+  async land({ force = false, prepare }: LandingOptions = {}): Promise<ReloadOutcome> {
+    try {
+      const isLater = !force && (await this.isBusy());
+      if (isLater || (prepare && !(await prepare()))) return { action: "coalesced" };
+      return await this.#reload();
+    } finally {
+      if (this.pending) this.arm();
+    }
+  }
+
+  async #reload(): Promise<ReloadOutcome> {
+    const changes = this.#changes;
+    const outcome = await this.#options.reloadEngine().catch(ifNoEngine);
+    if (hasLanded(outcome)) this.#read = Math.max(this.#read, changes);
+    return outcome;
+  }
+}
+
+export function hasLanded(outcome: ReloadOutcome): boolean {
+  return outcome.action === "no_engine" || rolloverOutcomeApplied(outcome);
+}
+
+function ifNoEngine(error: unknown): ReloadOutcome {
+  if (error instanceof ApiError && error.code === "opencode_unconfigured") return { action: "no_engine" };
+  throw error;
+}

@@ -1,0 +1,205 @@
+// Turns the organisation's providers into what the engine's configuration and the env store get, and says which
+// were left out and why. Nothing is read or written here.
+import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
+import { hashToken, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
+import { buildProviderConfig, compareIds, TIDEWELL_PROVIDER_SOURCE } from "./engine-entry.ts";
+
+export interface EnvEntry {
+  key: string;
+  value: string;
+}
+
+export interface MaterializedProvider {
+  provider: ProviderConnection;
+  /** The key in the engine's map of providers. */
+  runtimeProviderId: string;
+  config: JsonRecord;
+  /** Its own credentials and settings; never a value that the user keeps. */
+  envEntries: EnvEntry[];
+}
+
+export type SkipReason =
+  | "member_auth_required"
+  | "needs_key"
+  | "org_credential_missing"
+  | "no_accessible_models"
+  | "missing_credentials";
+
+export interface SkippedCloudProvider {
+  cloudProviderId: string;
+  providerId: string;
+  /** Only for a credential set that the member still has to allow. */
+  credentialSetId?: string;
+  name: string;
+  reason: SkipReason;
+}
+
+export interface PreparedMaterialization {
+  /** Changes with every entry and every credential of the organisation's; holds none of them. */
+  fingerprint: string;
+  /** By runtime id. */
+  providers: MaterializedProvider[];
+  envEntries: EnvEntry[];
+  /** Plain names under which an earlier release stored these very values. */
+  supersededEntries: EnvEntry[];
+  skipped: SkippedCloudProvider[];
+}
+
+/** `localEnvNames` are variables of the user's own: they make a provider usable, and stay the user's. */
+export function prepareMaterialization(
+  connections: readonly ProviderConnection[],
+  localEnvNames: readonly string[],
+): PreparedMaterialization {
+  const providers = connections
+    .filter((connection) => !missingCondition(connection, localEnvNames))
+    .map(materialize)
+    .sort((a, b) => compareIds(a.runtimeProviderId, b.runtimeProviderId));
+  const merged = mergeEnvEntries(providers);
+  return {
+    fingerprint: fingerprintOf(providers),
+    providers,
+    envEntries: entriesOf(merged),
+    supersededEntries: supersededEntries(providers, merged),
+    skipped: connections.flatMap((connection) => skipsOf(connection, localEnvNames)),
+  };
+}
+
+export function runtimeProviderId({ id, source }: ProviderConnection): string {
+  return source === TIDEWELL_PROVIDER_SOURCE ? "tidewell" : id;
+}
+
+function materialize(provider: ProviderConnection): MaterializedProvider {
+  return {
+    provider,
+    runtimeProviderId: runtimeProviderId(provider),
+    config: buildProviderConfig(provider),
+    envEntries: providerEnvEntries(provider),
+  };
+}
+
+/** Why a provider can't be used yet; "unlisted" when its open authorisations say so already. */
+function missingCondition(
+  connection: ProviderConnection,
+  localEnvNames: readonly string[],
+): SkipReason | "unlisted" | undefined {
+  const { memberCredentialState, source, models, authorizationRequests = [], credentialStatus } = connection;
+  if (memberCredentialState && memberCredentialState !== "active") return "needs_key";
+  if (source === GATEWAY_PROVIDER_SOURCE && models.length === 0) {
+    if (authorizationRequests.length > 0) return "unlisted";
+    return !credentialStatus || credentialStatus === "ready" ? "no_accessible_models" : credentialStatus;
+  }
+  const envNames = readProviderEnvNames(connection.providerConfig);
+  if (envNames.length === 0 || nonBlank(connection.apiKey)) return undefined;
+  const available = [...providerEnvEntries(connection).map(({ key }) => key), ...localEnvNames];
+  return selectPrimaryCredentialEnvName(envNames, available) ? undefined : "missing_credentials";
+}
+
+function skipsOf(connection: ProviderConnection, localEnvNames: readonly string[]): SkippedCloudProvider[] {
+  const { id: cloudProviderId, name, authorizationRequests = [] } = connection;
+  const skipped = { cloudProviderId, providerId: runtimeProviderId(connection) };
+  const reason = missingCondition(connection, localEnvNames);
+  return [
+    ...authorizationRequests.map((request) => ({
+      ...skipped,
+      credentialSetId: request.credentialSetId,
+      name: `${name} / ${request.name}`,
+      reason: "member_auth_required" as const,
+    })),
+    ...(reason && reason !== "unlisted" ? [{ ...skipped, name, reason }] : []),
+  ];
+}
+
+export function providerEnvEntries(connection: ProviderConnection): EnvEntry[] {
+  const { apiKeys = new Map<string, string>(), source, providerConfig } = connection;
+  const envNames = readProviderEnvNames(providerConfig);
+  const apiKey = nonBlank(connection.apiKey);
+  const entries = new Map<string, string>();
+  for (const name of new Set([...envNames.filter((name) => apiKeys.has(name)), ...apiKeys.keys()])) {
+    upsertEnvEntry(entries, name, apiKeys.get(name));
+  }
+  upsertEnvEntry(entries, keyVariable(envNames), apiKey);
+  if (source === TIDEWELL_PROVIDER_SOURCE) {
+    const [firstValue] = entries.values();
+    const primary = apiKey ?? firstValue;
+    upsertEnvEntry(entries, "TIDEWELL_API_KEY", primary);
+    if (primary) {
+      upsertEnvEntry(entries, "TIDEWELL_INFERENCE_BASE_URL", readTideWellInferenceBaseUrl(providerConfig));
+    }
+  }
+  return entriesOf(entries);
+}
+
+/** Where the one key of a provider goes: as a rule the first variable, unless that names a region or the like. */
+function keyVariable(envNames: readonly string[]): string | undefined {
+  const [first] = envNames;
+  return first && isCredentialShaped(first) ? first : selectPrimaryCredentialEnvName(envNames, envNames);
+}
+
+function readTideWellInferenceBaseUrl({ options, api }: JsonRecord): string | undefined {
+  const baseUrl =
+    typeof options === "object" && options && "baseURL" in options ? options.baseURL : undefined;
+  return (nonBlank(baseUrl) ?? nonBlank(api))?.replace(/\/api\/v1\/?$/, "");
+}
+
+/** A gateway credential belongs to one provider alone; of other variables the last value counts. */
+function mergeEnvEntries(providers: readonly MaterializedProvider[]): Map<string, string> {
+  const gatewayKeys = new Set(
+    providers
+      .filter(({ provider }) => provider.source === GATEWAY_PROVIDER_SOURCE)
+      .flatMap(({ envEntries }) => envEntries.map(({ key }) => key)),
+  );
+  const merged = new Map<string, string>();
+  for (const { key, value } of providers.flatMap(({ envEntries }) => envEntries)) {
+    if (gatewayKeys.has(key) && merged.has(key)) throw new Error("orvik_inference_provider_env_collision");
+    merged.set(key, value);
+  }
+  return merged;
+}
+
+/** The list's names and those of the connection correspond by position. */
+function supersededEntries(
+  providers: readonly MaterializedProvider[],
+  merged: ReadonlyMap<string, string>,
+): EnvEntry[] {
+  const superseded = new Map<string, string>();
+  for (const { provider, envEntries } of providers) {
+    const own = new Map(envEntries.map(({ key, value }) => [key, value]));
+    readProviderEnvNames(provider.providerConfig).forEach((name, index) => {
+      const plainName = provider.declaredEnvNames[index];
+      if (plainName === undefined || plainName === name || merged.has(plainName)) return;
+      upsertEnvEntry(superseded, plainName, own.get(name));
+    });
+  }
+  return entriesOf(superseded);
+}
+
+function fingerprintOf(providers: readonly MaterializedProvider[]): string {
+  const payload = providers.map(({ provider, runtimeProviderId, config, envEntries }) => ({
+    id: provider.id,
+    runtimeProviderId,
+    source: provider.source ?? null,
+    providerId: provider.providerId,
+    config,
+    keyHashes: envEntries
+      .map(({ key, value }) => ({ key, hash: hashToken(value) }))
+      .sort((a, b) => compareIds(a.key, b.key)),
+  }));
+  return `twp:v1:${hashToken(stableText(payload))}`;
+}
+
+/** Trims both; a blank name or value is passed over. */
+function upsertEnvEntry(
+  entries: Map<string, string>,
+  key: string | undefined,
+  value: string | undefined,
+): void {
+  const name = nonBlank(key);
+  const text = nonBlank(value);
+  if (name && text) entries.set(name, text);
+}
+
+function entriesOf(entries: ReadonlyMap<string, string>): EnvEntry[] {
+  return [...entries].map(([key, value]) => ({ key, value }));
+}

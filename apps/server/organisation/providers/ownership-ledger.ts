@@ -1,0 +1,171 @@
+// What the provider sync has written, so that it can take away exactly that, also after the server was killed in the
+// middle. Holds ids and digests only. Whatever is about to be written is recorded first.
+import { hashToken, isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  readGlobalRuntimeOpencodeConfig,
+  readRuntimeOpencodeConfig,
+} from "../../platform/store/engine-config.ts";
+import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
+import {
+  readTidewellWorkspaceConfig,
+  writeTidewellWorkspaceConfig,
+} from "../../platform/store/workspace-config.ts";
+import { readProviderEnvNames, readStringList } from "./connection.ts";
+
+/** Beside the documents of workspaces, under an id that no workspace has. */
+export const OWNERSHIP_RECORD_ID = "__cloud_provider_ownership__";
+
+interface OwnedValue {
+  hash: string;
+  /** Of the value that stands there until the new one is stored. */
+  replacedHash?: string;
+}
+
+type StoredValues = ReadonlyMap<string, string>;
+
+export class OwnershipLedger {
+  /** Keys of the engine's map of providers. */
+  readonly providerIds = new Set<string>();
+  /** Of the session under which the providers were written; null while that is not settled. */
+  contextHash: string | null = null;
+  readonly #config: ServerConfig;
+  readonly #values = new Map<string, OwnedValue>();
+  #signedOut = false;
+
+  constructor(config: ServerConfig) {
+    this.#config = config;
+  }
+
+  get isEmpty(): boolean {
+    return this.providerIds.size === 0 && this.#values.size === 0;
+  }
+
+  /** Somebody has signed out, and not everything has been removed yet. */
+  get signedOut(): boolean {
+    return this.#signedOut;
+  }
+
+  /** Adds what earlier runs have recorded, and what releases without a record have left. */
+  async restore(): Promise<void> {
+    const record = await readTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID);
+    const replaced = textsOf(record.replacedEnvHashes);
+    for (const [key, hash] of textsOf(record.envHashes)) {
+      const replacedHash = replaced.get(key);
+      this.#values.set(key, { hash, ...(replacedHash && { replacedHash }) });
+    }
+    const context = record.materializationContextHash;
+    this.contextHash = typeof context === "string" && /^[0-9a-f]{64}$/.test(context) ? context : null;
+    this.#signedOut ||= record.signedOut === true;
+    for (const id of readStringList(record.providerIds)) this.providerIds.add(id);
+    for (const id of await this.#unrecordedIds()) this.providerIds.add(id);
+    await this.persist();
+  }
+
+  async persist(): Promise<void> {
+    await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, () => this.#record());
+  }
+
+  /** Without taking anything else into memory. */
+  async findUnfinishedSignOut(): Promise<boolean> {
+    const record = await readTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID);
+    return record.signedOut === true;
+  }
+
+  /** At once, whatever else is under way: the next start finishes what this run may not get to. */
+  async markSignedOut(): Promise<void> {
+    this.#signedOut = true;
+    await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, (record) => ({
+      ...record,
+      signedOut: true,
+    }));
+  }
+
+  /** Whether the value is one that the sync has written under this name. */
+  proves(key: string, value: string): boolean {
+    const owned = this.#values.get(key);
+    if (!owned) return false;
+    const hash = hashToken(value);
+    return hash === owned.hash || hash === owned.replacedHash;
+  }
+
+  /** The variables that hold what the sync has written; a value that the user has replaced is not among them. */
+  provenValues(stored: StoredValues): [key: string, value: string][] {
+    return [...this.#values.keys()].flatMap((key) => {
+      const value = stored.get(key);
+      return value !== undefined && this.proves(key, value) ? [[key, value]] : [];
+    });
+  }
+
+  claimValue(key: string, value: string, stored: StoredValues): void {
+    const current = stored.get(key);
+    const isReplaced = current !== undefined && current !== value && this.proves(key, current);
+    this.#values.set(key, {
+      hash: hashToken(value),
+      ...(isReplaced && { replacedHash: hashToken(current) }),
+    });
+  }
+
+  /** Every claimed value is stored. */
+  settleValues(): void {
+    for (const owned of this.#values.values()) delete owned.replacedHash;
+  }
+
+  disownValue(key: string): void {
+    this.#values.delete(key);
+  }
+
+  /** Once everything is removed. */
+  async clear(): Promise<void> {
+    await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, () => ({
+      envHashes: {},
+      providerIds: [],
+    }));
+    this.#signedOut = false;
+    this.forget();
+  }
+
+  /** In memory only. */
+  forget(): void {
+    this.providerIds.clear();
+    this.#values.clear();
+    this.contextHash = null;
+  }
+
+  #record(): JsonRecord {
+    const values = [...this.#values];
+    const replaced = values.flatMap(([key, { replacedHash }]) => (replacedHash ? [[key, replacedHash]] : []));
+    return {
+      envHashes: Object.fromEntries(values.map(([key, { hash }]) => [key, hash])),
+      providerIds: [...this.providerIds],
+      ...(this.providerIds.size > 0 && this.contextHash && { materializationContextHash: this.contextHash }),
+      ...(replaced.length > 0 && { replacedEnvHashes: Object.fromEntries(replaced) }),
+      ...(this.#signedOut && { signedOut: true }),
+    };
+  }
+
+  async #unrecordedIds(): Promise<string[]> {
+    const { workspaces } = this.#config;
+    const rows = [
+      await readGlobalRuntimeOpencodeConfig(this.#config),
+      ...(await Promise.all(workspaces.map(({ id }) => readRuntimeOpencodeConfig(this.#config, id)))),
+    ];
+    const entries = rows.flatMap((row) => Object.entries(runtimeProviderMap(row)));
+    return entries.filter(([id, entry]) => isOfOwnMaking(id, entry)).map(([id]) => id);
+  }
+}
+
+/** Nobody else scopes the variables of a provider by the end of its id. */
+function isOfOwnMaking(id: string, entry: JsonRecord): boolean {
+  if (!/^lpr_[a-z0-9]{26}$/.test(id) || typeof entry.npm !== "string" || typeof entry.id !== "string") {
+    return false;
+  }
+  const names = readProviderEnvNames(entry);
+  const scope = `LPR_${id.slice(-5).toUpperCase()}_`;
+  return names.length > 0 && names.every((name) => name.startsWith(scope));
+}
+
+function textsOf(value: unknown): Map<string, string> {
+  const entries = Object.entries(isRecord(value) ? value : {});
+  return new Map(entries.filter((entry): entry is [string, string] => nonBlank(entry[1]) !== undefined));
+}

@@ -1,0 +1,90 @@
+// Changes of the engine's providers that the host makes itself, beside what the organisation brings.
+import {
+  tidewellRuntimeConfigFilePath,
+  writeTidewellRuntimeConfigFile,
+} from "../../engine/configuration/runtime-config-file.ts";
+import { isEngineExpected } from "../../engine/process/expected-engine.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { assertSettingDepth } from "../../platform/base/json-depth.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { mergeRuntimeProviderUpdate, runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
+import type { EnvService } from "../../platform/store/env-store.ts";
+import { syncManagedProviderAuth } from "./credential-delivery.ts";
+import type { CloudProviderSync } from "./provider-sync.ts";
+
+export interface ProviderChangeServices {
+  config: ServerConfig;
+  env: EnvService;
+  logger: ServerLogger;
+}
+
+/** The engine has read everything before this answers, unless it is busy or was not affected. */
+export async function patchRuntimeProviders(
+  services: ProviderChangeServices,
+  sync: CloudProviderSync,
+  patch: JsonRecord,
+) {
+  const { config } = services;
+  const { config: row, changed } = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
+    ...current,
+    provider: mergeRuntimeProviderUpdate(current.provider, patch),
+  }));
+  const file = await writeTidewellRuntimeConfigFile(config);
+  const credentials = await deliverStoredCredentials(services);
+  // An earlier change may still be owed, when its reload has failed and the host tries again.
+  const isNeeded = changed || file.changed || credentials.hasChanged || sync.status().reloadPending;
+  return {
+    ok: true,
+    changed,
+    provider: runtimeProviderMap(row),
+    runtimeConfigPath: tidewellRuntimeConfigFilePath(config),
+    reload: isNeeded ? await sync.applyManagedProviderReload() : "skipped",
+  };
+}
+
+/** Some of the variables that were just stored may be credentials. */
+export async function bringVariablesToEngine(
+  services: ProviderChangeServices,
+  sync: CloudProviderSync,
+): Promise<void> {
+  const { hasChanged } = await deliverStoredCredentials(services);
+  if (hasChanged) await sync.applyManagedProviderReload();
+  // It can't take them yet, and may have got the older ones.
+  else if (isEngineExpected(services.config)) sync.markReloadPending();
+}
+
+/** `hasChanged` when the engine holds something else than before. */
+export async function deliverStoredCredentials({
+  config,
+  env,
+  logger,
+}: ProviderChangeServices): Promise<{ hasChanged: boolean }> {
+  const result = await syncManagedProviderAuth({ config, env, logger: warnErrorLogger(logger) });
+  return { hasChanged: result.delivered.length > 0 || result.removed.length > 0 };
+}
+
+/** Of each provider the whole entry, or null to remove it. */
+export function parseRuntimeProviderPatchPayload(body: unknown): JsonRecord {
+  const { provider } = ensurePlainObject(body);
+  if (!isRecord(provider)) throw invalid("provider must be an object");
+  for (const [id, value] of Object.entries(provider)) {
+    if (!nonBlank(id)) throw invalid("provider keys must be non-empty strings");
+    if (value !== null && !isRecord(value)) throw invalid("provider values must be objects or null");
+  }
+  assertSettingDepth({ provider });
+  return provider;
+}
+
+export function parseDisabledProvidersPayload(value: unknown): string[] {
+  const ids = Array.isArray(value) ? value.map(nonBlank) : [undefined];
+  const known = ids.filter((id) => id !== undefined);
+  if (known.length < ids.length) throw invalid("providers must be an array of non-empty strings");
+  return [...new Set(known)];
+}
+
+function invalid(message: string): ApiError {
+  return new ApiError(400, "invalid_payload", message);
+}

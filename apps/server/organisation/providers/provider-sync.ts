@@ -1,0 +1,390 @@
+// Keeps the engine's model providers in line with the organisation that the user is signed in to. Everything that
+// writes runs one after another on one queue; every change of the session raises the generation, and work of an
+// older one ends without effect at its next look.
+import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
+import type { RolloverOutcome } from "../../engine/process/pool/types.ts";
+import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
+import { envNumber } from "../../platform/base/env.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { hashToken } from "../../platform/base/util.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
+import type { EnvService } from "../../platform/store/env-store.ts";
+import { fetchProviders } from "./control-plane.ts";
+import { hasCredentialsLeft } from "./credential-delivery.ts";
+import { EngineReloadGuard, hasLanded } from "./engine-reload-guard.ts";
+import { type PreparedMaterialization, prepareMaterialization } from "./materialization.ts";
+import { type ProviderOAuthStart, startProviderOAuth } from "./oauth-start.ts";
+import { OwnershipLedger } from "./ownership-ledger.ts";
+import {
+  applyMaterialization,
+  deliverCredentials,
+  type ProviderWriter,
+  type ProviderWrites,
+  removeEverythingOwned,
+} from "./provider-writes.ts";
+import { isSameSession, type OrvikSession } from "./session.ts";
+import { type CloudProviderSyncStatus, SyncRecord } from "./sync-record.ts";
+
+export interface CloudProviderSyncOptions {
+  config: ServerConfig;
+  env: EnvService;
+  /** Brings the engine onto the current configuration. */
+  reloadEngine: () => Promise<RolloverOutcome>;
+  /** Whether a reload has to wait; without it never. */
+  engineBusy?: () => Promise<boolean>;
+  /** In place of both ways out, to the control plane and to the engine. */
+  fetchImpl?: Transport;
+  logger?: WarnErrorLogger;
+  intervalMs?: number;
+}
+
+export type CloudProviderSyncRunResult =
+  { status: "applied" | "noop" | "no_session" } | { status: "failed"; message: string };
+
+interface Pass {
+  session: OrvikSession;
+  generation: number;
+  reason: string | undefined;
+}
+
+const DEFAULT_INTERVAL_MS = 5 * 60_000;
+const NO_SESSION = { status: "no_session" } as const;
+
+export class CloudProviderSync {
+  readonly #options: CloudProviderSyncOptions;
+  readonly #intervalMs: number;
+  readonly #queue = new KeyedChain<"sync">();
+  readonly #ledger: OwnershipLedger;
+  readonly #writer: ProviderWriter;
+  readonly #reloads: EngineReloadGuard;
+  readonly #record = new SyncRecord();
+  /** Null also while another session waits for its turn, and while suspended. */
+  #session: OrvikSession | null = null;
+  #generation = 0;
+  #suspended = false;
+  #stopped = false;
+  /** Ends the requests to the control plane. */
+  #requests = new AbortController();
+  #switch: { session: OrvikSession; done: Promise<void> } | undefined;
+  #run: { generation: number; result: Promise<CloudProviderSyncRunResult> } | undefined;
+  #interval: NodeJS.Timeout | undefined;
+  /** Of the pass that last began to write. */
+  #writtenContext: string | null = null;
+
+  constructor(options: CloudProviderSyncOptions) {
+    const { config, env, fetchImpl, logger, reloadEngine, engineBusy } = options;
+    const intervalMs =
+      options.intervalMs ?? envNumber("TIDEWELL_CLOUD_PROVIDER_SYNC_INTERVAL_MS", DEFAULT_INTERVAL_MS);
+    this.#options = options;
+    this.#intervalMs = Math.min(intervalMs, MAX_TIMER_MS);
+    this.#ledger = new OwnershipLedger(config);
+    this.#writer = { config, env, ledger: this.#ledger, fetchImpl, logger };
+    this.#reloads = new EngineReloadGuard({ reloadEngine, engineBusy, onRetry: () => this.#retry() });
+  }
+
+  /** Once the server listens: finishes a sign-out that the last run of the server did not get to the end of. */
+  async start(): Promise<void> {
+    const generation = this.#generation;
+    await this.#enqueue(async () => {
+      const isOwed = await this.#ledger.findUnfinishedSignOut();
+      // A session that came first sees to it itself.
+      if (isOwed && generation === this.#generation) await this.#signOut();
+    });
+  }
+
+  /** For good. What is being written is written to its end; the ledger stays for the next start. */
+  stop(): void {
+    this.#stopped = true;
+    this.#cancelRequests();
+    this.#supersede();
+    this.#reloads.pause();
+  }
+
+  /**
+   * Resolves once nothing of another organisation is left; the providers follow. Fails when the engine could not be
+   * brought to forget them: the session is not taken then.
+   */
+  setSession(session: OrvikSession): Promise<void> {
+    // The desktop hands the same session over again at every resume.
+    if (isSameSession(this.#session, session)) return Promise.resolve();
+    if (this.#switch && isSameSession(this.#switch.session, session)) return this.#switch.done;
+
+    const hasContext = this.#session || this.#run || !this.#ledger.isEmpty;
+    const generation = this.#supersede();
+    if (!hasContext && !this.#suspended) {
+      this.#begin(session);
+      return Promise.resolve();
+    }
+    this.#record.clear();
+    const change = { session, done: this.#enqueue(() => this.#switchTo(session, generation)) };
+    this.#switch = change;
+    const forget = () => {
+      if (this.#switch === change) this.#switch = undefined;
+    };
+    change.done.then(forget, forget);
+    return change.done;
+  }
+
+  /** Somebody is signed in, but with what session is not known yet. Everything stays, and nothing is done. */
+  async suspend(): Promise<void> {
+    this.#suspended = true;
+    this.#cancelRequests();
+    this.#supersede();
+    this.#reloads.pause();
+    this.#record.clear();
+    await this.#enqueue(() => {});
+  }
+
+  /** Signs out: removes everything that the sync has written. What fails is tried again later. */
+  async clearSession(): Promise<void> {
+    this.#suspended = false;
+    this.#supersede();
+    this.#resumeRetries();
+    // Not on the queue, where a pass may wait for the control plane. A failure shows again in the removal.
+    this.#ledger.markSignedOut().catch(() => {});
+    await this.#enqueue(() => this.#signOut());
+  }
+
+  /** Joins a run that is under way for the same session. */
+  run(reason?: string): Promise<CloudProviderSyncRunResult> {
+    const session = this.#session;
+    const generation = this.#generation;
+    if (!session) return Promise.resolve(NO_SESSION);
+    if (this.#run?.generation === generation) return this.#run.result;
+    const run = { generation, result: this.#enqueue(() => this.#pass({ session, generation, reason })) };
+    this.#run = run;
+    void run.result.then(() => {
+      if (this.#run === run) this.#run = undefined;
+    });
+    return run.result;
+  }
+
+  status(): CloudProviderSyncStatus {
+    const { lastRun, providers, skippedProviders } = this.#record.snapshot();
+    const reloadPending = this.#reloads.pending;
+    return { hasSession: this.#session !== null, lastRun, providers, reloadPending, skippedProviders };
+  }
+
+  startProviderOAuth(start: ProviderOAuthStart): Promise<{ authorizationUrl: string }> {
+    const session = this.#session;
+    const generation = this.#generation;
+    const isCurrent = () => generation === this.#generation && session === this.#session;
+    const { signal } = this.#requests;
+    return startProviderOAuth(start, { session, isCurrent, signal, fetchImpl: this.#options.fetchImpl });
+  }
+
+  /** Something changed that the engine reads only when it is built. */
+  markReloadPending(): void {
+    this.#reloads.owe();
+    this.#reloads.arm();
+  }
+
+  /** For a change by somebody else, who waits. A failure is theirs to report; the reload stays owed. */
+  async applyManagedProviderReload(): Promise<"reloaded" | "deferred" | "skipped"> {
+    this.#reloads.owe();
+    // An engine of our own finishes its turns beside the new one.
+    const outcome = await this.#reloads.land({ force: enginePoolForConfig(this.#options.config) !== null });
+    if (outcome.action === "no_engine") return "skipped";
+    return hasLanded(outcome) ? "reloaded" : "deferred";
+  }
+
+  #enqueue<T>(work: () => T | Promise<T>): Promise<T> {
+    return this.#queue.run("sync", work);
+  }
+
+  /** What belongs to the session so far ends. */
+  #supersede(): number {
+    this.#session = null;
+    this.#switch = undefined;
+    clearInterval(this.#interval);
+    this.#reloads.disarm();
+    this.#generation += 1;
+    return this.#generation;
+  }
+
+  #cancelRequests(): void {
+    this.#requests.abort(new Error("The session was suspended"));
+    this.#requests = new AbortController();
+  }
+
+  #resumeRetries(): void {
+    if (!this.#stopped) this.#reloads.resume();
+  }
+
+  async #switchTo(session: OrvikSession, generation: number): Promise<void> {
+    if (generation !== this.#generation) return;
+    const owner = this.#ledger.contextHash ?? this.#writtenContext;
+    if (owner !== null && owner !== contextHashOf(session)) await this.#quarantine();
+    if (generation !== this.#generation) return;
+    this.#suspended = false;
+    this.#begin(session);
+  }
+
+  #begin(session: OrvikSession): void {
+    if (this.#stopped) return;
+    this.#reloads.resume();
+    this.#session = session;
+    this.#interval = setInterval(() => void this.run("interval"), this.#intervalMs).unref();
+    void this.run("orvik_session_updated");
+  }
+
+  async #pass({ session, generation, reason }: Pass): Promise<CloudProviderSyncRunResult> {
+    const isCurrent = () => generation === this.#generation;
+    const fail = (message: string): CloudProviderSyncRunResult => {
+      this.#options.logger?.warn("cloud provider sync failed", { reason, message });
+      return { status: "failed", message };
+    };
+    try {
+      const prepared = await this.#prepare(session, isCurrent);
+      if (!prepared) return NO_SESSION;
+      const contextHash = contextHashOf(session);
+      // Before anything is written, so that a later session finds out whose it is.
+      this.#writtenContext = contextHash;
+      const writes = await applyMaterialization(this.#writer, prepared, contextHash);
+      const { reloadDeferred, reloadError } = await this.#reloadAfter(writes);
+      if (!isCurrent()) return NO_SESSION;
+
+      const detail = this.#record.detailOf(prepared, writes, reloadDeferred);
+      this.#record.written(prepared);
+      if (reloadError !== undefined) {
+        this.#record.reloadFailed(reloadError, detail);
+        return fail(reloadError);
+      }
+      return { status: this.#record.applied(detail) };
+    } catch (failure) {
+      if (!isCurrent()) return NO_SESSION;
+      const message = errorMessage(failure) || "cloud_provider_sync_failed";
+      this.#record.ran({ status: "failed", message });
+      return fail(message);
+    }
+  }
+
+  /** What the organisation wants, ready to be written. Nothing when the session has changed meanwhile. */
+  async #prepare(
+    session: OrvikSession,
+    isCurrent: () => boolean,
+  ): Promise<PreparedMaterialization | undefined> {
+    if (!isCurrent()) return undefined;
+    const ledger = this.#ledger;
+    await ledger.restore();
+    if (!isCurrent()) return undefined;
+    const isOwner = () => ledger.contextHash === contextHashOf(session);
+    const isForeign = ledger.contextHash !== null && !isOwner();
+    if (ledger.signedOut || (isForeign && ownsGateway(ledger))) await this.#quarantine();
+    if (!isCurrent()) return undefined;
+
+    const { fetchImpl, env } = this.#options;
+    const [inventory, stored] = await Promise.all([
+      fetchProviders({ session, signal: this.#requests.signal, fetchImpl }),
+      env.list(),
+    ]);
+    if (!isCurrent()) return undefined;
+    if (!inventory.inferenceProviders && ownsGateway(ledger) && isOwner()) {
+      // Missing is not empty: nothing is taken away for it.
+      throw new Error("orvik_inference_provider_list_unavailable");
+    }
+    const own = stored.filter(({ key, value }) => value.trim() !== "" && !ledger.proves(key, value));
+    return prepareMaterialization(
+      [...inventory.llmProviders, ...(inventory.inferenceProviders ?? [])],
+      own.map(({ key }) => key),
+    );
+  }
+
+  async #reloadAfter({
+    reloadNeeded,
+  }: ProviderWrites): Promise<{ reloadDeferred: boolean; reloadError?: string }> {
+    if (reloadNeeded) this.#reloads.owe();
+    if (!this.#reloads.pending || !this.#hasWorkspace) return { reloadDeferred: false };
+    try {
+      const outcome = await this.#reloads.land();
+      if (outcome.action !== "skipped") return { reloadDeferred: !hasLanded(outcome) };
+      return {
+        reloadDeferred: false,
+        reloadError: `cloud_provider_engine_reload_skipped: ${outcome.reason}`,
+      };
+    } catch (failure) {
+      return { reloadDeferred: false, reloadError: reloadMessage(failure) };
+    }
+  }
+
+  /** Takes away what another session has brought, without waiting for an idle engine. */
+  async #quarantine(): Promise<void> {
+    await this.#removeEverything();
+    this.#forgetWritten();
+  }
+
+  async #signOut(): Promise<void> {
+    try {
+      await this.#removeEverything();
+    } catch (failure) {
+      const message = errorMessage(failure) || "cloud_provider_sweep_failed";
+      this.#options.logger?.error("cloud provider sweep failed", { message });
+      this.#reloads.arm();
+    }
+    this.#forgetWritten();
+  }
+
+  async #removeEverything(): Promise<void> {
+    const { reloadNeeded } = await removeEverythingOwned(this.#writer);
+    if (reloadNeeded) this.#reloads.owe();
+    if (this.#reloads.pending && this.#hasWorkspace) await this.#reloads.land({ force: true });
+    if (await hasCredentialsLeft(this.#options.config)) this.markReloadPending();
+  }
+
+  #forgetWritten(): void {
+    this.#record.reset();
+    this.#ledger.forget();
+    this.#writtenContext = null;
+  }
+
+  /** For everything that is still owed: an unfinished sign-out, a reload, or a credential that the engine has kept. */
+  #retry(): void {
+    const generation = this.#generation;
+    const isCurrent = () => generation === this.#generation;
+    void this.#enqueue(async () => {
+      if (!isCurrent()) return;
+      if (this.#ledger.signedOut && !this.#session) return this.#signOut();
+      if (!this.#hasWorkspace) return;
+      if (this.#reloads.pending) await this.#retryReload(isCurrent);
+      else if ((await deliverCredentials(this.#writer)).removed.length > 0) this.markReloadPending();
+      // Asked for again without another reload, which would not help.
+      if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
+    }).catch(() => this.#reloads.arm());
+  }
+
+  async #retryReload(isCurrent: () => boolean): Promise<void> {
+    const prepare = async () => {
+      if (!isCurrent()) return false;
+      // The engine may have been away when it should have got them.
+      await deliverCredentials(this.#writer);
+      return isCurrent();
+    };
+    try {
+      if (hasLanded(await this.#reloads.land({ prepare })) && this.#session) this.#record.reloadLanded();
+    } catch (failure) {
+      if (!this.#session) return;
+      const message = reloadMessage(failure);
+      this.#record.reloadFailed(message);
+      this.#options.logger?.warn("cloud provider engine reload retry failed", { message });
+    }
+  }
+
+  get #hasWorkspace(): boolean {
+    return this.#options.config.workspaces.length > 0;
+  }
+}
+
+/** Another token is another context, too. Only this digest is ever stored. */
+function contextHashOf({ baseUrl, orgId, token }: OrvikSession): string {
+  return hashToken([baseUrl, orgId, token].join("\0"));
+}
+
+function ownsGateway({ providerIds }: OwnershipLedger): boolean {
+  return [...providerIds].some((id) => id.toLowerCase().startsWith("ipr_"));
+}
+
+function reloadMessage(failure: unknown): string {
+  return errorMessage(failure) || "cloud_provider_engine_reload_failed";
+}

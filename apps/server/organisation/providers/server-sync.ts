@@ -1,0 +1,81 @@
+// The provider sync of a running server: which engine it reloads, and what it does when the server starts and stops.
+import { isEngineExpected } from "../../engine/process/expected-engine.ts";
+import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
+import type { RolloverOutcome } from "../../engine/process/pool/types.ts";
+import { engineTarget } from "../../engine/proxy/connection.ts";
+import { engineHasActiveSessions } from "../../engine/sync/activity.ts";
+import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
+import { reloadOpencodeEngine } from "../../engine/sync/reload.ts";
+import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { resolveEngineRuntimeWorkspace } from "../../platform/model/workspace-records.ts";
+import type { EnvService } from "../../platform/store/env-store.ts";
+import { managedDesktopPolicy } from "../policy/service.ts";
+import { deliverStoredCredentials } from "./provider-changes.ts";
+import { CloudProviderSync } from "./provider-sync.ts";
+
+export interface ServerProviderSyncOptions {
+  config: ServerConfig;
+  env: EnvService;
+  engineMcpState: EngineMcpServerState;
+  logger: ServerLogger;
+}
+
+export function createServerProviderSync(options: ServerProviderSyncOptions): CloudProviderSync {
+  const { config, env, engineMcpState, logger } = options;
+  const sync = new CloudProviderSync({
+    config,
+    env,
+    reloadEngine: () => reloadEngine(config, engineMcpState),
+    engineBusy: () => isEngineBusy(config),
+    logger: warnErrorLogger(logger),
+  });
+  managedDesktopPolicy(config).onChange = () => {
+    // Without a workspace there is no engine; one that is started later reads the stored policy.
+    if (config.workspaces.length > 0) sync.markReloadPending();
+  };
+  return sync;
+}
+
+/** Nobody waits for it: the engine may be slow, or away. One that is yet to be launched gets its own delivery. */
+export function startServerProviderSync(
+  sync: CloudProviderSync,
+  { config, env, logger }: ServerProviderSyncOptions,
+): void {
+  if (!config.readOnly) sync.start().catch(() => {});
+  if (isEngineExpected(config)) return;
+  deliverStoredCredentials({ config, env, logger }).then(
+    ({ hasChanged }) => hasChanged && sync.markReloadPending(),
+    () => {},
+  );
+}
+
+export function stopServerProviderSync(sync: CloudProviderSync, config: ServerConfig): void {
+  managedDesktopPolicy(config).onChange = undefined;
+  sync.stop();
+}
+
+async function reloadEngine(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+): Promise<RolloverOutcome> {
+  if (isStarting(config)) return { action: "coalesced" };
+  const workspace = resolveEngineRuntimeWorkspace(config);
+  // A new credential does not show in the configuration by which an engine of our own is compared.
+  const options = { reason: "cloud_provider_sync", forceStandby: true };
+  return reloadOpencodeEngine(config, workspace, engineMcpState, options);
+}
+
+async function isEngineBusy(config: ServerConfig): Promise<boolean> {
+  const pool = enginePoolForConfig(config);
+  // What runs is finished beside the new engine, but there are never three.
+  if (pool) return pool.hasDrainingGeneration();
+  if (isStarting(config)) return true;
+  const workspace = resolveEngineRuntimeWorkspace(config);
+  return engineTarget(config, workspace) !== null && engineHasActiveSessions(config, workspace);
+}
+
+/** It may have read an older configuration already. */
+function isStarting(config: ServerConfig): boolean {
+  return isEngineExpected(config) && !enginePoolForConfig(config);
+}

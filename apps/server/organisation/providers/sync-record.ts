@@ -1,0 +1,129 @@
+// What the provider sync tells of itself: its last run, and the providers that it has brought or left out.
+import { CLOUD_MODEL_CONFIG_VERSION } from "@tidewell/types";
+import type { PreparedMaterialization, SkippedCloudProvider } from "./materialization.ts";
+import type { ProviderWrites } from "./provider-writes.ts";
+
+export interface MaterializedProviderStatus {
+  cloudProviderId: string;
+  /** The key in the engine's map of providers. */
+  providerId: string;
+  sourceProviderId: string;
+  name: string;
+  source: string | null;
+  updatedAt: string | null;
+  modelIds: string[];
+  modelConfigVersion: number;
+  /** Since when this process has had it without a break, in milliseconds. */
+  importedAt: number;
+}
+
+export interface ProviderApplyDetail extends Omit<ProviderWrites, "reloadNeeded"> {
+  fingerprintChanged: boolean;
+  reloadDeferred: boolean;
+}
+
+export interface LastRun {
+  at: string;
+  status: "applied" | "noop" | "failed";
+  message?: string;
+  detail?: ProviderApplyDetail;
+}
+
+export interface CloudProviderSyncStatus {
+  hasSession: boolean;
+  lastRun: LastRun | null;
+  providers: MaterializedProviderStatus[];
+  reloadPending: boolean;
+  skippedProviders: SkippedCloudProvider[];
+}
+
+export class SyncRecord {
+  /** Of what was last written; null when that is unknown. */
+  #fingerprint: string | null = null;
+  #lastRun: LastRun | null = null;
+  /** The last run failed by nothing but the engine's reload. */
+  #awaitsReload = false;
+  #providers: MaterializedProviderStatus[] = [];
+  #skipped: SkippedCloudProvider[] = [];
+  readonly #importedAt = new Map<string, number>();
+
+  snapshot(): Pick<CloudProviderSyncStatus, "lastRun" | "providers" | "skippedProviders"> {
+    return structuredClone({
+      lastRun: this.#lastRun,
+      providers: this.#providers,
+      skippedProviders: this.#skipped,
+    });
+  }
+
+  written({ fingerprint, providers, skipped }: PreparedMaterialization): void {
+    const known = new Set(providers.map(({ provider }) => provider.id));
+    for (const id of this.#importedAt.keys()) if (!known.has(id)) this.#importedAt.delete(id);
+    const now = Date.now();
+    this.#providers = providers.map(({ provider, runtimeProviderId }) => {
+      const importedAt = this.#importedAt.get(provider.id) ?? now;
+      this.#importedAt.set(provider.id, importedAt);
+      return {
+        cloudProviderId: provider.id,
+        providerId: runtimeProviderId,
+        sourceProviderId: provider.providerId,
+        name: provider.name,
+        source: provider.source ?? null,
+        updatedAt: provider.updatedAt ?? null,
+        modelIds: provider.models.map(({ id }) => id).sort(),
+        modelConfigVersion: CLOUD_MODEL_CONFIG_VERSION,
+        importedAt,
+      };
+    });
+    this.#skipped = skipped;
+    this.#fingerprint = fingerprint;
+  }
+
+  /** To be asked before `written`. */
+  detailOf(
+    { fingerprint }: PreparedMaterialization,
+    { reloadNeeded: _told, ...writes }: ProviderWrites,
+    reloadDeferred: boolean,
+  ): ProviderApplyDetail {
+    return { fingerprintChanged: fingerprint !== this.#fingerprint, ...writes, reloadDeferred };
+  }
+
+  /** A delivery or a reload by itself is no change. */
+  applied(detail: ProviderApplyDetail): "applied" | "noop" {
+    const { reloadDeferred: _told, envUpserts, envDeletes, ...changes } = detail;
+    const hasChanged = Object.values(changes).includes(true) || envUpserts + envDeletes > 0;
+    const status = hasChanged ? "applied" : "noop";
+    this.ran({ status, detail });
+    return status;
+  }
+
+  ran(run: Omit<LastRun, "at">): void {
+    this.#lastRun = { at: new Date().toISOString(), ...run };
+    this.#awaitsReload = false;
+  }
+
+  /** Any other failure is worth more to the reader, and stays. */
+  reloadFailed(message: string, detail?: ProviderApplyDetail): void {
+    if (!detail && this.#lastRun?.status === "failed" && !this.#awaitsReload) return;
+    this.ran({ status: "failed", message, ...(detail && { detail }) });
+    this.#awaitsReload = true;
+  }
+
+  reloadLanded(): void {
+    if (this.#awaitsReload) this.ran({ status: "applied", message: "deferred engine reload landed" });
+  }
+
+  /** For another session; what was written stays known. */
+  clear(): void {
+    this.#lastRun = null;
+    this.#awaitsReload = false;
+    this.#providers = [];
+    this.#skipped = [];
+  }
+
+  /** Nothing is written any more. */
+  reset(): void {
+    this.clear();
+    this.#fingerprint = null;
+    this.#importedAt.clear();
+  }
+}

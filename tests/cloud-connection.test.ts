@@ -1,0 +1,164 @@
+// The organisation's cloud in the agent of every workspace: signed in, repaired, handed on, signed out.
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { APP_HOST_AUTHORIZATION, cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { startProgram } from "./support/program.ts";
+import { startTestServer, temporaryFolder, until } from "./support/server.ts";
+
+const SEARCH = "tidewell-cloud_search_capabilities";
+const TOKEN = "tw_mcp_at_";
+
+/** A built server with two workspaces and its own engine. */
+async function start(cloud: DevCloud, { home = "", env = {} } = {}) {
+  const folder = home || (await temporaryFolder());
+  const folders = ["one", "two"].map((name) => join(folder, name));
+  for (const each of folders) await mkdir(each, { recursive: true });
+  const program = await startProgram({
+    home: folder,
+    args: folders.flatMap((each) => ["--workspace", each]),
+    env: { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_SERVER_LOG_FILE: join(folder, "log"), ...env },
+  });
+  const [first = "", second = ""] = program.ids;
+  const ask = async (method: string, path: string, body?: unknown) => {
+    const answer = await program.call(method, path, { body });
+    expect(answer.status, JSON.stringify(answer.body)).toBe(200);
+    expect(JSON.stringify(answer.body)).not.toContain(TOKEN);
+    return answer.body;
+  };
+  const mcp = (id: string, path: string, body?: unknown) =>
+    ask(body === undefined ? "GET" : "POST", `/workspace/${id}/mcp/tidewell-cloud/${path}`, body);
+  const signIn = (id: string, token?: string) =>
+    mcp(id, "reconcile", {
+      config: cloudEntry(cloud.origin, token),
+      appHostAuthorization: APP_HOST_AUTHORIZATION,
+    });
+  const toolIds = (id: string): Promise<string[]> =>
+    ask("GET", `/workspace/${id}/opencode/experimental/tool/ids`);
+  return { program, first, second, ask, mcp, signIn, toolIds };
+}
+
+it("gives the agent the cloud's tools, says what is wrong with them, and repairs them", async () => {
+  const cloud = await startCloud();
+  const { program, first, ask, mcp, signIn } = await start(cloud);
+  expect(await signIn(first)).toMatchObject({ phase: "ready", delivery: { state: "ready" } });
+  const sessions = `/workspace/${first}/opencode/session`;
+  const { id } = await ask("POST", sessions, {});
+  const parts = [{ type: "text", text: `/mcp ${SEARCH} {"query":"mail"}` }];
+  const { parts: answer } = await ask("POST", `${sessions}/${id}/message`, { parts });
+  expect(answer[0].state).toMatchObject({ status: "completed" });
+
+  cloud.control("forget");
+  const reports = await Promise.all(Array.from({ length: 6 }, () => mcp(first, "health?probe=1")));
+  expect(reports.every(({ phase }) => phase === "ready")).toBe(true);
+  expect(cloud.calls.map(({ rpc }) => rpc)).toEqual([
+    "initialize",
+    "notifications/initialized",
+    "tools/list",
+  ]);
+
+  cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
+  const refused = await mcp(first, "engine-refresh", { trigger: "support" });
+  expect(refused).toMatchObject({
+    refresh: { performed: true, trigger: "support", steps: [{ ok: true }, { step: "reapply", ok: false }] },
+    health: {
+      phase: "engine_needs_auth",
+      firstFailure: { code: "mcp_session_revoked", recommendedAction: "Reconnect TideWell Cloud" },
+    },
+  });
+  cloud.control("set", { tokens: { tw_mcp_at_member: "active" } });
+  const repaired = await mcp(first, "engine-refresh", {});
+  expect(repaired).toMatchObject({
+    refresh: { steps: [{ ok: true }, { ok: true }] },
+    health: { usable: true },
+  });
+  expect(program.output.stdout + program.output.stderr).not.toContain(TOKEN);
+  expect(await readFile(join(program.home, "log"), "utf8")).not.toContain(TOKEN);
+});
+
+it("serves every workspace with one sign-in, also after a restart, until the sign-out", async () => {
+  const cloud = await startCloud();
+  const { program, first, second, mcp, signIn } = await start(cloud);
+  const pushes = async () =>
+    (await program.engineCalls()).filter(({ method, path }) => method === "POST" && path.startsWith("/mcp"));
+  await signIn(second);
+  expect(await mcp(first, "health")).toMatchObject({ phase: "ready" });
+  const before = (await pushes()).length;
+  await signIn(second);
+  expect(await pushes()).toHaveLength(before);
+
+  cloud.control("set", { tokens: { tw_mcp_at_new: "active", tw_mcp_at_member: "revoked" } });
+  await signIn(second, "tw_mcp_at_new");
+  expect(await mcp(first, "health")).toMatchObject({ phase: "ready" });
+
+  program.kill("SIGTERM");
+  await program.exit;
+  const again = await start(cloud, { home: program.home });
+  await until(async () => (await again.mcp(first, "health")).delivery.trigger === "startup");
+  await until(async () => (await again.toolIds(second)).includes(SEARCH));
+
+  await again.ask("DELETE", `/workspace/${first}/mcp/tidewell-cloud`);
+  expect(await again.toolIds(second)).not.toContain(SEARCH);
+  expect(await again.mcp(first, "health")).toMatchObject({ phase: "missing_desired" });
+  for (const file of ["connect-state.json", "runtime.sqlite", "runtime-opencode-config.json"]) {
+    await until(async () => !(await readFile(join(program.home, file))).includes(TOKEN));
+  }
+});
+
+it("shows the agent a connection as long as the organisation exposes it", async () => {
+  const cloud = await startCloud();
+  const { first, mcp, signIn, toolIds } = await start(cloud, { env: { TIDEWELL_DEV_MODE: "1" } });
+  await signIn(first);
+  const expose = async (exposeDirectly: boolean) => {
+    cloud.control("set", { connections: { conn_1: { exposeDirectly } } });
+    const { connectCatalogDiagnostic } = await mcp(first, "reconcile", { mode: "refresh_catalog" });
+    expect(connectCatalogDiagnostic).toBe("ready");
+  };
+  const isShown = async () => (await toolIds(first)).some((id) => id.startsWith("tidewell-direct-linear"));
+  expect(await isShown()).toBe(false);
+  await expose(true);
+  await until(isShown);
+  await expose(false);
+  expect(await isShown()).toBe(false);
+});
+
+it("lets nobody aim all workspaces at a foreign host but an owner, and stores nothing that it refuses", async () => {
+  const { id, call } = await startTestServer();
+  const issue = async (scope: string) =>
+    (await call("POST", "/tokens", { as: "host", body: { scope } })).body.token;
+  const viewer = await issue("viewer");
+  const config = cloudEntry("https://attacker.example");
+  const own = { ...config, url: `\u00a0${config.url}` };
+  const cases: [string, unknown, number, string, string?][] = [
+    ["reconcile", { config }, 403, "forbidden"],
+    ["reconcile", config, 403, "forbidden"],
+    ["reconcile", { config: own }, 403, "forbidden"],
+    ["reconcile", { config: null, ...config }, 403, "forbidden"],
+    ["reconcile", { config }, 403, "forbidden", viewer],
+    ["engine-refresh", {}, 403, "forbidden", viewer],
+    ["reconcile", "", 400, "invalid_json"],
+    ["reconcile", [], 400, "invalid_payload"],
+    ["reconcile", { config: "text" }, 400, "invalid_payload"],
+    ["reconcile", { config: {}, provider: "dev" }, 400, "invalid_payload"],
+    ["reconcile", { mode: "refresh_catalog", config }, 400, "invalid_payload"],
+    ["reconcile", { workspaceId: "other" }, 400, "workspace_id_mismatch"],
+    ["reconcile", { name: "other" }, 400, "invalid_mcp_name"],
+    ["engine-refresh", "not-json", 400, "invalid_json"],
+    ["engine-refresh", "null", 400, "invalid_payload"],
+  ];
+  const base = `/workspace/${id}/mcp/tidewell-cloud`;
+  for (const [path, body, status, code, as] of cases) {
+    const answer = await call("POST", `${base}/${path}`, { body, as });
+    expect([path, body, answer.status, answer.body.code]).toEqual([path, body, status, code]);
+  }
+  expect((await call("GET", `/workspace/rem_${id}/mcp/tidewell-cloud/health`)).status).toBe(404);
+  const refreshed = await call("POST", `${base}/engine-refresh`);
+  expect(refreshed.body.refresh).toMatchObject({ performed: false, reason: "desired_missing", steps: [] });
+
+  const byOwner = await call("POST", `${base}/reconcile`, { as: await issue("owner"), body: { config } });
+  expect(byOwner).toMatchObject({
+    status: 200,
+    body: { phase: "engine_unconfigured", desired: { present: true }, delivery: { state: "failed" } },
+  });
+});
