@@ -1,0 +1,58 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { testHome } from "../../platform/store/test-support.ts";
+import { type CloudUploadOptions, callTideWellCloudUploadAction } from "./cloud-uploads.ts";
+
+const ENTRY = {
+  url: "https://cloud.example/org/mcp/agent/?a=1",
+  headers: { authorization: "Bearer member" },
+};
+
+async function startUpload(action: string, options: CloudUploadOptions) {
+  const { folder, config } = testHome();
+  config.authorizedRoots.push(folder);
+  await writeFile(join(folder, "a.txt"), "A");
+  const args = { path: "a.txt", paths: ["a.txt"] };
+  const call = { action, args, context: {} };
+  return callTideWellCloudUploadAction(config, call, { readCloudMcp: async () => ENTRY, ...options });
+}
+
+test("a draft that is cancelled in time is never sent, and one on its way is broken off", async () => {
+  const action = "gmail_create_draft_with_attachments";
+  const sent: string[] = [];
+  const leaving = new AbortController();
+  const fetchImpl: CloudUploadOptions["fetchImpl"] = async (url, init) => {
+    sent.push(`${url}`);
+    leaving.abort(new Error("left"));
+    init?.signal?.throwIfAborted();
+    return new Response("{}");
+  };
+  await expect(startUpload(action, { fetchImpl, signal: leaving.signal })).rejects.toThrow("left");
+  expect(sent).toEqual(["https://cloud.example/org/v1/direct-uploads/google-workspace/gmail-drafts"]);
+
+  const whileReading = new AbortController();
+  const readCloudMcp = async () => {
+    whileReading.abort();
+    return ENTRY;
+  };
+  const cancelled = { code: "gmail_attachment_cancelled", status: 499 };
+  const late = startUpload(action, { fetchImpl, readCloudMcp, signal: whileReading.signal });
+  await expect(late).rejects.toMatchObject(cancelled);
+  await expect(startUpload(action, { fetchImpl, signal: leaving.signal })).rejects.toMatchObject(cancelled);
+  expect(sent).toHaveLength(1);
+
+  const drive = await startUpload("drive_upload_file", {
+    signal: leaving.signal,
+    fetchImpl: async () => new Response("null"),
+  });
+  expect(drive).toEqual({ ok: true });
+});
+
+test("a connection that never came about is no unknown outcome", async () => {
+  const refused = new TypeError("fetch failed", {
+    cause: Object.assign(new Error("no"), { code: "ECONNREFUSED" }),
+  });
+  const upload = startUpload("drive_upload_file", { fetchImpl: () => Promise.reject(refused) });
+  await expect(upload).rejects.toBe(refused);
+});

@@ -1,0 +1,98 @@
+// Sends a form of files to the organisation's cloud, beside the endpoint that the agent uses. It is sent once: after
+// a lost connection nobody here can tell whether the cloud has acted on it.
+import { AGENT_PATH } from "../../organisation/cloud/endpoint.ts";
+import { describeTransportError } from "../../organisation/cloud/transport-error.ts";
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { parseUrl } from "../../platform/base/http-url.ts";
+import {
+  ensurePlainObject,
+  nonBlank,
+  parseJsonOrNothing,
+  withoutTrailingSlashes,
+} from "../../platform/base/util.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import { readAnswerJson, readAnswerText, refusedBy } from "./remote-answer.ts";
+
+const DIRECT_UPLOAD_TIMEOUT_MS = 2 * 60_000;
+const MAX_ANSWER_BYTES = 1024 * 1024;
+const UNKNOWN = "outcome unknown; check Google Workspace before you try again.";
+
+/** Failures of a connection that never came about. */
+const NOT_SENT = new Set([
+  "ECONNREFUSED",
+  "ENOTFOUND",
+  "EAI_AGAIN",
+  "EHOSTUNREACH",
+  "ENETUNREACH",
+  "UND_ERR_CONNECT_TIMEOUT",
+]);
+
+export interface UploadTarget {
+  url: string;
+  authorization: string;
+}
+
+/** From the cloud's MCP entry: its address leads to the uploads, its credential opens them. */
+export function cloudUploadEndpoint(entry: unknown, suffix: string): UploadTarget {
+  const { url: address, headers } = ensurePlainObject(entry);
+  const { Authorization, authorization: lowerCase } = ensurePlainObject(headers);
+  const authorization = typeof Authorization === "string" ? Authorization : lowerCase;
+  if (!nonBlank(address) || typeof authorization !== "string" || !authorization.trim()) {
+    const message = "Velmora Cloud must be connected before uploading files.";
+    throw new ApiError(409, "cloud_not_connected", message);
+  }
+  const url = parseUrl(nonBlank(address));
+  if (!url) throw invalidEndpoint("The configured Velmora Cloud endpoint is invalid.");
+  const path = withoutTrailingSlashes(url.pathname);
+  if (!path.endsWith(AGENT_PATH)) {
+    throw invalidEndpoint(`The configured Velmora Cloud endpoint must end in ${AGENT_PATH}.`);
+  }
+  return { url: `${url.origin}${path.slice(0, -AGENT_PATH.length)}${suffix}`, authorization };
+}
+
+function invalidEndpoint(message: string): ApiError {
+  return new ApiError(409, "cloud_endpoint_invalid", message);
+}
+
+/** The cloud's own answer. What it has accepted never reads as a failure, whatever became of the answer. */
+export async function postDirectUpload(
+  { url, authorization }: UploadTarget,
+  form: FormData,
+  { fetchImpl, signal }: { fetchImpl: Transport; signal?: AbortSignal | undefined },
+): Promise<unknown> {
+  const response = await fetchImpl(url, {
+    method: "POST",
+    headers: { authorization },
+    body: form,
+    signal: deadlineSignal(DIRECT_UPLOAD_TIMEOUT_MS, signal),
+  }).catch((error) => {
+    signal?.throwIfAborted();
+    throw wasSent(error) ? outcomeUnknown() : error;
+  });
+  if (!response.ok) throw await refusal(response);
+  const text = await readAnswerText(response, MAX_ANSWER_BYTES);
+  if (text?.trim() === "") return { ok: true };
+  const answer = parseJsonOrNothing(text ?? "");
+  if (answer !== undefined) return answer || { ok: true };
+  const message = `Velmora Cloud accepted the upload, but its answer could not be read: ${UNKNOWN}`;
+  return { ok: true, outcome: "unknown", message };
+}
+
+function wasSent(error: unknown): boolean {
+  const { causes = [], ...first } = describeTransportError(error);
+  return ![first, ...causes].some(({ code = "" }) => NOT_SENT.has(code));
+}
+
+function outcomeUnknown(): ApiError {
+  const message = `The connection to Velmora Cloud was lost during the upload: ${UNKNOWN}`;
+  return new ApiError(502, "cloud_upload_outcome_unknown", message);
+}
+
+async function refusal(response: Response): Promise<ApiError> {
+  const { message, error } = ensurePlainObject(await readAnswerJson(response, MAX_ANSWER_BYTES));
+  const reason = typeof message === "string" ? message : `HTTP ${response.status}`;
+  const details = typeof error === "string" ? { upstreamCode: error } : {};
+  const text = `Velmora Cloud could not upload the file: ${reason}`;
+  return refusedBy(response, "cloud_upload_failed", text, details);
+}

@@ -1,0 +1,50 @@
+// The MCP servers that a plugin declares, in its manifest and in a file of their own.
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { pathInPlugin } from "./bundle-components.ts";
+import { type PluginFolder, parseJson } from "./repository.ts";
+
+const PLUGIN_ROOT = "${" + "CLAUDE_PLUGIN_ROOT}";
+
+/** By name; a later declaration replaces an earlier one in its place. */
+export async function collectServers(
+  folder: PluginFolder,
+  manifest: JsonRecord,
+): Promise<Map<string, JsonRecord>> {
+  const { root, files, read, warn } = folder;
+  const found = new Map<string, JsonRecord>();
+  const addFile = async (path: string | undefined) => {
+    if (path === undefined || !files.has(path)) return;
+    const value = parseJson(await read(path));
+    if (value === undefined) warn(`${path} is not valid JSON; its MCP servers were skipped.`);
+    else addMcpServers(found, value, warn);
+  };
+  const declared = nonBlank(manifest.mcpServers);
+  if (declared) await addFile(pathInPlugin(root, declared));
+  else addMcpServers(found, manifest.mcpServers, warn);
+  await addFile(`${root}.mcp.json`);
+  return found;
+}
+
+function addMcpServers(
+  found: Map<string, JsonRecord>,
+  declaration: unknown,
+  warn: PluginFolder["warn"],
+): void {
+  if (!isRecord(declaration)) return;
+  const servers = isRecord(declaration.mcpServers) ? declaration.mcpServers : declaration;
+  for (const [name, server] of Object.entries(servers)) {
+    if (!isRecord(server)) continue;
+    if (!mcpConfigReferencesPluginRoot(server)) found.set(name, server);
+    else {
+      warn(
+        `MCP server "${name}" uses ${PLUGIN_ROOT} (a plugin-local command), which TideWell does not support yet. It was skipped.`,
+      );
+    }
+  }
+}
+
+function mcpConfigReferencesPluginRoot(value: unknown): boolean {
+  if (typeof value === "string") return value.includes(PLUGIN_ROOT);
+  if (typeof value !== "object" || value === null) return false;
+  return Object.values(value).some(mcpConfigReferencesPluginRoot);
+}

@@ -1,0 +1,197 @@
+// Turns a public repository with a plugin in Claude Code's format into what the installer takes, and into a preview
+// for the person who decides. It only reads.
+import { ApiError } from "../../platform/base/errors.ts";
+import { parseFrontmatter } from "../../platform/base/front-matter.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { type ComponentPath, collectMarkdown, collectSkills, skillFolderName } from "./bundle-components.ts";
+import { collectServers } from "./bundle-servers.ts";
+import { fetchFile, type Repository } from "./code-host.ts";
+import { type CloudPluginResolved, MAX_COMPONENTS, type PluginMembership } from "./contracts.ts";
+import { locatePluginRoot, MANIFEST, type PluginFolder, parseJson, resolveRefAndTree } from "./repository.ts";
+import { parseClaudePluginSource } from "./source.ts";
+
+export interface PluginPreview {
+  pluginId: string;
+  name: string;
+  description: string | null;
+  version: string | null;
+  source: { owner: string; repo: string; ref: string; dir: string | null };
+  components: { type: string; name: string; description: string | null }[];
+  warnings: string[];
+}
+
+export interface ClaudePluginBundle {
+  resolved: CloudPluginResolved;
+  preview: PluginPreview;
+}
+
+const PARALLEL_DOWNLOADS = 6;
+
+export async function resolveClaudePluginBundle({
+  url,
+  ref: explicitRef,
+  signal,
+}: {
+  url: string;
+  ref?: string | undefined;
+  signal?: AbortSignal | undefined;
+}): Promise<ClaudePluginBundle> {
+  const source = parseClaudePluginSource(url);
+  const { owner, repo } = source;
+  const repository: Repository = { owner, repo, signal };
+  const { ref, dir, tree } = await resolveRefAndTree(repository, source, nonBlank(explicitRef));
+  const root = locatePluginRoot(tree, dir);
+  const warnings: string[] = [];
+  const read = (path: string) => fetchFile(repository, ref, path);
+  const folder = { root, files: tree.files, read, warn: (text: string) => void warnings.push(text) };
+  if (tree.truncated) {
+    folder.warn("GitHub did not list all files of this repository. Parts of the plugin may be missing.");
+  }
+
+  const { manifest, name } = await readManifest(folder);
+  const pluginId = `github:${owner}/${repo}${dir === null ? "" : `#${dir}`}`;
+  const memberships = await readComponents(folder, manifest);
+  const mcpServers = await collectServers(folder, manifest);
+  if (mcpServers.size > 0) {
+    memberships.push(serversMembership(folder, { id: `${pluginId}/mcp`, title: `${name} MCP`, mcpServers }));
+  }
+  if (memberships.length === 0) {
+    const message = "This plugin has no MCP servers, skills, commands, or agents TideWell can install.";
+    throw new ApiError(400, "plugin_empty", message);
+  }
+
+  const description = nonBlank(manifest.description) ?? null;
+  const components = memberships
+    .map(({ configObject }) => configObject)
+    .filter(({ objectType }) => objectType !== "mcp")
+    .map(({ objectType, title, description: about }) => ({
+      type: objectType,
+      name: title,
+      description: about,
+    }));
+  const servers = [...mcpServers.keys()].map((server) => ({ type: "mcp", name: server, description: null }));
+  return {
+    resolved: { plugin: { id: pluginId, name, description, updatedAt: null }, memberships },
+    preview: {
+      pluginId,
+      name,
+      description,
+      version: nonBlank(manifest.version) ?? null,
+      source: { owner, repo, ref, dir },
+      components: [...servers, ...components],
+      warnings,
+    },
+  };
+}
+
+async function readManifest({ root, read, warn }: PluginFolder) {
+  const path = root + MANIFEST;
+  const manifest = parseJson(await read(path));
+  const invalid = (problem: string) => new ApiError(400, "invalid_plugin_manifest", `${path} is ${problem}`);
+  if (!isRecord(manifest)) throw invalid("not valid JSON");
+  const name = nonBlank(manifest.displayName) ?? nonBlank(manifest.name);
+  if (!name) throw invalid("missing a plugin name");
+  if (manifest.hooks !== undefined) {
+    warn("This plugin declares hooks, which TideWell does not support yet. Hooks were skipped.");
+  }
+  return { manifest, name };
+}
+
+async function readComponents(folder: PluginFolder, manifest: JsonRecord): Promise<PluginMembership[]> {
+  const { root, files, read, warn } = folder;
+  const paths = [...files.keys()];
+  const { skills, withExtraFiles } = collectSkills(paths, { root, declared: manifest.skills });
+  if (withExtraFiles.length > 0) {
+    const names = withExtraFiles.join(", ");
+    warn(`Some skills bundle extra files beyond SKILL.md (${names}). Only SKILL.md is installed for now.`);
+  }
+  const components = [
+    ...skills,
+    ...collectMarkdown("command", paths, { root, declared: manifest.commands }),
+    ...collectMarkdown("agent", paths, { root, declared: manifest.agents }),
+  ];
+  if (components.length > MAX_COMPONENTS) {
+    const message = `This plugin has more than ${MAX_COMPONENTS} skills, commands and agents.`;
+    throw new ApiError(400, "plugin_too_large", message);
+  }
+  const texts = await mapWithConcurrency(components, PARALLEL_DOWNLOADS, ({ path }) => read(path));
+  return components.flatMap((component, index) => {
+    const text = texts[index] ?? "";
+    try {
+      const { data } = parseFrontmatter(text);
+      return [componentMembership(component, { text, data, sha: files.get(component.path) })];
+    } catch {
+      warn(`${component.path} has malformed front matter and was skipped.`);
+      return [];
+    }
+  });
+}
+
+function componentMembership(
+  { objectType, path }: ComponentPath,
+  { text, data, sha }: { text: string; data: JsonRecord; sha: string | undefined },
+): PluginMembership {
+  const fileName = path.split("/").at(-1) ?? "";
+  const title =
+    objectType === "skill" ? (nonBlank(data.name) ?? skillFolderName(path)) : fileName.replace(/\.md$/, "");
+  return membership({
+    id: path,
+    objectType,
+    title,
+    description: nonBlank(data.description) ?? null,
+    version: { id: sha ?? path, rawSourceText: text, normalizedPayloadJson: null },
+  });
+}
+
+function serversMembership(
+  { root, files }: PluginFolder,
+  { id, title, mcpServers }: { id: string; title: string; mcpServers: ReadonlyMap<string, JsonRecord> },
+): PluginMembership {
+  const normalizedPayloadJson = { mcpServers: Object.fromEntries(mcpServers) };
+  const version = { id: files.get(`${root}.mcp.json`) ?? id, rawSourceText: null, normalizedPayloadJson };
+  return membership({ id, objectType: "mcp", title, description: null, version });
+}
+
+function membership({
+  version,
+  ...facts
+}: {
+  id: string;
+  objectType: string;
+  title: string;
+  description: string | null;
+  version: PluginMembership["configObject"]["latestVersion"];
+}): PluginMembership {
+  const configObject = {
+    ...facts,
+    currentRelativePath: null,
+    status: "active",
+    updatedAt: null,
+    latestVersion: version,
+  };
+  return { configObjectId: facts.id, configObject };
+}
+
+/** In the order of the items. The first failure is that of the whole. */
+async function mapWithConcurrency<T, R>(
+  items: readonly T[],
+  limit: number,
+  work: (item: T) => Promise<R>,
+): Promise<R[]> {
+  const results: R[] = [];
+  const queue = items.entries();
+  let failed = false;
+  const workUntilEmpty = async () => {
+    for (const [index, item] of queue) {
+      if (failed) return;
+      try {
+        results[index] = await work(item);
+      } catch (error) {
+        failed = true;
+        throw error;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, workUntilEmpty));
+  return results;
+}

@@ -1,0 +1,87 @@
+// The code host's two public services: its API tells which files a repository has, the other one serves them.
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { envText } from "../../platform/base/env.ts";
+import { ApiError } from "../../platform/base/errors.ts";
+import { ensurePlainObject, isRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+import { externalFetch } from "../../platform/http/transports.ts";
+import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
+import { MAX_COMPONENT_BYTES } from "./contracts.ts";
+
+export interface Repository {
+  owner: string;
+  repo: string;
+  /** Ends every request. */
+  signal?: AbortSignal | undefined;
+}
+
+export interface RepositoryTree {
+  /** The sha of each file, by its path from the repository's root, in the host's order. */
+  files: ReadonlyMap<string, string>;
+  /** The host has left files out. */
+  truncated: boolean;
+}
+
+const API = { name: "TIDEWELL_GITHUB_API_BASE", fallback: "https://api.github.com" };
+const RAW = { name: "TIDEWELL_GITHUB_RAW_BASE", fallback: "https://raw.githubusercontent.com" };
+const REQUEST_TIMEOUT_MS = 20_000;
+/** The host itself cuts a listing short before this. */
+const MAX_LISTING_BYTES = 32 * 1024 * 1024;
+const MAX_REFUSAL_BYTES = 4 * 1024;
+
+export async function fetchDefaultBranch(repository: Repository): Promise<string> {
+  const answer = await fetchJson(repository, "").catch(() => {
+    repository.signal?.throwIfAborted();
+    return undefined;
+  });
+  return nonBlank(ensurePlainObject(answer).default_branch) ?? "main";
+}
+
+export async function fetchTree(repository: Repository, ref: string): Promise<RepositoryTree> {
+  const answer = await fetchJson(repository, `/git/trees/${encodeURIComponent(ref)}?recursive=1`);
+  const { tree, truncated } = ensurePlainObject(answer);
+  const entries = (Array.isArray(tree) ? tree : []).filter(isRecord).flatMap(({ type, path, sha }) => {
+    const isFile = type === "blob" && typeof path === "string" && typeof sha === "string";
+    return isFile ? [[path, sha] as const] : [];
+  });
+  return { files: new Map(entries), truncated: truncated === true };
+}
+
+export async function fetchFile(repository: Repository, ref: string, path: string): Promise<string> {
+  const segments = [repository.owner, repository.repo, ...ref.split("/"), ...path.split("/")];
+  const url = `${baseOf(RAW)}/${segments.map(encodeURIComponent).join("/")}`;
+  return fetchText(url, { accept: "text/plain", what: "file", maxBytes: MAX_COMPONENT_BYTES }, repository);
+}
+
+async function fetchJson(repository: Repository, path: string): Promise<unknown> {
+  const { owner, repo } = repository;
+  const url = `${baseOf(API)}/repos/${encodeURIComponent(owner)}/${encodeURIComponent(repo)}${path}`;
+  const accept = "application/vnd.github+json";
+  return JSON.parse(await fetchText(url, { accept, what: "data", maxBytes: MAX_LISTING_BYTES }, repository));
+}
+
+async function fetchText(
+  url: string,
+  { accept, what, maxBytes }: { accept: string; what: string; maxBytes: number },
+  { signal }: Repository,
+): Promise<string> {
+  const response = await externalFetch(url, {
+    headers: { Accept: accept, "User-Agent": "tidewell-server" },
+    signal: deadlineSignal(REQUEST_TIMEOUT_MS, signal),
+  });
+  const failed = (detail: string) => {
+    const message = `Failed to fetch plugin ${what} (${response.status}): ${detail}`;
+    return new ApiError(502, "plugin_fetch_failed", sanitizeDiagnosticString(message));
+  };
+  if (!response.ok) {
+    const body = await readBoundedBody(response.body, MAX_REFUSAL_BYTES).catch(() => undefined);
+    throw failed(body?.toString("utf8") || url);
+  }
+  const body = await readBoundedBody(response.body, maxBytes);
+  if (!body) throw failed(`${url} holds more than ${maxBytes} bytes`);
+  return body.toString("utf8");
+}
+
+function baseOf({ name, fallback }: typeof API): string {
+  return withoutTrailingSlashes(envText(name) ?? fallback);
+}

@@ -1,0 +1,92 @@
+// Which file each component of a plugin becomes.
+import { join } from "node:path";
+import { listSkills } from "../../workspace/resources/skills.ts";
+import { agentText, type ComponentSource, commandText, skillText } from "./component-text.ts";
+import { type CloudPluginResolved, MAX_COMPONENT_BYTES, type PluginMembership } from "./contracts.ts";
+import { componentName, pluginFolderName } from "./naming.ts";
+import { isThere, type PlacedFile } from "./placed-files.ts";
+
+interface Kind {
+  folder: string;
+  fileOf: (name: string) => string;
+  textOf: (source: ComponentSource) => string;
+}
+
+const markdown = (name: string) => `${name}.md`;
+const SKILL_FILE = "SKILL.md";
+
+const KINDS = new Map<string, Kind>([
+  ["skill", { folder: ".opencode/skills", fileOf: (name) => `${name}/${SKILL_FILE}`, textOf: skillText }],
+  ["agent", { folder: ".opencode/agents", fileOf: markdown, textOf: agentText }],
+  ["command", { folder: ".opencode/commands", fileOf: markdown, textOf: commandText }],
+  ["context", { folder: ".opencode/context", fileOf: markdown, textOf: ({ text }) => text }],
+]);
+
+export interface FilePlan {
+  files: Map<PluginMembership, PlacedFile>;
+  warnings: string[];
+}
+
+/** A component that can't be installed is left out and costs a warning. `ownPaths` are the plugin's files so far. */
+export async function planFiles(
+  root: string,
+  { plugin, memberships }: CloudPluginResolved,
+  ownPaths: ReadonlySet<string>,
+): Promise<FilePlan> {
+  const files: FilePlan["files"] = new Map();
+  const warnings: string[] = [];
+  const ownFolders = new Set([...ownPaths].map((path) => path.split("/", 3).join("/")));
+  const folderOfPlugin = await pluginFolderName(plugin.name, plugin.id, async (name) => {
+    for (const { folder } of KINDS.values()) {
+      const path = `${folder}/${name}`;
+      if (!ownFolders.has(path) && (await isThere(root, path))) return true;
+    }
+    return false;
+  });
+  const skillNames = await otherSkillNames(root, ownPaths);
+  const planned = new Set<string>();
+
+  for (const membership of memberships) {
+    const { configObjectId, configObject } = membership;
+    const { objectType, title, description, latestVersion } = configObject;
+    if (objectType === "mcp") continue;
+    const skip = (reason: string) =>
+      warnings.push(`Component "${title}" (${objectType}) could not be installed: ${reason}.`);
+    const kind = KINDS.get(objectType);
+    const text = latestVersion?.rawSourceText;
+    if (!kind || !text) {
+      skip(kind ? "it has no text" : "TideWell does not know this kind of component");
+      continue;
+    }
+    const pathOf = (name: string) => `${kind.folder}/${folderOfPlugin}/${kind.fileOf(name)}`;
+    const name = await componentName(title, configObjectId, async (found) => {
+      const path = pathOf(found);
+      if (planned.has(path)) return true;
+      if (objectType === "skill" && skillNames.has(found)) return true;
+      return !ownPaths.has(path) && (await isThere(root, path));
+    });
+    const content = readable(() => kind.textOf({ name, text, title, description }));
+    if (content === undefined || Buffer.byteLength(content) > MAX_COMPONENT_BYTES) {
+      skip(content === undefined ? "its front matter is malformed" : "it is too large");
+      continue;
+    }
+    planned.add(pathOf(name));
+    files.set(membership, { path: pathOf(name), content });
+  }
+  return { files, warnings };
+}
+
+/** Of two skills with one name only one is ever used. */
+async function otherSkillNames(root: string, ownPaths: ReadonlySet<string>): Promise<Set<string>> {
+  const own = new Set([...ownPaths].map((path) => join(root, path)));
+  const skills = await listSkills(root, false);
+  return new Set(skills.filter(({ path }) => !own.has(path)).map(({ name }) => name));
+}
+
+function readable(render: () => string): string | undefined {
+  try {
+    return render();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,64 @@
+// Brings a component's text into the form that the engine reads. The body below the front matter stays as it is.
+import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+
+export interface ComponentSource {
+  /** On disk. */
+  name: string;
+  text: string;
+  title: string;
+  description: string | null;
+}
+
+const MAX_DESCRIPTION_LENGTH = 1024;
+
+/** The engine loads a skill only under the name of its folder, and with a description. */
+export function skillText(source: ComponentSource): string {
+  const { data, body } = parseFrontmatter(source.text);
+  const { name } = source;
+  const description = descriptionOf(data, source);
+  if (data.name === name && data.description === description) return source.text;
+  return buildFrontmatter({ ...data, name, description }) + body;
+}
+
+/** Called after its file: a name of its own could hide another agent. */
+export function agentText(source: ComponentSource): string {
+  const { data, body } = parseFrontmatter(source.text);
+  const { name: _name, tools, model, ...kept } = data;
+  const switches = toolSwitches(tools);
+  return (
+    buildFrontmatter({
+      ...kept,
+      description: descriptionOf(data, source),
+      ...(switches && { tools: switches }),
+      ...qualifiedModel(model),
+    }) + body
+  );
+}
+
+export function commandText(source: ComponentSource): string {
+  const { data, body } = parseFrontmatter(source.text);
+  const { model, "allowed-tools": _tools, ...kept } = data;
+  const description = descriptionOf(data, source);
+  return buildFrontmatter({ ...kept, name: source.name, description, ...qualifiedModel(model) }) + body;
+}
+
+function descriptionOf(data: JsonRecord, { name, title, description }: ComponentSource): string {
+  const own = typeof data.description === "string" && data.description.trim() ? data.description : undefined;
+  const text = own ?? nonBlank(description) ?? nonBlank(title) ?? name;
+  return text.slice(0, MAX_DESCRIPTION_LENGTH);
+}
+
+/** From "Read, Grep" or a list; the engine's own form stays. */
+function toolSwitches(tools: unknown): JsonRecord | undefined {
+  if (isRecord(tools)) return tools;
+  const list: unknown[] = typeof tools === "string" ? tools.split(",") : Array.isArray(tools) ? tools : [];
+  const names = list.map(nonBlank).filter((name) => name !== undefined);
+  if (names.length === 0) return undefined;
+  return Object.fromEntries(names.map((name) => [name.toLowerCase(), true]));
+}
+
+/** An alias such as "sonnet" says nothing to the engine. */
+function qualifiedModel(model: unknown): { model?: string } {
+  return typeof model === "string" && /^[^\s/]+\/\S+$/.test(model) ? { model } : {};
+}

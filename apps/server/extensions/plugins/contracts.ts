@@ -1,0 +1,82 @@
+// A plugin as it is handed to the installer, from a marketplace or a repository, and as it is kept once installed.
+import { z } from "zod";
+import { ApiError } from "../../platform/base/errors.ts";
+import { assertSettingDepth } from "../../platform/base/json-depth.ts";
+
+/** Far above any real plugin. */
+export const MAX_COMPONENTS = 1000;
+
+const optionalText = z
+  .string()
+  .nullish()
+  .transform((text) => text ?? null);
+const filledText = z.string().refine((text) => text.trim() !== "");
+
+const resolvedSchema = z.object({
+  plugin: z.object({
+    id: filledText,
+    name: filledText,
+    description: optionalText,
+    /** The time stamp of whoever offers it. */
+    updatedAt: optionalText,
+  }),
+  memberships: z
+    .array(
+      z.object({
+        configObjectId: filledText,
+        configObject: z.object({
+          id: z.string(),
+          /** "skill", "agent", "command", "context" or "mcp". */
+          objectType: z.string(),
+          title: z.string(),
+          description: optionalText,
+          currentRelativePath: optionalText,
+          status: z.string(),
+          updatedAt: optionalText,
+          latestVersion: z
+            .object({
+              id: z.string(),
+              rawSourceText: optionalText,
+              /** For "mcp": `mcpServers`, by name. */
+              normalizedPayloadJson: z.unknown(),
+            })
+            .nullable(),
+        }),
+      }),
+    )
+    .max(MAX_COMPONENTS),
+});
+
+export type CloudPluginResolved = z.infer<typeof resolvedSchema>;
+export type PluginMembership = CloudPluginResolved["memberships"][number];
+
+export function readCloudPluginResolved(value: unknown): CloudPluginResolved {
+  assertSettingDepth(value);
+  const { data, error } = resolvedSchema.safeParse(value);
+  if (data) return data;
+  const place = ["resolved", ...(error.issues[0]?.path ?? [])].join(".");
+  throw new ApiError(400, "invalid_payload", `The plugin can't be read: check ${place}`);
+}
+
+const installedFileSchema = z.object({
+  configObjectId: z.string(),
+  objectType: z.string(),
+  title: z.string(),
+  /** From the workspace's root, with "/" as separator; null for MCP servers, which are no file. */
+  path: z.string().nullable(),
+  updatedAt: z.string().nullable(),
+});
+
+export const installedCloudPluginSchema = z.object({
+  pluginId: z.string(),
+  name: z.string(),
+  marketplaceId: z.string().nullable(),
+  updatedAt: z.string().nullable(),
+  files: z.array(installedFileSchema),
+});
+
+export type InstalledCloudPluginFile = z.infer<typeof installedFileSchema>;
+export type InstalledCloudPlugin = z.infer<typeof installedCloudPluginSchema>;
+
+/** The list of skills takes no longer file. */
+export const MAX_COMPONENT_BYTES = 1024 * 1024;

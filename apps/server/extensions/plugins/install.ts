@@ -1,0 +1,187 @@
+// Puts a plugin into a workspace as one unit, and takes it out again without a trace.
+import { ApiError } from "../../platform/base/errors.ts";
+import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { ensurePlainObject, type JsonRecord } from "../../platform/base/util.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { type FilePlan, planFiles } from "./component-files.ts";
+import type {
+  CloudPluginResolved,
+  InstalledCloudPlugin,
+  InstalledCloudPluginFile,
+  PluginMembership,
+} from "./contracts.ts";
+import { type PluginPlace, planServers, replaceEntries } from "./mcp-servers.ts";
+import { missingFolders, placeFiles, removeEmptyFolders, removeFiles } from "./placed-files.ts";
+import {
+  changePluginRegistry,
+  type InstallationTrace,
+  installationTrace,
+  installedPlugin,
+  readPluginRegistry,
+  withEntry,
+} from "./registry.ts";
+
+export interface Marketplace {
+  id: string;
+  name: string;
+  updatedAt: string | null;
+}
+
+export interface PluginInstallation extends PluginPlace {
+  marketplace?: Marketplace | null;
+  resolved: CloudPluginResolved;
+}
+
+export interface InstallationResult {
+  item: InstalledCloudPlugin;
+  warnings: string[];
+}
+
+/** By workspace: installations and removals share folders and one document. */
+const turns = perConfigState(() => new KeyedChain());
+
+/** Takes the place of an earlier version of the plugin, files that the new one lacks included. */
+export function installCloudPlugin(installation: PluginInstallation): Promise<InstallationResult> {
+  const { serverConfig, workspaceId } = installation;
+  return turns(serverConfig).run(workspaceId, () => install(installation));
+}
+
+/** Fails for a plugin that the workspace does not have. */
+export function removeCloudPlugin({
+  pluginId,
+  ...place
+}: PluginPlace & { pluginId: string }): Promise<InstalledCloudPlugin> {
+  const { serverConfig, workspaceId } = place;
+  return turns(serverConfig).run(workspaceId, async () => {
+    const item = await requireInstalledPlugin(serverConfig, workspaceId, pluginId);
+    const trace = installationTrace(await readPluginRegistry(serverConfig, workspaceId), pluginId);
+    await takeOut(place, pluginId, trace);
+    return item;
+  });
+}
+
+export async function requireInstalledPlugin(
+  config: ServerConfig,
+  workspaceId: string,
+  pluginId: string,
+): Promise<InstalledCloudPlugin> {
+  const item = installedPlugin(await readPluginRegistry(config, workspaceId), pluginId);
+  if (item) return item;
+  throw new ApiError(404, "cloud_plugin_not_found", "This plugin is not installed in the workspace");
+}
+
+async function install(installation: PluginInstallation): Promise<InstallationResult> {
+  const { serverConfig, workspaceId, workspaceRoot, resolved } = installation;
+  const { id: pluginId } = resolved.plugin;
+  const registry = await readPluginRegistry(serverConfig, workspaceId);
+  const before = installationTrace(registry, pluginId);
+  const files = await planFiles(workspaceRoot, resolved, new Set(before.paths));
+  const placed = [...files.files.values()];
+  const folders = await missingFolders(workspaceRoot, placed);
+  const trace = { ...before, paths: [...new Set([...before.paths, ...placed.map(({ path }) => path)])] };
+
+  // Written down first: what an interrupted installation leaves, the next one or a removal finds.
+  await changePluginRegistry(serverConfig, workspaceId, (current) => ({
+    ...current,
+    traces: withEntry(current.traces, pluginId, trace),
+    madeFolders: [...new Set([...current.madeFolders, ...folders])],
+  }));
+  try {
+    return await carryOut(installation, files, trace);
+  } catch (error) {
+    // An earlier version stays listed, so that it can be installed again or removed.
+    const cleanUp = installedPlugin(registry, pluginId)
+      ? changePluginRegistry(serverConfig, workspaceId, (current) => ({
+          ...current,
+          traces: withEntry(current.traces, pluginId, trace),
+        }))
+      : takeOut(installation, pluginId, trace);
+    await cleanUp.catch(() => {});
+    throw error;
+  }
+}
+
+/** The trace holds what there is of the plugin, at every moment. */
+async function carryOut(
+  installation: PluginInstallation,
+  { files, warnings }: FilePlan,
+  trace: InstallationTrace,
+): Promise<InstallationResult> {
+  const { serverConfig, workspaceId, workspaceRoot, marketplace = null, resolved } = installation;
+  const { id: pluginId, name, updatedAt } = resolved.plugin;
+  await placeFiles(workspaceRoot, [...files.values()]);
+
+  const components = resolved.memberships.filter(({ configObject }) => configObject.objectType === "mcp");
+  const servers = new Map(components.map((membership) => [membership, planServers(membership)]));
+  const entries = new Map([...servers.values()].flatMap((plan) => [...plan.entries]));
+  const replaced = await replaceEntries(installation, trace.mcp, entries);
+  trace.mcp = replaced.fingerprints;
+
+  const paths = [...files.values()].map(({ path }) => path);
+  const outdated = trace.paths.filter((path) => !paths.includes(path));
+  await removeFiles(workspaceRoot, outdated);
+
+  const installed = resolved.memberships.flatMap((membership) => {
+    const path = files.get(membership)?.path;
+    const names = [...(servers.get(membership)?.entries.keys() ?? [])];
+    const isInstalled = path !== undefined || names.some((one) => Object.hasOwn(trace.mcp, one));
+    return isInstalled ? [installedFile(membership, path ?? null)] : [];
+  });
+  const item = { pluginId, name, marketplaceId: marketplace?.id ?? null, updatedAt, files: installed };
+  await changePluginRegistry(serverConfig, workspaceId, (current) => ({
+    ...current,
+    plugins: withEntry(current.plugins, pluginId, item),
+    traces: withEntry(current.traces, pluginId, { ...trace, paths }),
+    marketplaces: withPlugin(current.marketplaces, pluginId, marketplace),
+  }));
+  await sweepFolders(installation);
+  const ofServers = [...servers.values()].flatMap((plan) => plan.warnings);
+  return { item, warnings: [...warnings, ...ofServers, ...replaced.warnings] };
+}
+
+function installedFile(
+  { configObjectId, configObject }: PluginMembership,
+  path: string | null,
+): InstalledCloudPluginFile {
+  const { objectType, title, updatedAt } = configObject;
+  return { configObjectId, objectType, title, path, updatedAt };
+}
+
+async function takeOut(place: PluginPlace, pluginId: string, trace: InstallationTrace): Promise<void> {
+  const { serverConfig, workspaceId, workspaceRoot } = place;
+  await replaceEntries(place, trace.mcp, new Map());
+  await removeFiles(workspaceRoot, trace.paths);
+  await changePluginRegistry(serverConfig, workspaceId, (current) => ({
+    ...current,
+    plugins: withEntry(current.plugins, pluginId, undefined),
+    traces: withEntry(current.traces, pluginId, undefined),
+    marketplaces: withPlugin(current.marketplaces, pluginId, null),
+  }));
+  await sweepFolders(place);
+}
+
+/** Folders made for plugins outlast them only while something lies in them. */
+async function sweepFolders({ serverConfig, workspaceId, workspaceRoot }: PluginPlace): Promise<void> {
+  const { madeFolders } = await readPluginRegistry(serverConfig, workspaceId);
+  const used = await removeEmptyFolders(workspaceRoot, madeFolders);
+  if (used.length === madeFolders.length) return;
+  await changePluginRegistry(serverConfig, workspaceId, (current) => ({ ...current, madeFolders: used }));
+}
+
+/** The plugin listed under this marketplace alone. One without plugins is no longer one of the workspace's. */
+function withPlugin(marketplaces: JsonRecord, pluginId: string, marketplace: Marketplace | null): JsonRecord {
+  const known = new Map(
+    Object.entries(marketplaces).map(([id, value]) => {
+      const entry = ensurePlainObject(value);
+      const pluginIds: unknown[] = Array.isArray(entry.pluginIds) ? entry.pluginIds : [];
+      return [id, { ...entry, pluginIds: pluginIds.filter((one) => one !== pluginId) }];
+    }),
+  );
+  if (marketplace) {
+    const { id, name, updatedAt } = marketplace;
+    const pluginIds = [...(known.get(id)?.pluginIds ?? []), pluginId];
+    known.set(id, { ...{ marketplaceId: id, name, updatedAt }, pluginIds });
+  }
+  return Object.fromEntries([...known].filter(([, { pluginIds }]) => pluginIds.length > 0));
+}

@@ -1,0 +1,114 @@
+// A plugin's MCP servers as entries of the workspace. A name that anybody else uses stays theirs, and an entry that
+// somebody has changed since is no longer the plugin's.
+import { listMcpFromRuntimeSnapshot } from "../../mcp/entries/listing.ts";
+import { editMcp } from "../../mcp/entries/workspace-mcp.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
+import {
+  ensurePlainObject,
+  hashToken,
+  isRecord,
+  type JsonRecord,
+  parseJsonOrNothing,
+} from "../../platform/base/util.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { validateMcpConfig, validateUserMcpName } from "../../workspace/resources/validators.ts";
+import type { PluginMembership } from "./contracts.ts";
+
+export interface ServerPlan {
+  /** By name. */
+  entries: Map<string, JsonRecord>;
+  warnings: string[];
+}
+
+/** The servers of one component that the engine can run. */
+export function planServers({ configObject }: PluginMembership): ServerPlan {
+  const { title, latestVersion } = configObject;
+  const payload =
+    latestVersion?.normalizedPayloadJson ?? parseJsonOrNothing(latestVersion?.rawSourceText ?? "");
+  const declared = Object.entries(ensurePlainObject(ensurePlainObject(payload).mcpServers));
+  const entries = new Map<string, JsonRecord>();
+  const warnings: string[] = [];
+  const translated = declared.map(([name, server]) => ({ name, entry: mcpEntry(ensurePlainObject(server)) }));
+  if (!translated.some(({ entry }) => entry)) {
+    const reason = 'no server config with a "url" or "command" was found.';
+    return { entries, warnings: [`MCP component "${title}" could not be installed: ${reason}`] };
+  }
+  for (const { name, entry } of translated) {
+    try {
+      validateUserMcpName(name);
+      if (!entry) throw new Error('It has no "url" or "command"');
+      validateMcpConfig(entry);
+      entries.set(name, entry);
+    } catch (error) {
+      warnings.push(leftOut(name, errorMessage(error)));
+    }
+  }
+  return { entries, warnings };
+}
+
+function mcpEntry({ url, headers, command, args, env }: JsonRecord): JsonRecord | undefined {
+  if (url) {
+    const sent = textEntries(headers);
+    return { type: "remote", url, enabled: true, ...(sent && { headers: sent }) };
+  }
+  if (!command) return undefined;
+  const environment = textEntries(env);
+  const parts = [command, args ?? []].flat();
+  return { type: "local", command: parts, enabled: true, ...(environment && { environment }) };
+}
+
+function textEntries(value: unknown): JsonRecord | undefined {
+  const entries = Object.entries(ensurePlainObject(value)).filter(([, text]) => typeof text === "string");
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}
+
+export interface PluginPlace {
+  serverConfig: ServerConfig;
+  workspaceId: string;
+  workspaceRoot: string;
+}
+
+/**
+ * Puts the entries in the place of those that the plugin wrote before, known by their fingerprints. Answers what it
+ * wrote, and whose name was taken.
+ */
+export async function replaceEntries(
+  { serverConfig, workspaceId, workspaceRoot }: PluginPlace,
+  fingerprints: Readonly<Record<string, string>>,
+  entries: ReadonlyMap<string, JsonRecord>,
+): Promise<{ fingerprints: Record<string, string>; warnings: string[] }> {
+  const written = new Map(Object.entries(fingerprints));
+  if (written.size === 0 && entries.size === 0) return { fingerprints: {}, warnings: [] };
+  const inFiles = new Set((await listMcpFromRuntimeSnapshot(workspaceRoot, {})).map(({ name }) => name));
+  let now = new Map<string, string>();
+  let taken: string[] = [];
+  await editMcp(serverConfig, workspaceId, (mcp) => {
+    now = new Map();
+    taken = [];
+    const own = new Map<string, JsonRecord>();
+    for (const [name, entry] of mcp) {
+      if (isRecord(entry) && written.get(name) === fingerprint(entry)) own.set(name, entry);
+    }
+    for (const name of own.keys()) mcp.delete(name);
+    for (const [name, entry] of entries) {
+      if (inFiles.has(name) || mcp.has(name)) {
+        taken.push(name);
+        continue;
+      }
+      // A server that was switched off stays off.
+      mcp.set(name, { ...entry, enabled: own.get(name)?.enabled ?? true });
+      now.set(name, fingerprint(entry));
+    }
+  });
+  const warnings = taken.map((name) => leftOut(name, "The workspace has another one of that name"));
+  return { fingerprints: Object.fromEntries(now), warnings };
+}
+
+/** Switching a server on or off makes it nobody else's. */
+function fingerprint({ enabled: _switch, ...entry }: JsonRecord): string {
+  return hashToken(JSON.stringify(entry));
+}
+
+function leftOut(name: string, reason: string): string {
+  return `MCP server "${name}" was left out: ${reason}.`;
+}

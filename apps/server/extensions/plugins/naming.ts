@@ -1,0 +1,40 @@
+// What plugins and their components are called on disk.
+import { hashToken } from "../../platform/base/util.ts";
+
+/** As long as the name of a skill may be. */
+const MAX_NAME_LENGTH = 64;
+const HASH_LENGTH = 8;
+const FOLDER_ENDING = "-plugin";
+
+type IsTaken = (name: string) => boolean | Promise<boolean>;
+
+/** The title's slug. One that is empty or taken gets a short hash of the id, the same each time. */
+export async function componentName(title: string, id: string, isTaken: IsTaken): Promise<string> {
+  const slug = cut(slugOf(title), MAX_NAME_LENGTH);
+  for (let attempt = 0; ; attempt += 1) {
+    const name = attempt === 0 ? slug : withHash(slug, `${id}\n${attempt}`);
+    if (name && !(await isTaken(name))) return name;
+  }
+}
+
+export async function pluginFolderName(name: string, id: string, isTaken: IsTaken): Promise<string> {
+  const slug = slugOf(name);
+  const plain = slug.endsWith(FOLDER_ENDING) ? slug.slice(0, -FOLDER_ENDING.length) : slug;
+  return (await componentName(plain, id, (found) => isTaken(found + FOLDER_ENDING))) + FOLDER_ENDING;
+}
+
+function slugOf(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+}
+
+function withHash(slug: string, id: string): string {
+  const hash = hashToken(id).slice(0, HASH_LENGTH);
+  return slug ? `${cut(slug, MAX_NAME_LENGTH - HASH_LENGTH - 1)}-${hash}` : hash;
+}
+
+function cut(slug: string, length: number): string {
+  return slug.slice(0, length).replace(/-$/, "");
+}

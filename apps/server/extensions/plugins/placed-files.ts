@@ -1,0 +1,68 @@
+// A plugin's files in the workspace. Whoever fills the workspace may have put links anywhere, so every write and
+// every deletion finds out anew where it would really happen.
+import { lstat, rm, rmdir } from "node:fs/promises";
+import { join, posix } from "node:path";
+import { ApiError, errorCode } from "../../platform/base/errors.ts";
+import { ifMissing } from "../../platform/base/read-file.ts";
+import { requireEntryWithin } from "../../workspace/files/real-place.ts";
+import { replaceWithContent } from "../../workspace/files/replace-file.ts";
+
+/** Paths go from the workspace's root, with "/" as separator. */
+export interface PlacedFile {
+  path: string;
+  content: string;
+}
+
+/** The folders that have to be made for these files */
+export async function missingFolders(root: string, files: readonly PlacedFile[]): Promise<string[]> {
+  const missing = new Set<string>();
+  for (const { path } of files) {
+    let folder = posix.dirname(path);
+    while (folder !== "." && !missing.has(folder) && !(await isThere(root, folder))) {
+      missing.add(folder);
+      folder = posix.dirname(folder);
+    }
+  }
+  return [...missing];
+}
+
+/** Links count, wherever they lead. */
+export async function isThere(root: string, path: string): Promise<boolean> {
+  return (await lstat(join(root, path)).catch(ifMissing)) !== undefined;
+}
+
+export async function placeFiles(root: string, files: readonly PlacedFile[]): Promise<void> {
+  for (const { path, content } of files) await replaceWithContent({ root, path: join(root, path) }, content);
+}
+
+/** What is gone, or has become a folder or lies elsewhere by now, is not ours to delete. */
+export async function removeFiles(root: string, paths: Iterable<string>): Promise<void> {
+  for (const path of paths) {
+    const entry = await entryInside(root, path);
+    const info = entry && (await lstat(entry).catch(ifMissing));
+    if (entry && info && !info.isDirectory()) await rm(entry, { force: true });
+  }
+}
+
+/** Removes the empty ones and gives back those that others still use. */
+export async function removeEmptyFolders(root: string, folders: readonly string[]): Promise<string[]> {
+  const used: string[] = [];
+  // A folder sorts before what lies in it.
+  for (const folder of [...folders].sort().reverse()) {
+    const entry = await entryInside(root, folder);
+    if (!entry) continue;
+    await rmdir(entry).catch((error) => {
+      if (!["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "")) used.push(folder);
+    });
+  }
+  return used;
+}
+
+async function entryInside(root: string, path: string): Promise<string | undefined> {
+  try {
+    return await requireEntryWithin(root, join(root, path));
+  } catch (error) {
+    if (error instanceof ApiError) return undefined;
+    throw error;
+  }
+}

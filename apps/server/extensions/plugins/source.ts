@@ -1,0 +1,38 @@
+// Reads what people paste to name a plugin's repository.
+import { ApiError } from "../../platform/base/errors.ts";
+
+export interface PluginSource {
+  owner: string;
+  repo: string;
+  /** The first segment after "tree"; the branch's name may go on behind it. */
+  ref: string | null;
+  dir: string | null;
+  /** All segments after "tree". */
+  treeSegments: string[] | null;
+}
+
+const WEB_HOST = "github.com";
+const HOST = /^[a-z0-9.-]*\.[a-z]{2,}$/i;
+
+export function parseClaudePluginSource(given: string): PluginSource {
+  const text = (given.split(/[?#]/, 1)[0] ?? "").trim();
+  if (!text) throw invalidUrl("GitHub URL is required");
+  const [first = "", ...rest] = text.replace(/^https?:\/\//, "").split("/");
+  const hasHost = HOST.test(first);
+  if (hasHost && (first !== WEB_HOST || rest.length === 0)) {
+    throw invalidUrl(`Only plugins on ${WEB_HOST} are supported`);
+  }
+  const [owner = "", name = "", kind, ...tree] = (hasHost ? rest : [first, ...rest]).filter(Boolean);
+  const repo = name.replace(/\.git$/, "");
+  // "." and ".." would lead to another address of the code host.
+  if (!/^[a-z0-9-]+$/i.test(owner) || !/^[\w.-]+$/.test(repo) || /^\.{1,2}$/.test(repo)) {
+    throw invalidUrl(`Enter a GitHub repository URL such as https://${WEB_HOST}/owner/repo`);
+  }
+  const [ref] = tree;
+  if (kind !== "tree" || ref === undefined) return { owner, repo, ref: null, dir: null, treeSegments: null };
+  return { owner, repo, ref, dir: tree.slice(1).join("/") || null, treeSegments: tree };
+}
+
+function invalidUrl(message: string): ApiError {
+  return new ApiError(400, "invalid_plugin_url", message);
+}

@@ -1,0 +1,504 @@
+// What people add to a workspace as one piece, and what the server does for the agent with credentials of its own.
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { startProgram } from "./support/program.ts";
+import { startTestServer, type TestServer, temporaryFolder } from "./support/server.ts";
+
+const URL_OF_NOTES = "https://github.com/dev/notes/tree/release/v1";
+const NOTES_ID = encodeURIComponent("github:dev/notes");
+
+const codeHost = ({ origin }: DevCloud) => ({
+  TIDEWELL_GITHUB_API_BASE: `${origin}/github/api`,
+  TIDEWELL_GITHUB_RAW_BASE: `${origin}/github/raw`,
+});
+
+afterEach(() => void vi.unstubAllEnvs());
+
+/** Everything in the folder, folders included. */
+async function treeOf(folder: string): Promise<string[]> {
+  return (await readdir(folder, { recursive: true })).sort();
+}
+
+/** A server whose outside parties are the development cloud's. */
+async function startWithCloud(options: Parameters<typeof startTestServer>[0] = {}) {
+  const cloud = await startCloud();
+  for (const [name, value] of Object.entries(codeHost(cloud))) vi.stubEnv(name, value);
+  const server = await startTestServer(options);
+  const path = `/workspace/${server.id}`;
+  const ask = async (method: string, rest: string, body?: unknown) => {
+    const answer = await server.call(method, `${path}/${rest}`, { body });
+    expect(answer.status, JSON.stringify(answer.body)).toBe(200);
+    return answer.body;
+  };
+  return { cloud, server, path, ask };
+}
+
+interface Component {
+  type: string;
+  title: string;
+  text?: string;
+  mcpServers?: unknown;
+  id?: string;
+  description?: string;
+}
+
+/** As the page brings a plugin of a marketplace. */
+function marketplacePlugin(name: string, components: Component[], id = name) {
+  const memberships = components.map(({ type, title, text = null, mcpServers, ...given }) => {
+    const configObjectId = given.id ?? `${type}-${title}`;
+    const normalizedPayloadJson = mcpServers ? { mcpServers } : null;
+    const latestVersion = { id: "v1", rawSourceText: text, normalizedPayloadJson };
+    const facts = { description: given.description ?? null, currentRelativePath: null, updatedAt: "t1" };
+    const configObject = { id: configObjectId, objectType: type, title, status: "active", ...facts };
+    return { configObjectId, configObject: { ...configObject, latestVersion } };
+  });
+  return { resolved: { plugin: { id, name, description: null, updatedAt: "t1" }, memberships } };
+}
+
+const skill = (title: string, text = `---\nname: x\ndescription: Helps\n---\nBody of ${title}\n`) => ({
+  type: "skill",
+  title,
+  text,
+});
+
+describe("a plugin from a public repository", () => {
+  test("is shown, installed, used by the running engine, and removed without a trace", async () => {
+    const cloud = await startCloud();
+    const env = { TIDEWELL_APPROVAL_MODE: "auto", ...codeHost(cloud) };
+    const program = await startProgram({ env });
+    const folder = join(program.home, "work");
+    const ask = async (method: string, path: string, body?: unknown) => {
+      const answer = await program.call(method, `/workspace/${program.ids[0]}/${path}`, { body });
+      expect(answer.status, JSON.stringify(answer.body)).toBe(200);
+      return answer.body;
+    };
+    await ask("GET", "skills");
+    const before = await treeOf(folder);
+
+    const { preview } = await ask("POST", "claude-plugins", { url: URL_OF_NOTES, dryRun: true });
+    expect(preview).toMatchObject({
+      pluginId: "github:dev/notes",
+      version: "1.0.0",
+      source: { ref: "release/v1", dir: null },
+      components: [
+        { type: "mcp", name: "remote" },
+        { type: "skill", name: "take-notes" },
+        { type: "command", name: "note" },
+        { type: "agent", name: "editor" },
+      ],
+      warnings: [expect.stringContaining('"local" uses ${' + "CLAUDE_PLUGIN_ROOT}")],
+    });
+    expect(await treeOf(folder)).toEqual(before);
+
+    expect(await ask("POST", "claude-plugins", { url: URL_OF_NOTES })).toMatchObject({
+      warnings: [],
+      preview,
+    });
+    const skills = (await ask("GET", "skills")).items;
+    expect(skills).toMatchObject([{ name: "take-notes", description: "Takes notes of a meeting" }]);
+    expect(await ask("GET", "opencode/mcp")).toMatchObject({ remote: { status: "connected" } });
+    expect(await program.engines()).toHaveLength(1);
+    const tree = await treeOf(folder);
+    expect(tree).toContain(".opencode/commands/notes-plugin/note.md");
+    expect(tree).toContain(".opencode/agents/notes-plugin/editor.md");
+
+    await ask("DELETE", `cloud-plugins/${NOTES_ID}`);
+    expect(await treeOf(folder)).toEqual(before);
+    expect((await ask("GET", "mcp")).items).toEqual([]);
+    expect(await ask("GET", "cloud-plugins")).toEqual({ marketplaces: {}, plugins: {} });
+
+    const own = { type: "remote", url: `${cloud.origin}/apps/mcp` };
+    await ask("POST", "mcp", { name: "remote", config: own });
+    const { warnings } = await ask("POST", "claude-plugins", { url: URL_OF_NOTES });
+    expect(warnings).toEqual([expect.stringContaining('"remote"')]);
+    await ask("DELETE", `cloud-plugins/${NOTES_ID}`);
+    expect((await ask("GET", "mcp")).items).toMatchObject([{ name: "remote", config: own }]);
+  });
+
+  test("is shown to everybody, but installed only by those who may write, and with the host's consent", async () => {
+    const manual = { approvalMode: "manual", approvalTimeoutMs: 1 } as const;
+    const { server, path } = await startWithCloud(manual);
+    const issued = await server.call("POST", "/tokens", { as: "host", body: { scope: "viewer" } });
+    const post = (body: unknown, as?: string) =>
+      server.call("POST", `${path}/claude-plugins`, { as, body: { url: "dev/notes", ...Object(body) } });
+    expect((await post({ dryRun: true }, issued.body.token)).status).toBe(200);
+    expect((await post({}, issued.body.token)).body.code).toBe("forbidden");
+    expect((await post({})).body.code).toBe("write_denied");
+    expect(await treeOf(server.folder)).toEqual([]);
+    const unknown = await server.call("DELETE", `${path}/cloud-plugins/none`);
+    expect([unknown.status, unknown.body.code]).toEqual([404, "cloud_plugin_not_found"]);
+
+    await server.stop();
+    const readOnly = await startTestServer({ readOnly: true });
+    const ask = (dryRun: boolean) =>
+      readOnly.call("POST", `/workspace/${readOnly.id}/claude-plugins`, {
+        body: { url: "dev/notes", dryRun },
+      });
+    expect((await ask(true)).status).toBe(200);
+    expect((await ask(false)).body.code).toBe("read_only");
+  });
+
+  test("loses only the parts that can't be used, and says so", async () => {
+    const { cloud, ask } = await startWithCloud();
+    const files = {
+      "kit/.claude-plugin/plugin.json": JSON.stringify({
+        displayName: " ",
+        name: "kit",
+        hooks: {},
+        commands: ["../../secret"],
+        skills: "../up",
+        mcpServers: { docs: { url: "http://127.0.0.1:1/a" }, deep: { url: "http://127.0.0.1:1/old" } },
+      }),
+      "kit/.mcp.json": JSON.stringify({ deep: { url: "http://127.0.0.1:1/new" } }),
+      "kit/skills/good/SKILL.md": "Body",
+      "kit/skills/good/references/tips.md": "Tips",
+      "kit/skills/bad/SKILL.md": "---\nname: [\n---\nBody",
+      "kit/commands/never.md": "Body",
+    };
+    cloud.control("set", { github: { "dev/kits": { main: files, dev: { "a/b.md": "" } } } });
+    const listing = { tree: Object.keys(files).map((path) => ({ type: "blob", path, sha: "s" })) };
+    const path = "/github/api/repos/dev/kits/git/trees/main";
+    cloud.control("fail", { path, status: 200, body: { ...listing, truncated: true } });
+    const { preview } = await ask("POST", "claude-plugins", { url: "dev/kits", dryRun: true });
+    expect(preview.components.map(({ name }: { name: string }) => name)).toEqual(["docs", "deep", "good"]);
+    expect(preview.warnings).toEqual([
+      expect.stringContaining("did not list all files"),
+      expect.stringContaining("hooks"),
+      expect.stringContaining("(good)"),
+      expect.stringContaining("kit/skills/bad/SKILL.md"),
+    ]);
+  });
+});
+
+describe("a repository", () => {
+  const MANIFEST = ".claude-plugin/plugin.json";
+  const json = JSON.stringify;
+
+  test.each([
+    ["on another code host", "https://code.example/dev/kit", {}, "invalid_plugin_url"],
+    ["that does not exist", "dev/none", {}, "plugin_fetch_failed"],
+    ["without a plugin", "dev/kit", { "a.md": "" }, "plugin_manifest_not_found"],
+    [
+      "without one in that folder",
+      "github.com/dev/kit/tree/main/b",
+      { [MANIFEST]: "" },
+      "plugin_manifest_not_found",
+    ],
+    ["with two of them", "dev/kit", { [`a/${MANIFEST}`]: "", [`b/${MANIFEST}`]: "" }, "plugin_ambiguous"],
+    ["with an unusable manifest", "dev/kit", { [MANIFEST]: "[]" }, "invalid_plugin_manifest"],
+    ["with nothing to install", "dev/kit", { [MANIFEST]: json({ name: "a", hooks: {} }) }, "plugin_empty"],
+  ])("%s is refused", async (_name, url, files, code) => {
+    const { cloud, server, path } = await startWithCloud();
+    cloud.control("set", { github: { "dev/kit": { main: files } } });
+    const answer = await server.call("POST", `${path}/claude-plugins`, { body: { url, dryRun: true } });
+    expect(answer.body).toMatchObject({ code });
+  });
+
+  test("holds plugins in folders, on branches whose names hold a slash", async () => {
+    const { cloud, ask } = await startWithCloud();
+    const files = { [MANIFEST]: "", [`kits/x/${MANIFEST}`]: json({ name: "x" }), "kits/x/agents/a.md": "A" };
+    cloud.control("set", { github: { "dev/kit": { "release/v1": files } } });
+    const url = "https://github.com/dev/kit.git/tree/release/v1/kits/x?tab=readme";
+    for (const ref of [undefined, "release/v1"]) {
+      const { preview } = await ask("POST", "claude-plugins", { url, ref, dryRun: true });
+      const source = { owner: "dev", repo: "kit", ref: "release/v1", dir: "kits/x" };
+      expect(preview).toMatchObject({ pluginId: "github:dev/kit#kits/x", source });
+    }
+  });
+});
+
+describe("a plugin of a marketplace", () => {
+  test("takes the engine's forms, and is replaced and removed as a whole", async () => {
+    const { server, ask } = await startWithCloud();
+    const read = (path: string) => readFile(join(server.folder, ".opencode", path), "utf8");
+    const agent = "---\nname: x\ndescription: Reviews\ntools: Read, Grep\nmodel: sonnet\n---\nBe fair.\n";
+    const command = "---\ndescription: Notes\nmodel: opus\nallowed-tools: Bash\n---\nWrite $1\n";
+    const first = marketplacePlugin(
+      "Review Plugin",
+      [
+        { type: "agent", title: "Fancy Code Reviewer!", text: agent },
+        { type: "command", title: "Release Notes", text: command },
+        { type: "context", title: "Style Guide", text: "Be brief." },
+        { type: "skill", title: "審査", text: "No front matter", description: "About it" },
+        {
+          type: "mcp",
+          title: "Broken MCP",
+          mcpServers: { old: { type: "sse", serverUrl: "http://a.example" } },
+        },
+        {
+          type: "mcp",
+          title: "Run",
+          mcpServers: { run: { command: "node", args: ["a.js"], env: { A: "1" } } },
+        },
+      ],
+      "__proto__",
+    );
+    const marketplace = { name: "Shop", updatedAt: "m1" };
+    const { item, warnings } = await ask("POST", "cloud-plugins", {
+      ...first,
+      marketplaceId: "m",
+      marketplace,
+    });
+    expect(warnings).toEqual([
+      'MCP component "Broken MCP" could not be installed: no server config with a "url" or "command" was found.',
+    ]);
+    expect(item.files.map(({ path }: { path: string }) => path)).toEqual([
+      ".opencode/agents/review-plugin/fancy-code-reviewer.md",
+      ".opencode/commands/review-plugin/release-notes.md",
+      ".opencode/context/review-plugin/style-guide.md",
+      expect.stringMatching(/^\.opencode\/skills\/review-plugin\/[0-9a-f]{8}\/SKILL\.md$/),
+      null,
+    ]);
+    expect(await read("agents/review-plugin/fancy-code-reviewer.md")).toBe(
+      "---\ndescription: Reviews\ntools:\n  read: true\n  grep: true\n---\nBe fair.\n",
+    );
+    expect(await read("commands/review-plugin/release-notes.md")).toBe(
+      "---\ndescription: Notes\nname: release-notes\n---\nWrite $1\n",
+    );
+    expect((await ask("GET", "skills")).items).toMatchObject([{ description: "About it" }]);
+    const run = { type: "local", command: ["node", "a.js"], enabled: true };
+    expect((await ask("GET", "mcp")).items).toMatchObject([{ name: "run", config: run }]);
+
+    const organization = { organizationId: "o", orgMemberId: "m", teamIds: [] };
+    const offered = { m: { lastUpdatedAt: "m2", plugins: [] } };
+    const snapshot = { ...organization, resources: { llmProviders: {}, marketplaces: offered } };
+    const { changes } = await ask("POST", "desktop-cloud-sync", { snapshot });
+    expect(changes).toMatchObject([
+      { id: "m", kind: "modified" },
+      { id: "__proto__", kind: "removed" },
+      ...item.files.map(() => ({ resourceKind: "configItem", kind: "removed" })),
+    ]);
+
+    const second = marketplacePlugin("Review Plugin", [skill("Only")], "__proto__");
+    await ask("POST", "cloud-plugins", second);
+    expect((await treeOf(join(server.folder, ".opencode"))).filter((path) => path.endsWith(".md"))).toEqual([
+      "skills/review-plugin/only/SKILL.md",
+    ]);
+    expect((await ask("GET", "mcp")).items).toEqual([]);
+    await ask("DELETE", "cloud-plugins/__proto__");
+    expect(await treeOf(server.folder)).toEqual([]);
+  });
+
+  test("takes no name and no file of anybody else, and leaves what the user has made of it", async () => {
+    const { server, ask } = await startWithCloud();
+    const mine = { type: "remote", url: "http://127.0.0.1:1/mine" };
+    const theirs = { url: "http://127.0.0.1:1/theirs" };
+    await writeFile(join(server.folder, "opencode.jsonc"), JSON.stringify({ mcp: { project: mine } }));
+    await ask("POST", "mcp", { name: "notes", config: mine });
+    await ask("POST", "skills", { name: "helper", content: "Mine", description: "Mine" });
+    const foreign = join(server.folder, ".opencode/skills/kit-plugin");
+    await mkdir(foreign);
+    const before = await treeOf(server.folder);
+
+    const names = ["notes", "project", "tidewell-cloud", "changed", "off", "gone"];
+    const mcpServers = Object.fromEntries(names.map((name) => [name, theirs]));
+    const plugin = marketplacePlugin("Kit", [skill("Helper"), { type: "mcp", title: "All", mcpServers }]);
+    const { item, warnings } = await ask("POST", "cloud-plugins", plugin);
+    expect(warnings).toEqual(
+      ["tidewell-cloud", "notes", "project"].map((name) => expect.stringContaining(`"${name}"`)),
+    );
+    expect(item.files[0].path).toMatch(
+      /^\.opencode\/skills\/kit-[0-9a-f]{8}-plugin\/helper-[0-9a-f]{8}\/SKILL.md$/,
+    );
+    const skills = (await ask("GET", "skills")).items.map(({ name }: { name: string }) => name);
+    expect(skills.sort()).toEqual(["helper", expect.stringMatching(/^helper-/)]);
+
+    await ask("POST", "mcp", { name: "changed", config: mine });
+    await ask("POST", "mcp/off/enabled", { enabled: false });
+    const again = await ask("POST", "cloud-plugins", plugin);
+    expect(again.item).toEqual(item);
+    const entries = (await ask("GET", "mcp")).items;
+    const entry = (name: string) => entries.find((one: { name: string }) => one.name === name).config;
+    expect([entry("notes").url, entry("changed").url, entry("off").enabled]).toEqual([
+      mine.url,
+      mine.url,
+      false,
+    ]);
+
+    await ask("DELETE", "cloud-plugins/Kit");
+    const left = (await ask("GET", "mcp")).items.map(({ name }: { name: string }) => name);
+    expect(left.sort()).toEqual(["changed", "notes", "project"]);
+    expect(await treeOf(server.folder)).toEqual(before);
+  });
+
+  test("neither writes nor deletes through a link that leads out of the workspace", async () => {
+    const { server, path, ask } = await startWithCloud();
+    const outside = await temporaryFolder();
+    const install = (title: string) =>
+      server.call("POST", `${path}/cloud-plugins`, { body: marketplacePlugin("Kit", [skill(title)]) });
+    await mkdir(join(server.folder, ".opencode"));
+    await symlink(outside, join(server.folder, ".opencode/skills"));
+    expect((await install("One")).status).toBe(400);
+    expect(await treeOf(outside)).toEqual([]);
+    expect((await ask("GET", "cloud-plugins")).plugins).toEqual({});
+
+    await rm(join(server.folder, ".opencode/skills"));
+    expect((await install("One")).status).toBe(200);
+    await rename(join(server.folder, ".opencode/skills"), join(outside, "moved"));
+    await symlink(join(outside, "moved"), join(server.folder, ".opencode/skills"));
+    await ask("DELETE", "cloud-plugins/Kit");
+    expect(await treeOf(outside)).toContain("moved/kit-plugin/one/SKILL.md");
+  });
+
+  test.each([
+    ["nothing", undefined],
+    ["no list of components", { plugin: { id: "a", name: "A" } }],
+    ["a blank id", { plugin: { id: " ", name: "A" }, memberships: [] }],
+  ])("is refused when it has %s", async (_name, resolved) => {
+    const server = await startTestServer();
+    const answer = await server.call("POST", `/workspace/${server.id}/cloud-plugins`, { body: { resolved } });
+    expect([answer.status, answer.body.code]).toEqual([400, "invalid_payload"]);
+  });
+});
+
+const act = (server: TestServer, extensionId: string, action: string, args = {}, context = {}) =>
+  server.call("POST", "/experimental/extensions/call", { body: { extensionId, action, args, context } });
+
+describe("an extension action", () => {
+  test("is found by its extension, and refused to viewers and when it is unknown", async () => {
+    const server = await startTestServer();
+    const list = async (id: string) =>
+      (await server.call("GET", `/experimental/extensions/actions?extensionId=${id}`)).body.actions.map(
+        ({ action }: { action: string }) => action,
+      );
+    expect(await list("")).toEqual([
+      ...["status", "image_generate"],
+      ...["drive_upload_file", "gmail_create_draft_with_attachments"],
+    ]);
+    expect(await list("%20tidewell-cloud-uploads")).toHaveLength(2);
+    expect(await list("google-workspace")).toEqual([]);
+
+    const issued = await server.call("POST", "/tokens", { as: "host", body: { scope: "viewer" } });
+    const asViewer = { as: issued.body.token, body: "{" };
+    expect((await server.call("POST", "/experimental/extensions/call", asViewer)).status).toBe(403);
+    expect((await act(server, "google-workspace", "status")).body).toMatchObject({
+      error: "use_tidewell_cloud",
+      nextAction: { recommendedAction: "Connect TideWell Cloud" },
+    });
+    expect((await act(server, "google-workspace", " ")).body.code).toBe("invalid_payload");
+    expect((await act(server, "Google-Workspace", "status")).body.code).toBe("extension_action_not_found");
+  });
+
+  test("makes an image in the caller's workspace, and sends nothing when it can't be kept", async () => {
+    const { cloud, server } = await startWithCloud();
+    vi.stubEnv("TIDEWELL_OPENAI_IMAGE_API_BASE", `${cloud.origin}/openai`);
+    const generate = (args = {}) =>
+      act(server, "openai-image-generation", "image_generate", { prompt: "A Red House!", ...args });
+    const status = () => act(server, "openai-image-generation", "status");
+    expect((await status()).body.result).toMatchObject({ configured: false, error: null });
+    expect((await generate()).body.code).toBe("openai_api_key_missing");
+
+    vi.stubEnv("OPENAI_API_KEY", "sk-test-1234567890");
+    expect((await status()).body.result).toMatchObject({ configured: true });
+    const { path, result } = (await generate()).body;
+    expect([path, result.workspaceId]).toEqual(["artifacts/a-red-house.png", server.id]);
+    const image = await readFile(join(server.folder, path));
+    expect([image.length, image.toString("latin1", 1, 4)]).toEqual([result.bytes, "PNG"]);
+
+    cloud.control("forget");
+    await symlink("a-red-house.png", join(server.folder, "artifacts/link.png"));
+    expect((await generate({ filename: "Link" })).body.code).toBe("invalid_path");
+    const readOnly = await startTestServer({ readOnly: true });
+    expect(
+      (await act(readOnly, "openai-image-generation", "image_generate", { prompt: "a" })).body.code,
+    ).toBe("read_only");
+    expect(cloud.calls).toEqual([]);
+
+    const body = { error: { message: "Wrong key sk-test-1234567890" } };
+    cloud.control("fail", { path: "/openai/v1/images/generations", status: 401, body });
+    const refused = await generate({ filename: "other" });
+    expect([refused.status, refused.body.code]).toEqual([401, "openai_image_generation_failed"]);
+    expect(refused.body.message).toMatch(/^Wrong key (?!sk-)/);
+    cloud.control("fail", { path: "/openai/v1/images/generations", status: 200, body: { data: [] } });
+    expect((await generate({ filename: "other" })).status).toBe(502);
+    expect(await treeOf(join(server.folder, "artifacts"))).toEqual(["a-red-house.png", "link.png"]);
+  });
+});
+
+describe("an upload", () => {
+  const DRIVE = "/v1/direct-uploads/google-workspace/drive-files";
+
+  async function startUploads() {
+    const started = await startWithCloud();
+    const { cloud, server, ask } = started;
+    const upload = (path: string, more = {}) =>
+      act(server, "tidewell-cloud-uploads", "drive_upload_file", { path, ...more });
+    const draft = (args: object) =>
+      act(server, "tidewell-cloud-uploads", "gmail_create_draft_with_attachments", args);
+    await writeFile(join(server.folder, "plan.txt"), "The plan");
+    const signIn = () => {
+      const headers = { Authorization: "Bearer tw_mcp_at_member" };
+      const config = {
+        type: "remote",
+        url: `${cloud.origin}/api/orvik/mcp/agent`,
+        enabled: true,
+        headers,
+        oauth: false,
+      };
+      return ask("POST", "mcp/tidewell-cloud/reconcile", { config });
+    };
+    return { ...started, upload, draft, signIn };
+  }
+
+  test("carries workspace files unchanged, and only those that the server may read", async () => {
+    const { cloud, server, upload, draft, signIn } = await startUploads();
+    expect((await upload("plan.txt")).body.code).toBe("cloud_not_connected");
+    await signIn();
+    cloud.control("forget");
+    const uploaded = await upload(" plan.txt ", { folderId: "f1", filename: "other.bin" });
+    expect(uploaded.body).toEqual({ id: "drive_f1", name: "plan.txt", mimeType: "text/plain", size: 8 });
+    const mail = { to: " a@b.example ", subject: "Plan", body: " See it ", connectionId: "emc_1" };
+    expect((await draft({ ...mail, paths: ["plan.txt", " ", "plan.txt"] })).body).toEqual({
+      draftId: "draft_1",
+      attachments: ["plan.txt", "plan.txt"],
+    });
+    const payload = cloud.calls.at(-1)?.body.at(-1).text;
+    expect(JSON.parse(payload)).toEqual({ ...mail, to: "a@b.example" });
+
+    cloud.control("forget");
+    const secret = join(await temporaryFolder(), "secret");
+    await writeFile(secret, "secret");
+    await symlink(secret, join(server.folder, "link"));
+    await writeFile(join(server.folder, "empty"), "");
+    await writeFile(join(server.folder, "large"), Buffer.alloc(4 * 1024 * 1024 + 1));
+    await writeFile(join(server.folder, "half"), Buffer.alloc(2 * 1024 * 1024 + 1));
+    const codes: [string, string][] = [
+      ["link", "file_not_found"],
+      [secret, "file_not_found"],
+      ["../work", "file_not_found"],
+      ["empty", "file_too_large"],
+      ["large", "file_too_large"],
+    ];
+    for (const [path, code] of codes) expect([path, (await upload(path)).body.code]).toEqual([path, code]);
+    expect((await draft({ paths: ["half", "half"] })).body.code).toBe("files_too_large");
+    expect((await draft({ paths: ["none"], connectionId: null })).body.code).toBe("invalid_payload");
+    expect(cloud.calls).toEqual([]);
+  });
+
+  test("never reads as failed when the cloud may have taken it", async () => {
+    const { cloud, upload, signIn } = await startUploads();
+    await signIn();
+    const answers: [object, number, object][] = [
+      [{ status: 200, body: "" }, 200, { ok: true }],
+      [{ status: 200, body: "<html>" }, 200, { ok: true, outcome: "unknown", message: expect.any(String) }],
+      [{ reset: true }, 502, { message: expect.stringContaining("outcome unknown") }],
+      [
+        { status: 409, body: { error: "needs_connection", message: "Connect Google first" } },
+        409,
+        {
+          code: "cloud_upload_failed",
+          message: "Velmora Cloud could not upload the file: Connect Google first",
+          details: { upstreamCode: "needs_connection" },
+        },
+      ],
+    ];
+    for (const [rule, status, expected] of answers) {
+      cloud.control("fail", { path: DRIVE, ...rule });
+      const answer = await upload("plan.txt");
+      expect(answer.status).toBe(status);
+      expect(answer.body).toMatchObject(expected);
+    }
+  });
+});
