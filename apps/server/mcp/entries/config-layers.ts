@@ -1,7 +1,7 @@
 // The engine's two static configuration files: the user's global one and the workspace's own.
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
-import { readJsoncFile } from "../../platform/store/jsonc.ts";
+import { readOpencodeConfig } from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 
 export interface ConfigLayers {
@@ -9,13 +9,13 @@ export interface ConfigLayers {
   global: JsonRecord;
 }
 
-/** Far above any real configuration. */
-const MAX_CONFIG_BYTES = 8 * 1024 * 1024;
-
-/** A missing or damaged file reads as empty; one that can't be read fails. */
+/** A file that is missing, damaged or can't be read is empty: whoever made a workspace may have put anything there. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
   const paths = configLayerPaths(workspaceRoot);
-  const [project, global] = await Promise.all([readLayer(paths.project), readLayer(paths.global)]);
+  const [project, global] = await Promise.all([
+    paths.project === undefined ? {} : readOpencodeConfig(paths.project),
+    readOpencodeConfig(paths.global),
+  ]);
   return { project, global };
 }
 
@@ -51,10 +51,4 @@ export function resolveGlobalOpenCodeConfigPath(folders: GlobalConfigFolders = {
 export function staticMcpEntries(config: JsonRecord): Map<string, JsonRecord> {
   const entries = Object.entries(ensurePlainObject(config.mcp));
   return new Map(entries.filter((entry): entry is [string, JsonRecord] => isRecord(entry[1])));
-}
-
-async function readLayer(path: string | undefined): Promise<JsonRecord> {
-  if (path === undefined) return {};
-  const options = { allowInvalid: true, regularFileOnly: true, maxBytes: MAX_CONFIG_BYTES };
-  return ensurePlainObject((await readJsoncFile(path, {}, options)).data);
 }

@@ -3,6 +3,7 @@
 import picomatch from "picomatch";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import { matchesWildcard } from "../../platform/base/wildcard.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { readConfigLayers } from "./config-layers.ts";
 
@@ -26,8 +27,10 @@ export interface ToolDenyQuery {
   toolIds?: readonly string[] | undefined;
 }
 
-const CLOUD_MCP_NAME = "tidewell-cloud";
-const CLOUD_TOOL_IDS = [`${CLOUD_MCP_NAME}_search_capabilities`, `${CLOUD_MCP_NAME}_execute_capability`];
+const CLOUD_TOOL_IDS = [
+  `${TIDEWELL_CLOUD_MCP_NAME}_search_capabilities`,
+  `${TIDEWELL_CLOUD_MCP_NAME}_execute_capability`,
+];
 
 export async function diagnoseMcpToolDenies(
   workspaceRoot: string,
@@ -50,7 +53,7 @@ export function toolDenyFinder(
   const projectAllows = collectRules(projectConfig, "allow");
   const projectDenies = collectRules(projectConfig, "deny");
   const globalDenies = collectRules(globalConfig, "deny");
-  return (name, toolIds = name === CLOUD_MCP_NAME ? CLOUD_TOOL_IDS : []) => {
+  return (name, toolIds = name === TIDEWELL_CLOUD_MCP_NAME ? CLOUD_TOOL_IDS : []) => {
     const probed = probedIds(name, toolIds);
     const allows = findMatches(projectAllows, probed, "config.project");
     const isAllowed = ({ matched }: McpToolDeny) =>

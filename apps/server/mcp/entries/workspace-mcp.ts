@@ -61,7 +61,7 @@ export function mcpExists(name: string): ApiError {
   return new ApiError(409, "mcp_exists", `MCP ${name} already exists in this workspace`);
 }
 
-async function editMcp(
+export async function editMcp(
   config: ServerConfig,
   workspaceId: string,
   edit: (mcp: Map<string, unknown>) => void,

@@ -1,6 +1,5 @@
 // Tells failures that the provider or the network caused from our own. The first kind becomes one fixed
 // error, without the provider's words; the second must be seen and reported.
-import { OAuthError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import {
   EnterpriseMcpAnswerError,
   EnterpriseMcpClientError,
@@ -63,7 +62,11 @@ function hasConcreteRequestCause(
 ): boolean {
   const causes = errorCauseChain(failure);
   if (httpStatus === undefined) return causes.some(isNetworkFailure);
-  return httpStatus >= 400 && httpStatus <= 599 && causes.some(isRefusalOfProvider);
+  return (
+    httpStatus >= 400 &&
+    httpStatus <= 599 &&
+    causes.some((cause) => cause instanceof EnterpriseMcpAnswerError)
+  );
 }
 
 function errorCauseChain(failure: EnterpriseMcpClientError): unknown[] {
@@ -85,12 +88,5 @@ function isNetworkFailure(cause: unknown): boolean {
   if (cause instanceof LocalManagedMcpPrivateUrlError) return true;
   return (
     (cause instanceof Error && cause.message === "fetch failed") || NETWORK_CODES.has(errorCode(cause) ?? "")
-  );
-}
-
-function isRefusalOfProvider(cause: unknown): boolean {
-  return (
-    cause instanceof OAuthError ||
-    (cause instanceof EnterpriseMcpAnswerError && cause.httpStatus !== undefined)
   );
 }

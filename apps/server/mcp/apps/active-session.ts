@@ -1,0 +1,67 @@
+// An App that was opened in a conversation may act only while that conversation is there and not archived.
+import { realpath } from "node:fs/promises";
+import { assertWorkspaceOwnsProxiedSessionRead } from "../../engine/proxy/ownership.ts";
+import type { EngineV2Connection } from "../../engine/v2/controller.ts";
+import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { type EngineGeneration, refusal } from "./host.ts";
+
+export interface AppConversation {
+  /** Without one there is nothing to verify: the App stands on a dashboard. */
+  sessionId: string | null | undefined;
+  engine: EngineGeneration;
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  /** Of the second-generation engine, while it serves. */
+  engineV2: () => EngineV2Connection | undefined;
+  signal?: AbortSignal;
+}
+
+const ENGINE_V2_LIMIT_MS = 10_000;
+
+export async function assertAppSessionActive(conversation: AppConversation): Promise<void> {
+  const { sessionId, engine, config, workspace, engineV2, signal } = conversation;
+  if (!sessionId) return;
+  if (engine === "v1") {
+    const path = `/session/${encodeURIComponent(sessionId)}`;
+    return assertWorkspaceOwnsProxiedSessionRead(config, workspace, "GET", path, true, signal);
+  }
+  const connection = engineV2();
+  if (!connection) {
+    throw refusal(
+      "inactive_session",
+      "The original conversation engine is unavailable. Reopen it before using App actions.",
+    );
+  }
+  const answer = await callEngineV2(connection, `/api/session/${encodeURIComponent(sessionId)}`, {
+    directory: workspace.path,
+    timeoutMs: ENGINE_V2_LIMIT_MS,
+    signal,
+  });
+  const session = answer.ok ? sessionRecord(await answer.json()) : undefined;
+  if (session && (await isActive(session, sessionId, workspace.path))) return;
+  throw refusal(
+    "inactive_session",
+    "The original conversation is archived or unavailable. Reopen it before using App actions.",
+  );
+}
+
+/** It may be wrapped twice. */
+function sessionRecord(answer: unknown): JsonRecord | undefined {
+  const data = isRecord(answer) && isRecord(answer.data) ? answer.data : answer;
+  const session = isRecord(data) && isRecord(data.info) ? data.info : data;
+  return isRecord(session) ? session : undefined;
+}
+
+async function isActive(session: JsonRecord, sessionId: string, folder: string): Promise<boolean> {
+  const directory = locationDirectory(session);
+  const isArchived = isRecord(session.time) && (session.time.archived ?? null) !== null;
+  if ((session.id ?? session.sessionID) !== sessionId || !directory || isArchived) return false;
+  const [own, other] = await Promise.all([canonical(folder), canonical(directory)]);
+  return own === other;
+}
+
+function canonical(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
+}

@@ -1,0 +1,250 @@
+// Carries a tool call of an App's page to the server that the page came from, and to no other. The order of the
+// checks is part of the contract.
+
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
+import { diagnoseMcpToolDenies } from "../entries/tool-denies.ts";
+import { OversizedAnswerError, type RemoteClient, withRemoteClient } from "./connection.ts";
+import { providerErrorExcerpt } from "./connection-failure.ts";
+import { resourcePresentationMeta } from "./document.ts";
+import { type AppHostInput, type EngineGeneration, refusal } from "./host.ts";
+import {
+  launchFingerprint,
+  liveLaunches,
+  type McpAppLaunchLease,
+  mcpAppResourceDigest,
+  releaseMcpAppLaunch,
+} from "./leases.ts";
+import { readHtmlResource } from "./resolution.ts";
+import { configuredServers, privateConnectMcpConfig } from "./servers.ts";
+import {
+  listTools,
+  type McpTool,
+  projectedMcpToolName,
+  toolRequiresApproval,
+  toolUiResourceUri,
+  toolVisibility,
+} from "./tools.ts";
+
+export interface McpAppToolCallRequest extends AppHostInput {
+  launchId?: string | undefined;
+  /** Null for a dashboard view; absent it fits no lease. */
+  sessionId?: string | null | undefined;
+  engine?: EngineGeneration | undefined;
+  serverName: string;
+  name: string;
+  resourceUri: string;
+  arguments?: JsonRecord | undefined;
+  /** The user has agreed to this very call. */
+  approved?: boolean | undefined;
+  /** Makes the call a refresh, which happens only while the page is still the one that was opened. */
+  expectedResourceDigest?: string | undefined;
+  /** Fails when the conversation is no longer one in which an App may act. */
+  assertSessionActive?: (() => Promise<void>) | undefined;
+}
+
+/** A request with the lease that it named. */
+interface LeasedCall {
+  request: McpAppToolCallRequest;
+  launchId: string;
+  lease: McpAppLaunchLease;
+}
+
+const MAX_RESULT_BYTES = 1024 * 1024;
+
+/** The server's result as it came. */
+export async function callMcpAppTool(request: McpAppToolCallRequest): Promise<JsonRecord> {
+  const call = leasedCall(request);
+  const { expectedResourceDigest } = request;
+  if (expectedResourceDigest !== undefined && !/^[0-9a-f]{64}$/i.test(expectedResourceDigest)) {
+    throw refusal("invalid_resource_digest", "expectedResourceDigest must be a SHA-256 hex digest.");
+  }
+  const config = await currentConfig(call);
+  return withRemoteClient(config, async (client) => {
+    const tools = await listTools(client);
+    const launchTool = requireLaunchTool(call, tools);
+    await checkPage(client, call, launchTool);
+    await assertNotDenied(
+      request,
+      launchTool,
+      "The originating App tool is denied. Reopen it after reviewing the workspace tool policy.",
+    );
+    const tool = requireRequestedTool(request, tools);
+    await assertNotDenied(request, tool, "This same-server MCP tool is denied by the workspace tool policy.");
+    await assertConversationActive(call);
+    if (toolRequiresApproval(tool) && request.approved !== true) {
+      throw refusal(
+        "tool_requires_approval",
+        "This MCP App tool requires user approval before TideWell can call it.",
+      );
+    }
+    // Much may have happened during these waits. Between the last look at the lease and the call there is none.
+    await currentConfig(call);
+    assertLive(call);
+    return dispatch(client, request);
+  });
+}
+
+function leasedCall(request: McpAppToolCallRequest): LeasedCall {
+  const { launchId, serverConfig } = request;
+  if (!launchId) {
+    throw refusal(
+      "missing_launch_context",
+      "This App has no live launch context. Update TideWell and reopen the App before using its actions.",
+    );
+  }
+  const lease = liveLaunches(serverConfig).get(launchId);
+  if (!lease) throw staleLaunch();
+  const call = { request, launchId, lease };
+  assertLive(call);
+  return call;
+}
+
+function assertLive({ request, launchId, lease }: LeasedCall): void {
+  const { engine = "v1" } = request;
+  const isLive =
+    liveLaunches(request.serverConfig).get(launchId) === lease &&
+    request.workspaceId === lease.workspaceId &&
+    request.workspaceRoot === lease.workspaceRoot &&
+    request.sessionId === lease.sessionId &&
+    request.serverName === lease.serverName &&
+    engine === lease.engine &&
+    request.resourceUri === lease.resourceUri;
+  if (!isLive) throw staleLaunch();
+}
+
+/** The server's entry as it stands now. One that was changed since the launch, even if changed back, ends the lease. */
+async function currentConfig(call: LeasedCall): Promise<unknown> {
+  const { request, lease } = call;
+  const config = await findConfig(request);
+  if ((await launchFingerprint(request, request.serverName, config)) !== lease.fingerprint) {
+    release(call);
+    throw staleLaunch();
+  }
+  assertLive(call);
+  return config;
+}
+
+async function findConfig(request: McpAppToolCallRequest): Promise<JsonRecord> {
+  const { serverName, connections } = request;
+  const server = serverName.startsWith(connections.hostNamePrefix)
+    ? await privateConnectMcpConfig(request, { serverName })
+    : (await configuredServers(request)).find(({ name }) => name === serverName);
+  const config = server?.config;
+  if (isRecord(config) && config.enabled !== false) return config;
+  throw refusal(
+    "server_unavailable",
+    "The originating MCP server is not available to this workspace. Reopen the App after restoring the connection.",
+  );
+}
+
+/** The tool that showed the page must still be there and still show it, whichever tool is called. */
+function requireLaunchTool({ lease }: LeasedCall, tools: McpTool[]): McpTool {
+  const tool = tools.find(({ name }) => name === lease.toolName);
+  if (tool && toolVisibility(tool, "app") && toolUiResourceUri(tool) === lease.resourceUri) return tool;
+  throw staleLaunch();
+}
+
+async function checkPage(client: RemoteClient, call: LeasedCall, launchTool: McpTool): Promise<void> {
+  const { request, lease } = call;
+  const { expectedResourceDigest: expected } = request;
+  const read = () =>
+    readHtmlResource(
+      client,
+      lease.resourceUri,
+      "The original App resource is no longer available. Reopen the App before using its actions.",
+    );
+  if (expected === undefined) {
+    await read();
+    return;
+  }
+  assertMayRefresh(call, launchTool);
+  try {
+    const { html, meta } = await read();
+    const digest = mcpAppResourceDigest({ html, ...resourcePresentationMeta(meta) });
+    if (expected.toLowerCase() !== lease.resourceDigest || digest !== lease.resourceDigest) {
+      throw refusal(
+        "mcp_app_resource_changed",
+        "The App resource changed. TideWell stopped the refresh before calling the tool. Reload the App before refreshing again.",
+      );
+    }
+  } catch (error) {
+    release(call);
+    throw error;
+  }
+}
+
+function assertMayRefresh({ request, lease }: LeasedCall, launchTool: McpTool): void {
+  const mayRefresh =
+    lease.resourceDigest !== undefined &&
+    lease.sessionId === null &&
+    request.name === lease.toolName &&
+    request.approved !== true &&
+    !toolRequiresApproval(launchTool);
+  if (mayRefresh) return;
+  throw refusal(
+    "mcp_app_refresh_denied",
+    "Guarded refresh requires the original read-only dashboard tool without approval.",
+  );
+}
+
+function requireRequestedTool({ name, resourceUri }: McpAppToolCallRequest, tools: McpTool[]): McpTool {
+  const tool = tools.find((each) => each.name === name);
+  if (!tool) throw refusal("tool_not_found", "The requested same-server MCP tool was not found.");
+  if (!toolVisibility(tool, "app")) {
+    throw refusal("tool_not_visible", "The requested MCP tool is not visible to apps.");
+  }
+  const bound = toolUiResourceUri(tool);
+  if (bound !== undefined && bound !== resourceUri) {
+    throw refusal(
+      "tool_resource_mismatch",
+      "The requested MCP tool is bound to a different MCP App resource.",
+    );
+  }
+  return tool;
+}
+
+async function assertNotDenied(
+  { workspaceRoot, serverName }: McpAppToolCallRequest,
+  { name }: McpTool,
+  message: string,
+): Promise<void> {
+  const id = projectedMcpToolName(serverName, name);
+  const denies = await diagnoseMcpToolDenies(workspaceRoot, serverName, [id]);
+  if (denies.length > 0) throw refusal("tool_denied", message);
+}
+
+async function assertConversationActive({ request, lease }: LeasedCall): Promise<void> {
+  if (lease.sessionId !== null && !request.assertSessionActive) {
+    throw refusal(
+      "inactive_session",
+      "The original conversation cannot be verified. Reopen it before using App actions.",
+    );
+  }
+  await request.assertSessionActive?.();
+}
+
+async function dispatch(client: RemoteClient, request: McpAppToolCallRequest): Promise<JsonRecord> {
+  const { name, arguments: input = {} } = request;
+  const result = await client.request("tools/call", { name, arguments: input }).catch((error) => {
+    if (error instanceof OversizedAnswerError) throw resultTooLarge();
+    throw refusal("tool_call_failed", providerErrorExcerpt(error) ?? "The MCP App tool call failed.");
+  });
+  if (Buffer.byteLength(JSON.stringify(result)) > MAX_RESULT_BYTES) throw resultTooLarge();
+  return result;
+}
+
+function release({ request, launchId }: LeasedCall): void {
+  releaseMcpAppLaunch(request.serverConfig, request.workspaceId, launchId);
+}
+
+function staleLaunch(): McpAppHostError {
+  return refusal(
+    "stale_launch_context",
+    "This App launch has expired, closed, or changed. Reopen the App in its original conversation before trying again.",
+  );
+}
+
+function resultTooLarge(): McpAppHostError {
+  return refusal("result_too_large", "The MCP App tool result exceeds the 1 MiB host limit.");
+}

@@ -1,0 +1,161 @@
+// Every App that can be opened outside a conversation. Each server is asked anew, so the list also tells which of
+// them can be reached.
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { readConfigLayers } from "../entries/config-layers.ts";
+import { toolDenyFinder } from "../entries/tool-denies.ts";
+import { type RemoteClient, remoteUrl, withRemoteClient } from "./connection.ts";
+import { shownFailure } from "./connection-failure.ts";
+import type { AppHostInput, NamedServer, OrganisationConnection } from "./host.ts";
+import { configuredServers, openConnection } from "./servers.ts";
+import {
+  listTools,
+  type McpTool,
+  projectedMcpToolName,
+  toolRequiresApproval,
+  toolRequiresInput,
+  toolUiResourceUri,
+  toolVisibility,
+} from "./tools.ts";
+
+export interface McpAppCatalogServer {
+  serverName: string;
+  displayName?: string;
+  /** Of one of the organisation's connections. */
+  connectionId?: string;
+  reachable: boolean;
+  /** Why it is not reachable. */
+  error?: string;
+  apps: McpAppCatalogEntry[];
+}
+
+export interface McpAppCatalogEntry {
+  serverName: string;
+  connectionId?: string;
+  toolName: string;
+  projectedToolName: string;
+  resourceUri: string;
+  title: string | null;
+  description: string | null;
+  requiresInput: boolean;
+  requiresApproval: boolean;
+}
+
+export interface AppSelection {
+  serverName: string;
+  workspaceRoot: string;
+  connectionId?: string;
+  /** An App of a configured server is opened by the id that the engine gives its tool. */
+  requireModelVisibility: boolean;
+}
+
+export const CATALOG_PROBE_TIMEOUT_MS = 10_000;
+
+export async function listMcpAppCatalog(input: AppHostInput): Promise<McpAppCatalogServer[]> {
+  const configured = await configuredServers(input);
+  const connections = await organisationConnections(input);
+  const ownedNames = new Set(connections.map(({ connectionId }) => input.connections.hostName(connectionId)));
+  const servers = configured.filter(({ name, config }) => remoteUrl(config) && !ownedNames.has(name));
+  return Promise.all([
+    ...servers.map(({ name, config }) => probeConfigured(input, { serverName: name, config })),
+    ...connections.map((connection) => probeConnection(input, connection)),
+  ]);
+}
+
+export async function catalogAppsFromClient(
+  client: RemoteClient,
+  { serverName, workspaceRoot, connectionId, requireModelVisibility }: AppSelection,
+): Promise<McpAppCatalogEntry[]> {
+  const tools = await listTools(client);
+  const { project, global } = await readConfigLayers(workspaceRoot);
+  const denies = toolDenyFinder(project, global);
+  return tools.flatMap((tool) => {
+    if (requireModelVisibility && !toolVisibility(tool, "model")) return [];
+    const resourceUri = toolVisibility(tool, "app") ? soundResourceUri(tool) : undefined;
+    const projectedToolName = projectedMcpToolName(serverName, tool.name);
+    if (!resourceUri || denies(serverName, [projectedToolName]).length > 0) return [];
+    return {
+      serverName,
+      ...(connectionId !== undefined && { connectionId }),
+      ...{ toolName: tool.name, projectedToolName, resourceUri },
+      title: displayTitle(tool),
+      description: typeof tool.description === "string" ? tool.description : null,
+      requiresInput: toolRequiresInput(tool),
+      requiresApproval: toolRequiresApproval(tool),
+    };
+  });
+}
+
+/** A probe that comes too late ends by itself, and nobody hears of it. */
+export function withCatalogProbeTimeout<T>(work: () => Promise<T>): Promise<T> {
+  return withDeadline(CATALOG_PROBE_TIMEOUT_MS, work, {
+    onTimeout: () => new Error("The MCP server did not respond in time."),
+  });
+}
+
+/** An empty catalog is read once more from the cloud; why that gives nothing is not told here. */
+async function organisationConnections({
+  serverConfig,
+  workspaceId,
+  connections,
+}: AppHostInput): Promise<OrganisationConnection[]> {
+  const stored = await connections.list(serverConfig, workspaceId);
+  if (stored.length > 0) return stored;
+  const { status } = await connections.refresh(serverConfig, workspaceId);
+  return status === "synced" ? connections.list(serverConfig, workspaceId) : [];
+}
+
+function probeConfigured(input: AppHostInput, server: NamedServer): Promise<McpAppCatalogServer> {
+  const { serverName } = server;
+  const { workspaceRoot } = input;
+  const selection = { serverName, workspaceRoot, requireModelVisibility: true };
+  return probe({ serverName }, server, selection, "The MCP server could not be reached.");
+}
+
+async function probeConnection(
+  input: AppHostInput,
+  connection: OrganisationConnection,
+): Promise<McpAppCatalogServer> {
+  const { connectionId, name } = connection;
+  const serverName = input.connections.hostName(connectionId);
+  const base = { serverName, displayName: name, connectionId };
+  const server = await openConnection(input, connection);
+  if (!server) {
+    const error = "The Connect MCP provider is not authorized for this workspace.";
+    return { ...base, reachable: false, error, apps: [] };
+  }
+  const { workspaceRoot } = input;
+  const selection = { serverName, workspaceRoot, connectionId, requireModelVisibility: false };
+  return probe(base, server, selection, "The Connect MCP provider could not be reached.");
+}
+
+/** Never fails. */
+async function probe(
+  base: Omit<McpAppCatalogServer, "reachable" | "apps">,
+  { config }: NamedServer,
+  selection: AppSelection,
+  unknownFailure: string,
+): Promise<McpAppCatalogServer> {
+  try {
+    const apps = await withCatalogProbeTimeout(() =>
+      withRemoteClient(config, (client) => catalogAppsFromClient(client, selection)),
+    );
+    return { ...base, reachable: true, apps };
+  } catch (failure) {
+    const error = failure instanceof Error ? shownFailure(failure) : unknownFailure;
+    return { ...base, reachable: false, error, apps: [] };
+  }
+}
+
+function soundResourceUri(tool: McpTool): string | undefined {
+  try {
+    return toolUiResourceUri(tool);
+  } catch {
+    return undefined;
+  }
+}
+
+function displayTitle({ title, annotations }: JsonRecord): string | null {
+  const titles = [title, isRecord(annotations) ? annotations.title : undefined];
+  return titles.find((each): each is string => nonBlank(each) !== undefined) ?? null;
+}

@@ -1,0 +1,76 @@
+// Why a server could not be reached, in words that hold nothing of what was sent to it or came from it.
+import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
+import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
+import { StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { ErrorCode, McpError } from "@modelcontextprotocol/sdk/types.js";
+import { errorCode } from "../../platform/base/errors.ts";
+import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
+import { RefusedPostError } from "./answers.ts";
+
+const MAX_CAUSES = 3;
+const MAX_PROVIDER_ERROR_CHARS = 512;
+/** A server's message has no end that one could rely on. */
+const MAX_FAILURE_CHARS = 8192;
+
+const ABORTED = "request timed out or aborted";
+const UNTRUSTED = "TLS certificate validation failed";
+const TIMED_OUT = "request timed out";
+const NO_NETWORK = "network connection failed";
+
+const BY_NAME = new Map([
+  ["AbortError", ABORTED],
+  ["TimeoutError", ABORTED],
+]);
+const BY_CODE = new Map([
+  ["CERT_HAS_EXPIRED", UNTRUSTED],
+  ["DEPTH_ZERO_SELF_SIGNED_CERT", UNTRUSTED],
+  ["SELF_SIGNED_CERT_IN_CHAIN", UNTRUSTED],
+  ["UNABLE_TO_VERIFY_LEAF_SIGNATURE", UNTRUSTED],
+  ["UNABLE_TO_GET_ISSUER_CERT_LOCALLY", UNTRUSTED],
+  ["ERR_TLS_CERT_ALTNAME_INVALID", UNTRUSTED],
+  ["ETIMEDOUT", TIMED_OUT],
+  ["UND_ERR_CONNECT_TIMEOUT", TIMED_OUT],
+  ["UND_ERR_HEADERS_TIMEOUT", TIMED_OUT],
+  ["ECONNREFUSED", NO_NETWORK],
+  ["ECONNRESET", NO_NETWORK],
+  ["ENOTFOUND", NO_NETWORK],
+  ["EAI_AGAIN", NO_NETWORK],
+]);
+
+/** The status with which the server refused a request, whichever transport it came through. */
+export function httpStatus(failure: unknown): number | undefined {
+  if (failure instanceof UnauthorizedError) return 401;
+  if (failure instanceof RefusedPostError) return failure.status;
+  const status =
+    failure instanceof StreamableHTTPError || failure instanceof SseError ? failure.code : undefined;
+  return status !== undefined && status >= 100 && status <= 599 ? status : undefined;
+}
+
+export function connectionFailure(failure: unknown): string {
+  const status = httpStatus(failure);
+  if (status !== undefined) return `HTTP ${status}`;
+  if (failure instanceof McpError && failure.code === ErrorCode.RequestTimeout) return TIMED_OUT;
+  let error = failure;
+  for (let depth = 0; depth <= MAX_CAUSES && error instanceof Error; depth++) {
+    const known = BY_NAME.get(error.name) ?? BY_CODE.get(errorCode(error) ?? "");
+    if (known) return known;
+    error = error.cause;
+  }
+  if (failure instanceof McpError) return "MCP initialization rejected";
+  return "connection or protocol negotiation failed";
+}
+
+/** One short line of a provider's own words, which may quote what was sent to it. */
+export function providerErrorExcerpt(error: unknown): string | undefined {
+  if (!(error instanceof Error)) return undefined;
+  const text = shownFailure(error)
+    .replace(/[\u0000-\u001f\u007f-\u009f]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+  if (text.length > MAX_PROVIDER_ERROR_CHARS) return `${text.slice(0, MAX_PROVIDER_ERROR_CHARS)}…`;
+  return text || undefined;
+}
+
+export function shownFailure({ message }: Error): string {
+  return sanitizeDiagnosticString(message.slice(0, MAX_FAILURE_CHARS));
+}

@@ -1,0 +1,173 @@
+// The one way in which the Apps host reaches an MCP server: a new client for each operation, so that nobody acts on
+// a tool list or a page of yesterday.
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { z } from "zod";
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { parseUrl } from "../../platform/base/http-url.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import {
+  assertLocalManagedMcpUrl,
+  createLocalManagedMcpGuardedFetch,
+  LocalManagedMcpPrivateUrlError,
+} from "../managed/egress-guard.ts";
+import { type AppFetch, boundAnswers, failOnRefusedPost } from "./answers.ts";
+import { connectionFailure, httpStatus } from "./connection-failure.ts";
+import { refusal } from "./host.ts";
+
+export const MCP_APP_EXTENSION = "io.modelcontextprotocol/ui";
+export const MCP_APP_MIME_TYPE = "text/html;profile=mcp-app";
+const MCP_PROTOCOL_VERSION = "2025-06-18";
+
+export const mcpAppHostProtocol = {
+  extension: MCP_APP_EXTENSION,
+  mimeType: MCP_APP_MIME_TYPE,
+  protocolVersion: MCP_PROTOCOL_VERSION,
+};
+
+export interface RemoteClient {
+  /** The result with everything that the server put into it: Apps use members that no library knows. */
+  request(method: string, params?: JsonRecord): Promise<JsonRecord>;
+}
+
+/** The server has sent more than any answer may hold. */
+export class OversizedAnswerError extends Error {
+  constructor() {
+    super("The MCP server's answer exceeds the host limit.");
+    this.name = "OversizedAnswerError";
+  }
+}
+
+const CLIENT_INFO = { name: "tidewell-mcp-app-host", version: "1.0.0" };
+const CAPABILITIES = { extensions: { [MCP_APP_EXTENSION]: { mimeTypes: [MCP_APP_MIME_TYPE] } } };
+const REQUEST_TIMEOUT_MS = 60_000;
+export const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
+/** These answers to `initialize` tell of a server from before the present transport. */
+const LEGACY_STATUSES = new Set([400, 404, 405]);
+
+const anyResult = z.custom<JsonRecord>(isRecord);
+
+interface Way {
+  label: string;
+  transport(url: URL, headers: Record<string, string>, fetch: AppFetch): Transport;
+}
+
+const STREAMABLE: Way = {
+  label: "Streamable HTTP POST",
+  transport: (url, headers, fetch) =>
+    new StreamableHTTPClientTransport(url, { requestInit: { headers }, fetch }),
+};
+const LEGACY: Way = {
+  label: "Legacy SSE fallback",
+  transport: (url, headers, fetch) =>
+    new SSEClientTransport(url, { requestInit: { headers }, fetch: failOnRefusedPost(fetch) }),
+};
+
+/** The address at which an entry's Apps are reached; nothing for an entry that can have none. */
+export function remoteUrl(config: unknown): URL | undefined {
+  if (!isRecord(config) || config.enabled === false) return undefined;
+  const url = parseUrl(config.url);
+  if (!url || url.username || url.password) return undefined;
+  const isAllowed =
+    url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname));
+  return isAllowed ? url : undefined;
+}
+
+export async function withRemoteClient<T>(
+  config: unknown,
+  run: (client: RemoteClient) => Promise<T>,
+): Promise<T> {
+  const url = remoteUrl(config);
+  if (!url) {
+    throw refusal("unsupported_transport", "MCP Apps currently require a configured remote HTTP MCP server.");
+  }
+  await assertLocalManagedMcpUrl(url.href).catch((error) => {
+    if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
+    throw refusal("unsafe_server_url", error.message);
+  });
+  const headers = textHeaders(config);
+  const fetch = createLocalManagedMcpGuardedFetch();
+  const failures: string[] = [];
+  for (const way of [STREAMABLE, LEGACY]) {
+    const attempt = await tryWay(way, { url, headers, fetch }, run);
+    if ("value" in attempt) return attempt.value;
+    failures.push(`${way.label}: ${connectionFailure(attempt.failure)}`);
+    if (!attempt.isLegacy) break;
+  }
+  throw refusal("mcp_unreachable", failures.join("; "));
+}
+
+type Attempt<T> = { value: T } | { failure: unknown; isLegacy: boolean };
+
+/** Only a failure to connect comes back as one; everything else is thrown. */
+async function tryWay<T>(
+  way: Way,
+  { url, headers, fetch }: { url: URL; headers: Record<string, string>; fetch: AppFetch },
+  run: (client: RemoteClient) => Promise<T>,
+): Promise<Attempt<T>> {
+  const client = new Client(CLIENT_INFO, { capabilities: CAPABILITIES });
+  const answers = { areOversized: false };
+  const bounded = boundAnswers(fetch, () => {
+    answers.areOversized = true;
+    // In a stream nobody else would tell the waiting request.
+    void close(client);
+  });
+  let isConnected = false;
+  try {
+    const timeout = { timeout: REQUEST_TIMEOUT_MS };
+    // The library waits for the old transport's first event without a limit.
+    await withDeadline(REQUEST_TIMEOUT_MS, () =>
+      client.connect(way.transport(url, headers, bounded), timeout),
+    );
+    isConnected = true;
+    const request = (method: string, params?: JsonRecord) =>
+      client.request({ method, ...(params && { params }) }, anyResult, timeout).catch((error) => {
+        throw answers.areOversized ? new OversizedAnswerError() : error;
+      });
+    return { value: await run({ request }) };
+  } catch (failure) {
+    assertNotRefused(failure);
+    if (isConnected) throw failure;
+    const isLegacy =
+      client.getServerVersion() === undefined &&
+      failure instanceof StreamableHTTPError &&
+      LEGACY_STATUSES.has(failure.code ?? 0);
+    return { failure, isLegacy };
+  } finally {
+    await close(client);
+  }
+}
+
+/** The provider's own words stay out of these messages: they may hold what was sent. */
+function assertNotRefused(failure: unknown): void {
+  const status = httpStatus(failure);
+  if (status === 401) {
+    throw refusal(
+      "mcp_auth_required",
+      "This App's connection needs authentication. Check its sign-in in connection settings before reopening the App.",
+    );
+  }
+  if (status === 403) {
+    throw refusal(
+      "mcp_access_denied",
+      "Access to this App's connection was denied. Ask your connection administrator to review your access before reopening the App.",
+    );
+  }
+}
+
+function textHeaders(config: unknown): Record<string, string> {
+  if (!isRecord(config) || !isRecord(config.headers)) return {};
+  const texts = Object.entries(config.headers).filter(
+    (entry): entry is [string, string] => typeof entry[1] === "string",
+  );
+  return Object.fromEntries(texts);
+}
+
+function close(client: Client): Promise<void> {
+  return client.close().catch(() => {});
+}

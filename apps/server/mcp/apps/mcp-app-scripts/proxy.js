@@ -1,0 +1,179 @@
+// The script of the sandbox page. It shows the App in a frame that may run scripts and nothing else, passes messages
+// between the App and the page around the sandbox, and marks each tool call with whether the user has just clicked.
+(() => {
+  "use strict";
+  const PROOF_LIMIT_MS = 1000;
+  const USER_INTERACTION = "tidewell/userInteraction";
+  const PLAIN_DOCTYPE = /^\s*<!doctype\s+html\s*>/i;
+
+  const host = window.parent;
+  const hostOrigin = findHostOrigin();
+  const hostTargetOrigin = hostOrigin === "null" ? "*" : hostOrigin;
+
+  let resourceAssigned = false;
+  /** Rises with each new App document; what belongs to an older one is dropped. */
+  let generation = 0;
+  let proofPort;
+  let handshakeReceived = false;
+  let nextProofId = 1;
+  /** Tool calls that wait for their proof, each as the function that ends the wait. */
+  const pending = new Map();
+
+  let inner = createInner();
+  document.body.append(inner);
+  window.addEventListener("message", (event) => {
+    if (event.source === host) receiveFromHost(event);
+    else receiveFromApp(event);
+  });
+  host.postMessage(
+    { jsonrpc: "2.0", method: "ui/notifications/sandbox-proxy-ready", params: {} },
+    hostTargetOrigin,
+  );
+
+  function findHostOrigin() {
+    if (window.top === window) throw new Error("Invalid MCP App sandbox embedding context.");
+    const declared = new URLSearchParams(window.location.search).get("hostOrigin");
+    const referrer = document.referrer && new URL(document.referrer).origin;
+    if (declared && referrer && declared !== referrer) {
+      throw new Error("MCP App sandbox host origin mismatch.");
+    }
+    const origin = referrer || declared;
+    if (!origin) throw new Error("MCP App sandbox host origin is unavailable.");
+    return origin;
+  }
+
+  function receiveFromHost({ origin, data }) {
+    if (origin !== hostOrigin) return;
+    if (data?.method === "ui/notifications/sandbox-resource-ready") showResource(data.params?.html);
+    else inner.contentWindow.postMessage(data, "*");
+  }
+
+  function receiveFromApp(event) {
+    const isFromApp =
+      resourceAssigned &&
+      event.isTrusted &&
+      event.source !== null &&
+      event.source === inner.contentWindow &&
+      event.origin === "null";
+    if (!isFromApp) return;
+    const { data } = event;
+    if (data?.method === "tidewell/interaction-ready") acceptProofPort(event.ports);
+    else if (data?.method === "tools/call") forwardToolCall(data);
+    else host.postMessage(data, hostTargetOrigin);
+  }
+
+  function showResource(html) {
+    if (typeof html !== "string") {
+      notifyDiagnostic(
+        "MCP_APP_SANDBOX_RESOURCE_INVALID",
+        "The sandbox received an invalid HTML resource payload.",
+      );
+      return;
+    }
+    try {
+      resourceAssigned = false;
+      resetProof();
+      const next = createInner();
+      next.srcdoc = withBootstrap(html);
+      const previous = inner;
+      inner = next;
+      previous.replaceWith(next);
+    } catch {
+      notifyDiagnostic(
+        "MCP_APP_SANDBOX_RESOURCE_ASSIGNMENT_FAILED",
+        "The sandbox could not assign the HTML resource to its isolated document.",
+      );
+      return;
+    }
+    resourceAssigned = true;
+    notifyHost("ui/notifications/sandbox-resource-accepted");
+  }
+
+  /** Before every script of the App. A doctype stays first, or the document would be laid out by old rules. */
+  function withBootstrap(html) {
+    const [doctype = ""] = PLAIN_DOCTYPE.exec(html) ?? [];
+    return `${doctype}<script>(${interactionBootstrap})()<\/script>${html.slice(doctype.length)}`;
+  }
+
+  function createInner() {
+    const frame = document.createElement("iframe");
+    frame.title = "MCP App view";
+    frame.setAttribute("sandbox", "allow-scripts");
+    frame.style.cssText = "display:block;width:100%;height:100%;border:0;background:transparent";
+    const isCurrent = () => frame === inner && resourceAssigned;
+    frame.addEventListener("load", () => {
+      if (!isCurrent()) return;
+      const unknown = { readyState: null, hasHtmlRoot: null, scriptCount: null };
+      notifyHost("ui/notifications/sandbox-resource-loaded", unknown);
+    });
+    frame.addEventListener("error", () => {
+      if (!isCurrent()) return;
+      notifyDiagnostic(
+        "MCP_APP_SANDBOX_DOCUMENT_ERROR",
+        "The sandbox iframe reported a document load error.",
+      );
+    });
+    return frame;
+  }
+
+  function resetProof() {
+    generation += 1;
+    proofPort?.close();
+    proofPort = undefined;
+    handshakeReceived = false;
+    for (const complete of [...pending.values()]) complete("dropped");
+    pending.clear();
+  }
+
+  /** The first one is the bootstrap's, which runs before the App. */
+  function acceptProofPort(ports) {
+    if (handshakeReceived) return;
+    handshakeReceived = true;
+    if (ports.length !== 1) return;
+    const [port] = ports;
+    const ownGeneration = generation;
+    port.addEventListener("message", ({ isTrusted, data }) => {
+      if (!isTrusted || generation !== ownGeneration) return;
+      pending.get(data?.id)?.(data.approved === true ? "approved" : "denied");
+    });
+    proofPort = port;
+    port.start();
+  }
+
+  function forwardToolCall(message) {
+    const requestedAt = performance.timeOrigin + performance.now();
+    const ownGeneration = generation;
+    const params = { ...recordOf(message.params) };
+    params._meta = { ...recordOf(params._meta), [USER_INTERACTION]: false };
+    const stamped = { ...message, params };
+
+    const id = nextProofId++;
+    const timer = setTimeout(() => complete("denied"), PROOF_LIMIT_MS);
+    const complete = (outcome) => {
+      if (!pending.delete(id)) return;
+      clearTimeout(timer);
+      if (outcome === "dropped" || generation !== ownGeneration) return;
+      params._meta[USER_INTERACTION] = outcome === "approved";
+      host.postMessage(stamped, hostTargetOrigin);
+    };
+    pending.set(id, complete);
+    if (!proofPort) return complete("denied");
+    try {
+      proofPort.postMessage({ id, requestedAt });
+    } catch {
+      complete("denied");
+    }
+  }
+
+  function recordOf(value) {
+    return typeof value === "object" && value !== null && !Array.isArray(value) ? value : {};
+  }
+
+  function notifyDiagnostic(code, message) {
+    notifyHost("ui/notifications/sandbox-diagnostic", { code, message });
+  }
+
+  function notifyHost(method, params = {}) {
+    host.postMessage({ method, params }, hostTargetOrigin);
+  }
+})();

@@ -1,0 +1,69 @@
+// The servers that can show Apps in a workspace: its configured ones, and the organisation's connections, which stand
+// in no configuration.
+import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { listMcpFromRuntimeSnapshot, type McpListItem } from "../entries/listing.ts";
+import {
+  type AppHostInput,
+  type ConnectionReference,
+  type NamedServer,
+  type OrganisationConnection,
+  refusal,
+} from "./host.ts";
+
+const CATALOG_PROBLEMS: Record<string, string> = {
+  missing_app_host_auth:
+    "The Connect MCP App host needs a fresh private authorization. Sync TideWell Connect and try again.",
+  untrusted_origin: "The Connect MCP catalog origin is not trusted.",
+  invalid_catalog: "The Connect MCP catalog is invalid. Ask your administrator to check the Orvik catalog.",
+  invalid_proxy_descriptor:
+    "The Connect MCP catalog contains an invalid provider proxy descriptor. Ask your administrator to correct it in Orvik.",
+  discovery_unavailable:
+    "The Connect MCP catalog could not be discovered. Try again; this does not establish that the connection is missing.",
+};
+
+/** With the account's own entries: the agent's tools come from the same set. */
+export async function configuredServers(input: AppHostInput): Promise<McpListItem[]> {
+  const { serverConfig, workspaceId, workspaceRoot } = input;
+  const runtime = await readEffectiveRuntimeOpencodeConfig(serverConfig, workspaceId);
+  return listMcpFromRuntimeSnapshot(workspaceRoot, runtime);
+}
+
+/** Nothing when the reference means no connection, or one that the organisation does not have. */
+export async function privateConnectMcpConfig(
+  input: AppHostInput,
+  reference: ConnectionReference,
+): Promise<NamedServer | undefined> {
+  const { serverConfig, workspaceId, connections } = input;
+  const { connectionId, serverName = "" } = reference;
+  // Configured servers work without the organisation's cloud.
+  if (connectionId === undefined && !serverName.startsWith(connections.hostNamePrefix)) return undefined;
+  const find = () => connections.find(serverConfig, workspaceId, reference);
+  let connection = await find();
+  if (!connection) {
+    const { status, diagnostic } = await connections.refresh(serverConfig, workspaceId);
+    if (diagnostic !== "ready" && diagnostic !== "empty") throw connectCatalogError(diagnostic);
+    if (status === "synced") connection = await find();
+  }
+  if (!connection) return undefined;
+  const server = await openConnection(input, connection);
+  if (!server) throw connectCatalogError("missing_app_host_auth");
+  return server;
+}
+
+/** Nothing without a credential for the connection's address. */
+export async function openConnection(
+  { serverConfig, workspaceId, connections }: AppHostInput,
+  { connectionId, url }: OrganisationConnection,
+): Promise<NamedServer | undefined> {
+  const headers = await connections.headers(serverConfig, workspaceId, url);
+  if (!headers) return undefined;
+  return {
+    serverName: connections.hostName(connectionId),
+    config: { type: "remote", url, enabled: true, headers },
+  };
+}
+
+export function connectCatalogError(diagnostic: string) {
+  const message = CATALOG_PROBLEMS[diagnostic] ?? CATALOG_PROBLEMS.discovery_unavailable ?? "";
+  return refusal(`connect_catalog_${diagnostic}`, message);
+}

@@ -1,0 +1,76 @@
+// What the definition of a tool says of it: who may use it, which page it shows, whether the user is asked.
+import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { RemoteClient } from "./connection.ts";
+import { refusal } from "./host.ts";
+
+export interface McpTool extends JsonRecord {
+  name: string;
+}
+
+export const MAX_TOOL_PAGES = 32;
+export const MAX_TOOLS = 2048;
+
+/** All of them, in the server's order. What has no name can't be called and is left out. */
+export async function listTools(client: RemoteClient): Promise<McpTool[]> {
+  const tools: unknown[] = [];
+  let cursor: string | undefined;
+  for (let page = 0; page < MAX_TOOL_PAGES; page++) {
+    const answer = await client.request("tools/list", cursor === undefined ? undefined : { cursor });
+    if (!Array.isArray(answer.tools)) throw new Error("The MCP server answered without a tool list.");
+    for (const tool of answer.tools) tools.push(tool);
+    if (tools.length > MAX_TOOLS) {
+      throw refusal("tool_catalog_too_large", "The MCP tool catalog exceeds the host limit.");
+    }
+    if (typeof answer.nextCursor !== "string" || answer.nextCursor === "") return tools.filter(isTool);
+    cursor = answer.nextCursor;
+  }
+  throw refusal("tool_catalog_too_large", "MCP tool pagination exceeded the host limit.");
+}
+
+/** For "model" the engine offers the tool to the agent, for "app" the pages of Apps may call it. */
+export function toolVisibility(tool: JsonRecord, audience: "model" | "app"): boolean {
+  const visibility = uiOf(tool)?.visibility;
+  if (visibility === undefined) return true;
+  if (!Array.isArray(visibility)) return false;
+  return visibility.every((each) => each === "model" || each === "app") && visibility.includes(audience);
+}
+
+/** Of the page that the tool shows; nothing for a tool that is no App. */
+export function toolUiResourceUri(tool: JsonRecord): string | undefined {
+  const nested = uiOf(tool)?.resourceUri;
+  const older = isRecord(tool._meta) ? tool._meta["ui/resourceUri"] : undefined;
+  const uri = typeof nested === "string" ? nested : older;
+  if (typeof uri !== "string" || uri === "") return undefined;
+  if (!uri.startsWith("ui://")) throw invalidResourceUri();
+  return uri;
+}
+
+export function invalidResourceUri() {
+  return refusal("invalid_resource_uri", "MCP App resource URI must use ui://.");
+}
+
+/** The id under which the engine offers the tool, and under which rules name it. */
+export function projectedMcpToolName(serverName: string, toolName: string): string {
+  return `${projectedNamePiece(serverName)}_${projectedNamePiece(toolName)}`;
+}
+
+export function projectedNamePiece(name: string): string {
+  return name.replace(/[^A-Za-z0-9_-]/g, "_");
+}
+
+/** True for whatever does not plainly say that it only reads. */
+export function toolRequiresApproval({ annotations }: JsonRecord): boolean {
+  return !isRecord(annotations) || annotations.readOnlyHint !== true || annotations.destructiveHint === true;
+}
+
+export function toolRequiresInput({ inputSchema }: JsonRecord): boolean {
+  return isRecord(inputSchema) && Array.isArray(inputSchema.required) && inputSchema.required.length > 0;
+}
+
+function uiOf({ _meta }: JsonRecord): JsonRecord | undefined {
+  return isRecord(_meta) && isRecord(_meta.ui) ? _meta.ui : undefined;
+}
+
+function isTool(value: unknown): value is McpTool {
+  return isRecord(value) && typeof value.name === "string";
+}
