@@ -1,0 +1,1 @@
+// Empty: the desktop process itself runs what it needs here.

@@ -1,0 +1,25 @@
+// In every document: stops navigations that the network never sees, and tells the page's title.
+({ isApp }) => {
+  // Addresses for other programs, and in the app's windows also documents made on the spot.
+  const own = isApp ? /^(https?|file|data|javascript):/i : /^(https?|file|data|javascript|blob|about|chrome):/i;
+  navigation.addEventListener("navigate", (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument || event.downloadRequest !== null || !event.cancelable || own.test(url)) return;
+    event.preventDefault();
+    if (window === window.top) shell.send("navigation-refused", url);
+  });
+
+  if (window !== window.top) return;
+  let told;
+  const tellTitle = () => {
+    if (document.title === told) return;
+    told = document.title;
+    shell.send("title", told);
+  };
+  // On the window: one that a site opens keeps it, while its first, empty document is replaced.
+  window.addEventListener("DOMContentLoaded", () => {
+    tellTitle();
+    const changes = { childList: true, characterData: true, subtree: true };
+    if (document.head) new MutationObserver(tellTitle).observe(document.head, changes);
+  });
+};

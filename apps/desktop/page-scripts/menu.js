@@ -1,0 +1,133 @@
+// Pop-up menus over the page, in a tree that its scripts cannot reach. Only real input chooses.
+() => {
+  const style = `
+    :host { all: initial; outline: none; position: fixed; inset: 0; z-index: 2147483647; color-scheme: light dark; }
+    menu { position: fixed; margin: 0; padding: 4px; list-style: none; min-width: 160px; max-width: 420px;
+      max-height: calc(100vh - 8px); overflow: auto; box-sizing: border-box; border-radius: 8px; outline: none;
+      font: 13px/1.4 system-ui, sans-serif; cursor: default; user-select: none;
+      color: light-dark(#1f2328, #e6e6e6); background: light-dark(#fff, #2b2b2e);
+      border: 1px solid light-dark(#0002, #fff3); box-shadow: 0 6px 24px #0004; }
+    li { display: flex; gap: 24px; padding: 4px 10px; border-radius: 5px; white-space: nowrap; }
+    li span { overflow: hidden; text-overflow: ellipsis; }
+    li small { margin-left: auto; font-size: 12px; opacity: 0.6; }
+    li[aria-disabled=true] { opacity: 0.45; }
+    li[data-on] { color: #fff; background: #2f6fdb; }
+    hr { margin: 4px 8px; border: 0; border-top: 1px solid light-dark(#0002, #fff2); }`;
+  let close = () => {};
+
+  const open = ({ items, x, y, token }) => {
+    close();
+    const host = document.createElement("tidewell-menu");
+    const root = host.attachShadow({ mode: "closed" });
+    const sheet = document.createElement("style");
+    sheet.textContent = style;
+    root.append(sheet);
+    const focused = document.activeElement;
+    /** The open menus, from the first to the innermost submenu. */
+    const menus = [];
+
+    const end = (id) => {
+      if (!host.isConnected) return;
+      host.remove();
+      window.removeEventListener("keydown", onKey, true);
+      window.removeEventListener("blur", onBlur);
+      close = () => {};
+      focused?.focus?.({ preventScroll: true });
+      shell.send("menu-closed", { token, id });
+    };
+    const choose = (row) => {
+      if (!row || row.item.enabled === false) return;
+      if (row.item.submenu) openSubmenu(row);
+      else end(row.item.id);
+    };
+    const light = (menu, row) => {
+      for (const other of menu.rows) other.element.toggleAttribute("data-on", other === row);
+      menu.current = row;
+    };
+    const openSubmenu = (row) => {
+      const box = row.element.getBoundingClientRect();
+      show(row.item.submenu, box.right - 2, box.top - 5, box.left + 2);
+    };
+    const closeAfter = (menu) => {
+      for (const inner of menus.splice(menus.indexOf(menu) + 1)) inner.element.remove();
+    };
+
+    const show = (list, left, top, flipLeft = left) => {
+      const menu = { element: document.createElement("menu"), rows: [], current: undefined };
+      menu.element.setAttribute("role", "menu");
+      for (const item of list) {
+        if (item.type === "separator") {
+          menu.element.append(document.createElement("hr"));
+          continue;
+        }
+        const row = { item, element: document.createElement("li") };
+        const label = document.createElement("span");
+        label.textContent = item.label;
+        const hint = document.createElement("small");
+        hint.textContent = item.submenu ? "›" : (item.accelerator ?? "");
+        row.element.append(label, hint);
+        row.element.setAttribute("role", "menuitem");
+        row.element.setAttribute("aria-disabled", String(item.enabled === false));
+        // A menu that opens under a resting pointer is not yet pointed at.
+        row.element.addEventListener("pointermove", (event) => {
+          if (!event.isTrusted || menu.current === row) return;
+          closeAfter(menu);
+          light(menu, row);
+          if (item.submenu && item.enabled !== false) openSubmenu(row);
+        });
+        // On release, so that press, drag and release chooses too.
+        row.element.addEventListener("pointerup", (event) => event.isTrusted && choose(row));
+        menu.rows.push(row);
+        menu.element.append(row.element);
+      }
+      root.append(menu.element);
+      menus.push(menu);
+      const { width, height } = menu.element.getBoundingClientRect();
+      const fits = left + width <= innerWidth - 4;
+      menu.element.style.left = `${Math.max(4, fits ? left : flipLeft - width)}px`;
+      menu.element.style.top = `${Math.max(4, Math.min(top, innerHeight - height - 4))}px`;
+    };
+
+    const onKey = (event) => {
+      if (!event.isTrusted) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const menu = menus.at(-1);
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+      if (step) {
+        const rows = menu.rows.filter(({ item }) => item.enabled !== false);
+        const at = rows.indexOf(menu.current);
+        light(menu, rows.at(at < 0 ? (step > 0 ? 0 : -1) : (at + step) % rows.length));
+      } else if (event.key === "Enter" || event.key === " ") choose(menu.current);
+      else if (event.key === "ArrowRight" && menu.current?.item.submenu) choose(menu.current);
+      else if (event.key === "ArrowLeft" && menus.length > 1) closeAfter(menus.at(-2));
+      else if (event.key === "Escape") {
+        if (menus.length > 1) closeAfter(menus.at(-2));
+        else end(null);
+      }
+    };
+    const onBlur = () => end(null);
+
+    root.addEventListener("contextmenu", (event) => event.preventDefault());
+    host.addEventListener("pointerdown", (event) => {
+      // Seen from outside, every press is on the host; only one on a menu has more on its way.
+      if (event.isTrusted && !menus.some(({ element }) => isInside(element, event))) end(null);
+    });
+    window.addEventListener("keydown", onKey, true);
+    window.addEventListener("blur", onBlur);
+    document.documentElement.append(host);
+    // Keys go where the focus is; a tab in the window would take them.
+    host.tabIndex = -1;
+    host.focus({ preventScroll: true });
+    close = () => end(null);
+    show(items, x, y);
+  };
+
+  const isInside = (element, { clientX, clientY }) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+  };
+
+  shell.on("menu", open);
+  shell.on("menu-close", () => close());
+};

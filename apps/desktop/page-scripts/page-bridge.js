@@ -1,0 +1,180 @@
+// What the app's page has of the desktop: the object `__TIDEWELL_DESKTOP__`, events on its window, and links that open
+// beside it. Runs before the page's own scripts, with the private road to the desktop process.
+({ call, on, values, zoomFactor, pathOf }) => {
+  const { meta, switches } = values;
+  const invokeDesktop = (command, ...args) => call("tidewell:desktop:invoke", command, ...args);
+  const command = (name) => (arg) => invokeDesktop(name, arg);
+  const requests = (family, names) =>
+    Object.fromEntries(
+      names.split(" ").map((name) => [name, (...args) => call(`tidewell:${family}:${name}`, ...args)]),
+    );
+  const subscription = (name) => (callback) => on(name, (value) => callback(value));
+  /** For messages that nobody waits for. */
+  const tell = (name, value) => void call(name, value).catch(() => {});
+
+  /** The place of the built-in browser as it was last sent, so that the page may repeat itself freely. */
+  let lastGeometry = null;
+  const PLACE = ["x", "y", "width", "height", "zoomFactor"];
+  const place = async (name, geometry, ...more) => {
+    lastGeometry = geometry;
+    // A late answer says nothing of a newer geometry.
+    const forget = () => {
+      if (lastGeometry === geometry) lastGeometry = null;
+    };
+    try {
+      const isAccepted = await call(name, geometry, ...more);
+      if (isAccepted === false) forget();
+      return isAccepted;
+    } catch (error) {
+      forget();
+      throw error;
+    }
+  };
+  const measured = (bounds) => ({ ...bounds, zoomFactor: zoomFactor() });
+  const forgettingPlace = (name) => (options) => {
+    lastGeometry = null;
+    return call(name, options);
+  };
+  const browserRequests =
+    "openUrl setVisibleSession navigate back forward reload getState createTab closeTab suspendTab restoreTab " +
+    "releaseTab closeAllTabs closeSessionTabs selectTab reorderTabs approve taskControl listTabs listWebMcpTools " +
+    "executeWebMcpTool setProxy getProxy setControlEnabled showTabContextMenu";
+  const browser = {
+    show: (bounds, sessionId) => place("tidewell:browser:show", measured(bounds), sessionId),
+    hide: forgettingPlace("tidewell:browser:hide"),
+    setBounds: async (bounds) => {
+      const geometry = measured(bounds);
+      if (lastGeometry && PLACE.every((key) => geometry[key] === lastGeometry[key])) return true;
+      return place("tidewell:browser:setBounds", geometry);
+    },
+    ...requests("browser", browserRequests),
+    destroy: forgettingPlace("tidewell:browser:destroy"),
+    onStateChange: subscription("tidewell:browser:state-changed"),
+    onPanelOpened: subscription("tidewell:browser:panel-opened"),
+    onPanelClosed: subscription("tidewell:browser:panel-closed"),
+  };
+
+  const bridge = {
+    invokeDesktop,
+    automationRunner: {
+      onCredentialRejected: (callback) =>
+        on("tidewell:automationRunner:credential-rejected", () => callback()),
+    },
+    fileSystem: { getPathForFile: (file) => (file instanceof File ? pathOf(file) : "") },
+    shell: requests("shell", "openExternal relaunch"),
+    system: requests("system", "getArchitectureInfo getMicrophoneStatus askMicrophoneAccess"),
+    migration: requests("migration", "readSnapshot ackSnapshot"),
+    brandIcon: {
+      apply: (url) => invokeDesktop("__applyBrandIcon", url ?? null),
+      getState: () => invokeDesktop("__getBrandIconState"),
+    },
+    dev: { evalRelaunch: () => invokeDesktop("__evalRelaunch") },
+    nuke: {
+      preview: command("nukeTidewellAndOpencodeConfigPreview"),
+      execute: command("nukeTidewellAndOpencodeConfigAndExit"),
+    },
+    updater: {
+      ...requests("updater", "getChannel setChannel check download installAndRestart"),
+      onDownloadProgress: subscription("tidewell:updater:download-progress"),
+    },
+    recovery: requests("recovery", "recordHealthy list restorePrevious use"),
+    browser,
+    browserLogins: requests(
+      "browserLogins",
+      "disableForManagedContext sources preview configure disconnect state syncNow pause resume forgetAll stopSite " +
+        `forgetSite signedInSites${switches.browserLoginEvaluation ? " writeTestStore testWitnessUrl" : ""}`,
+    ),
+    ...(switches.devMode && { contextMenu: requests("contextMenu", "inspect choose dismiss") }),
+    terminal: {
+      ...requests("terminal", "create write resize kill"),
+      onData: subscription("tidewell:terminal:data"),
+      onExit: subscription("tidewell:terminal:exit"),
+    },
+    meta,
+  };
+
+  const elementsUnder = (event) => event.composedPath().filter((node) => node instanceof Element);
+  /** The link under a click when it leads to a page of the web, and the conversation that it stands in. */
+  const webLink = (path) => {
+    const at = path.findIndex((node) => node instanceof HTMLAnchorElement);
+    const link = path[at];
+    if (!link || link.isContentEditable || link.hasAttribute("download")) return undefined;
+    if (!/^(https?:)?\/\//i.test(link.getAttribute("href") ?? "") || !URL.canParse(link.href)) return undefined;
+    const url = new URL(link.href);
+    if (!/^https?:$/.test(url.protocol)) return undefined;
+    const isThisDocument = ["origin", "pathname", "search"].every((part) => url[part] === location[part]);
+    if (isThisDocument) return undefined;
+    const surface = path.slice(at).find((node) => node.hasAttribute("data-session-surface-id"));
+    return { url: url.href, sessionId: surface?.getAttribute("data-session-surface-id") ?? null };
+  };
+  const routeClick = (event) => {
+    const hasModifier = event.metaKey || event.ctrlKey || event.shiftKey || event.altKey;
+    if (!event.isTrusted || event.button !== 0 || hasModifier) return;
+    const link = webLink(elementsUnder(event));
+    if (!link) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    tell("tidewell:browser:link-route", link);
+  };
+
+  const WITHOUT_TEXT = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
+  const isTextField = (node) =>
+    node.isContentEditable ||
+    node instanceof HTMLTextAreaElement ||
+    (node instanceof HTMLInputElement && !WITHOUT_TEXT.test(node.type));
+  const isSelected = (node) => {
+    const selection = getSelection();
+    return String(selection) !== "" && selection.containsNode(node, true);
+  };
+  const routeContextMenu = (event) => {
+    const path = elementsUnder(event);
+    if (path.some((node) => node.hasAttribute("data-native-context-menu-editable"))) return;
+    const isNative =
+      path.some((node) => isTextField(node) || node instanceof HTMLImageElement) ||
+      isSelected(event.composedPath()[0]);
+    const link = isNative ? undefined : webLink(path);
+    if (!isNative && !link) return;
+    // What is not cancelled gets the desktop's own menu.
+    event.stopImmediatePropagation();
+    if (!link) return;
+    event.preventDefault();
+    tell("tidewell:browser:link-context-menu", { ...link, point: { x: event.clientX, y: event.clientY } });
+  };
+
+  /** The page marks the surface of each browser tab with `data-browser-tab-id`. */
+  let focusedTab = null;
+  const tellFocus = (element) => {
+    const tab = element?.closest?.("[data-browser-tab-id]")?.getAttribute("data-browser-tab-id") ?? null;
+    if (tab === focusedTab) return;
+    focusedTab = tab;
+    tell("tidewell:browser:shortcut-focus", tab);
+  };
+
+  window.addEventListener("focusin", (event) => tellFocus(event.target), true);
+  window.addEventListener("focusout", (event) => tellFocus(event.relatedTarget), true);
+  window.addEventListener("click", routeClick, true);
+  window.addEventListener("contextmenu", routeContextMenu, true);
+
+  const WINDOW_EVENTS =
+    "app:deep-links app:open-settings app:toggle-sidebar app:check-for-updates app:zoom browser:bounds-invalidated";
+  for (const name of WINDOW_EVENTS.split(" ").map((event) => `tidewell:${event}`)) {
+    on(name, (detail) => {
+      // The page measures again when it hears of it, and what it then sends must go through.
+      if (name === "tidewell:browser:bounds-invalidated") lastGeometry = null;
+      window.dispatchEvent(new CustomEvent(name, { detail }));
+    });
+  }
+
+  const freeze = (value) => {
+    if (typeof value !== "object" || value === null) return value;
+    for (const inner of Object.values(value)) freeze(inner);
+    return Object.freeze(value);
+  };
+  const show = (name, value) =>
+    Object.defineProperty(globalThis, name, { value: freeze(value), enumerable: true });
+  show("__TIDEWELL_DESKTOP__", bridge);
+  if (switches.recoveryEvaluation) {
+    const { evaluationSnapshot: snapshot } = requests("recovery", "evaluationSnapshot");
+    show("__tidewellRecoveryControl", { snapshot, select: bridge.recovery.use });
+  }
+};

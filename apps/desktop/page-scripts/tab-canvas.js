@@ -1,0 +1,172 @@
+// Shows pages of another process inside the app's page, which can neither look into them nor send them input.
+() => {
+  const views = new Map();
+  const swallowed = [
+    ...["pointerdown", "pointerup", "pointermove", "mousedown", "mouseup", "mousemove", "click", "dblclick", "auxclick"],
+    ...["contextmenu", "wheel", "keydown", "keypress", "keyup", "beforeinput", "input", "copy", "cut", "paste"],
+    ...["compositionstart", "compositionupdate", "compositionend", "dragstart", "selectstart"],
+  ];
+  const BUTTONS = ["left", "middle", "right", "back", "forward"];
+  const modifiersOf = (event) =>
+    (event.altKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.metaKey ? 4 : 0) + (event.shiftKey ? 8 : 0);
+  const send = (view, kind, input) => shell.send("tab-input", { id: view.id, kind, input });
+
+  const mouse = (view, event, type, more) => {
+    const box = view.canvas.getBoundingClientRect();
+    send(view, "mouse", {
+      type,
+      x: ((event.clientX - box.left) / box.width) * view.width,
+      y: ((event.clientY - box.top) / box.height) * view.height,
+      modifiers: modifiersOf(event),
+      buttons: event.buttons,
+      ...more,
+    });
+  };
+  /** Without it, a move with a button down would be no drag. */
+  const heldButton = ({ buttons }) =>
+    buttons & 1 ? "left" : buttons & 2 ? "right" : buttons & 4 ? "middle" : "none";
+  const key = (view, event, type) => {
+    const isText = event.key.length === 1 && (!(event.ctrlKey || event.metaKey) || event.getModifierState("AltGraph"));
+    const text = isText ? event.key : event.key === "Enter" ? "\r" : undefined;
+    send(view, "key", {
+      type: type === "keyUp" ? type : text ? "keyDown" : "rawKeyDown",
+      key: event.key,
+      code: event.code,
+      modifiers: modifiersOf(event),
+      windowsVirtualKeyCode: event.keyCode,
+      autoRepeat: event.repeat,
+      location: event.location,
+      ...(text && type !== "keyUp" && { text }),
+    });
+  };
+  /** Keys whose letter is not known yet: of an input method, or of a layout that the browser cannot name. */
+  const isUnnamed = (event) =>
+    event.isComposing || event.keyCode === 229 || event.key < " " || event.key === "Unidentified";
+  const isClipboardKey = (event) => (event.ctrlKey || event.metaKey) && !event.altKey && /^[cxv]$/i.test(event.key);
+
+  const actions = {
+    pointerdown: (view, event) => view.host.setPointerCapture(event.pointerId),
+    mousedown: (view, event) => {
+      event.preventDefault();
+      view.field.focus({ preventScroll: true });
+      // An input method opens its window there.
+      Object.assign(view.field.style, { left: `${event.offsetX}px`, top: `${event.offsetY}px` });
+      mouse(view, event, "mousePressed", { button: BUTTONS[event.button], clickCount: event.detail });
+    },
+    mouseup: (view, event) => {
+      event.preventDefault();
+      mouse(view, event, "mouseReleased", { button: BUTTONS[event.button], clickCount: event.detail });
+    },
+    mousemove: (view, event) => mouse(view, event, "mouseMoved", { button: heldButton(event) }),
+    wheel: (view, event) => {
+      event.preventDefault();
+      if (!event.ctrlKey) mouse(view, event, "mouseWheel", { deltaX: event.deltaX, deltaY: event.deltaY });
+    },
+    contextmenu: (_view, event) => event.preventDefault(),
+    keydown: (view, event) => {
+      // These come as text afterwards, and the clipboard's keys as events of their own.
+      if (isUnnamed(event) || isClipboardKey(event)) return;
+      event.preventDefault();
+      key(view, event, "keyDown");
+    },
+    keyup: (view, event) => {
+      if (!isUnnamed(event) && !isClipboardKey(event)) key(view, event, "keyUp");
+    },
+    input: (view, event) => {
+      if (event.isComposing) {
+        view.composed = event.data ?? "";
+        send(view, "compose", view.composed);
+        return;
+      }
+      if (event.data) send(view, "text", event.data);
+      refill(view);
+    },
+    copy: (view, event) => {
+      event.preventDefault();
+      send(view, "edit", "copy");
+    },
+    cut: (view, event) => {
+      event.preventDefault();
+      send(view, "edit", "cut");
+    },
+    paste: (view, event) => {
+      event.preventDefault();
+      send(view, "paste", event.clipboardData.getData("text/plain"));
+    },
+  };
+  // Something has to be selected, or the browser would not offer to copy.
+  const refill = (view) => {
+    view.composed = undefined;
+    view.field.value = " ";
+    view.field.select();
+  };
+
+  for (const type of swallowed) {
+    window.addEventListener(
+      type,
+      (event) => {
+        const view = views.get(event.composedPath()[0]);
+        if (!view) return;
+        event.stopImmediatePropagation();
+        // Copies that the layer itself makes of an event are as good as the event.
+        if (event.isTrusted || event === shell.copy) actions[type]?.(view, event);
+        // The browser makes this one like a script would, so only what real input composed is taken.
+        if (type === "compositionend" && view.composed !== undefined) {
+          send(view, "text", view.composed);
+          refill(view);
+        }
+      },
+      { capture: true, passive: false },
+    );
+  }
+
+  const create = (id) => {
+    const host = document.createElement("tidewell-tab");
+    const root = host.attachShadow({ mode: "closed", delegatesFocus: true });
+    const sheet = document.createElement("style");
+    sheet.textContent = `
+      :host { all: initial; position: fixed; z-index: 2147483000; overflow: hidden; touch-action: none; }
+      canvas { position: absolute; inset: 0; width: 100%; height: 100%; background: #fff; }
+      textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; resize: none; }`;
+    const canvas = document.createElement("canvas");
+    const field = document.createElement("textarea");
+    field.spellcheck = false;
+    root.append(sheet, field, canvas);
+    const view = { id, host, canvas, field, width: 0, height: 0 };
+    field.addEventListener("focus", () => refill(view));
+    views.set(host, view);
+    document.documentElement.append(host);
+    return view;
+  };
+  const find = (id) => [...views.values()].find((view) => view.id === id);
+
+  shell.on("tab-place", ({ id, left, top, shownWidth, shownHeight, width, height }) => {
+    const view = find(id) ?? create(id);
+    Object.assign(view, { width, height });
+    const style = { left, top, width: shownWidth, height: shownHeight };
+    for (const [name, value] of Object.entries(style)) view.host.style[name] = `${value}px`;
+  });
+  shell.on("tab-frame", async ({ id, data }) => {
+    const view = find(id);
+    if (!view) return;
+    const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(data)]));
+    const { canvas } = view;
+    if (canvas.width !== image.width) canvas.width = image.width;
+    if (canvas.height !== image.height) canvas.height = image.height;
+    canvas.getContext("2d").drawImage(image, 0, 0);
+    image.close();
+  });
+  shell.on("tab-cursor", ({ id, cursor }) => {
+    const view = find(id);
+    if (view) view.host.style.cursor = cursor;
+  });
+  shell.on("tab-focus", (id) => find(id)?.field.focus({ preventScroll: true }));
+  shell.on("tab-copied", (text) => navigator.clipboard.writeText(text));
+  shell.on("tab-hide", (id) => {
+    const view = find(id);
+    if (!view) return;
+    views.delete(view.host);
+    view.host.remove();
+  });
+  shell.isTab = (target) => views.has(target);
+};

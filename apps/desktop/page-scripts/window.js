@@ -1,0 +1,84 @@
+// Makes a page an app's window: its title and icon are the app's, and so are the keys that a browser would take.
+({ title, icon, shortcuts }) => {
+  const browserKeys = new Set(
+    [
+      "ctrl+n ctrl+t ctrl+w ctrl+r ctrl+p ctrl+f ctrl+g ctrl+o ctrl+s ctrl+u ctrl+h ctrl+j ctrl+k ctrl+l ctrl+e ctrl+d",
+      "ctrl+shift+n ctrl+shift+t ctrl+shift+w ctrl+shift+r ctrl+shift+i ctrl+shift+j ctrl+shift+c ctrl+shift+b",
+      "ctrl+shift+o ctrl+shift+p ctrl+shift+g ctrl+shift+d ctrl+shift+a ctrl+shift+m ctrl+shift+q ctrl+shift+delete",
+      "ctrl++ ctrl+- ctrl+0 ctrl+1 ctrl+2 ctrl+3 ctrl+4 ctrl+5 ctrl+6 ctrl+7 ctrl+8 ctrl+9 ctrl+f4 ctrl+f5",
+      "ctrl+tab ctrl+shift+tab ctrl+pageup ctrl+pagedown alt+arrowleft alt+arrowright alt+home alt+e alt+f alt+d",
+      "f1 f3 shift+f3 f5 shift+f5 f6 f7 f10 f12 browserback browserforward browserrefresh browsersearch browserhome",
+    ].flatMap((line) => line.split(" ")),
+  );
+  const combination = (event) => {
+    // A letter of another alphabet stands for the one that its key has elsewhere.
+    const isPlain = event.key.length > 1 || /[ -~]/.test(event.key);
+    const name = (isPlain ? event.key : event.code.replace(/^(Key|Digit)/, "")).toLowerCase();
+    const key = { "=": "+", " ": "space" }[name] ?? name;
+    // Shift is part of how a sign is typed, not of the combination.
+    const isSign = key.length === 1 && !/[a-z]/.test(key);
+    const held = [
+      event.ctrlKey && "ctrl",
+      event.altKey && "alt",
+      event.metaKey && "meta",
+      event.shiftKey && !isSign && "shift",
+    ];
+    return [...held.filter(Boolean), key].join("+");
+  };
+  window.addEventListener(
+    "keydown",
+    (event) => {
+      const isModifier = /^(Control|Shift|Alt|AltGraph|Meta)$/.test(event.key);
+      if (!event.isTrusted || event.isComposing || !event.key || isModifier) return;
+      const keys = combination(event);
+      const shortcut = shortcuts[keys];
+      const target = event.composedPath()[0];
+      shell.send("key", keys);
+      if (!shortcut && !browserKeys.has(keys)) return;
+      // The page gets a copy; what it leaves alone is the app's.
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      shell.copy = new KeyboardEvent("keydown", event);
+      // A tab's site cannot answer in time, so there the app comes first.
+      const isLeftAlone = (shortcut && shell.isTab?.(target)) || target.dispatchEvent(shell.copy);
+      if (isLeftAlone && shortcut) shell.send("shortcut", shortcut);
+    },
+    true,
+  );
+  const stop = (event) => event.preventDefault();
+  window.addEventListener("wheel", (event) => event.ctrlKey && stop(event), { capture: true, passive: false });
+  window.addEventListener("mouseup", (event) => event.button > 2 && stop(event), true);
+  shell.on("shortcuts", (next) => {
+    shortcuts = next;
+  });
+  if (window !== window.top) return;
+
+  const dress = () => {
+    if (document.title !== title) document.title = title;
+    if (!icon || !document.head) return;
+    const links = document.head.querySelectorAll("link[rel~=icon]");
+    if (links.length === 0) {
+      const link = document.createElement("link");
+      link.rel = "icon";
+      link.href = icon;
+      document.head.append(link);
+    }
+    for (const link of links) if (link.href !== icon) link.href = icon;
+  };
+  const watch = () => {
+    dress();
+    const changes = { childList: true, characterData: true, subtree: true, attributeFilter: ["href"] };
+    if (document.head) new MutationObserver(dress).observe(document.head, changes);
+  };
+  if (document.readyState === "loading") window.addEventListener("DOMContentLoaded", watch);
+  else watch();
+  shell.on("dress", (next) => {
+    ({ title, icon } = next);
+    dress();
+  });
+
+  const tellFocus = () => shell.send("focus", document.hasFocus());
+  window.addEventListener("focus", tellFocus, true);
+  // Also told when the focus moves into a frame; only afterwards is it known whether it stayed in the window.
+  window.addEventListener("blur", () => setTimeout(tellFocus), true);
+};

@@ -1,0 +1,93 @@
+// The desktop shell: all that the desktop app uses of it, and the only file that it imports. How a program stands on it:
+//
+//   const app = createApp({ name, version, isPackaged, appPath });
+//   app.setPath("userData", folder);                 // Folders and switches first: a running Chromium keeps its own.
+//   app.appendSwitch("remote-debugging-port", "9223", "browser");
+//   if (!(await app.requestSingleInstanceLock())) app.exit(0);
+//   await app.ready();
+//   const window = await createWindow({ host: app, title, width, height });
+//   const bridge = createBridge(window, { pages: [url], pageScript });
+//   bridge.handle("name", (sender, ...args) => answer);
+//   await window.page.load(url);
+//   await window.show();
+//
+//   const browser = openPartition("persist:tidewell-browser", app);
+//   const view = attachTabView(window, await browser.createPage({ url: "https://example.org" }));
+//   await view.place({ x, y, width, height });
+
+/** The program: names, folders, switches, one instance for each profile, quitting, starting again. */
+export {
+  type App,
+  type AppEvents,
+  type AppFolder,
+  type AppOptions,
+  type CancellableNotice,
+  createApp,
+  type SwitchTarget,
+} from "./app.ts";
+/** The private road between the app's page and this process. Frames and other pages have none. */
+export { type Bridge, type BridgeHandler, type BridgeOptions, createBridge, type Sender } from "./bridge.ts";
+/** Thrown by whatever needs Chromium first; its message names the package to install. */
+export { ChromiumMissing } from "./chromium.ts";
+/** The world apart in which the layer's own scripts run, for `Page.tell` and `Page.runInFrame`. */
+export { SHELL_WORLD } from "./chromium-page.ts";
+/** Dialogs, notifications, pop-up menus, opening files and addresses, clipboard, power events, secure storage. */
+export {
+  type Clipboard,
+  createDesk,
+  type Desk,
+  type DeskEvents,
+  type DesktopNotification,
+  type FileFilter,
+  type MenuItem,
+  type MessageBox,
+  type OpenDialog,
+  type Popup,
+  type SaveDialog,
+  type SecureStorage,
+} from "./desk.ts";
+/** Behind every `on`, `once` and `next` here. `Emitter` is the sending side, for fakes and for the app's own notices. */
+export { Emitter, type Notices } from "./emitter.ts";
+/** The command line of another start on the same profile. */
+export type { Launch } from "./instance-lock.ts";
+/** A web page: the content of a window (`window.page`) or a tab of the built-in browser. */
+export type {
+  ContextMenuFacts,
+  EditCommand,
+  Frame,
+  KeyInput,
+  MouseInput,
+  Page,
+  PageDialog,
+  PageEvents,
+  PageInput,
+  PageScript,
+} from "./page.ts";
+/** The texts of `page-scripts`, for pages to run. */
+export { callOf, functionOf } from "./page-scripts.ts";
+/** A browser of its own, with its cookies, storage, proxy and downloads; out of sight, except for "app". */
+export {
+  type CertificateProblem,
+  type Cookie,
+  type CookieStore,
+  type CookieToSet,
+  type Download,
+  openPartition,
+  type PageOptions,
+  type Partition,
+  type PartitionEvents,
+  type ProxyServer,
+  type ResponseHeaders,
+  type ShellHost,
+} from "./partition.ts";
+/** Shows a tab inside a window. */
+export { attachTabView, type TabView } from "./tab-view.ts";
+/** Windows of the app: without tabs and address bar, with the app's own title, icon and shortcuts. */
+export {
+  type AppWindow,
+  type Bounds,
+  createWindow,
+  type WindowEvents,
+  type WindowOptions,
+  type WindowState,
+} from "./window.ts";

@@ -1,0 +1,141 @@
+// One instance for each profile: the first one listens, later ones hand it their command line and leave.
+import { hash, randomUUID } from "node:crypto";
+import { chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promises";
+import { connect, createServer, type Server, type Socket } from "node:net";
+import { join } from "node:path";
+import { errorCode } from "../../server/platform/base/errors.ts";
+import { isRecord } from "../../server/platform/base/util.ts";
+
+export interface Launch {
+  argv: string[];
+  cwd: string;
+}
+
+export interface InstanceLock {
+  release(): void;
+}
+
+const ATTEMPTS = 20;
+const RETRY_MS = 50;
+/** How long the running instance may take to answer; a busy one still holds the profile. */
+const ANSWER_MS = 5_000;
+const MAX_LAUNCH_BYTES = 1024 * 1024;
+/** Longer paths of sockets are cut without an error, and two profiles would share one. */
+const MAX_SOCKET_PATH = 100;
+
+/** Nothing when another process holds the profile; it has then heard of this launch. */
+export async function takeInstanceLock(
+  userData: string,
+  launch: Launch,
+  onLaunch: (launch: Launch) => void,
+): Promise<InstanceLock | undefined> {
+  await mkdir(userData, { recursive: true, mode: 0o700 });
+  const path = await socketPath(await realpath(userData));
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const server = await listen(path, onLaunch);
+    if (server) return { release: () => server.close() };
+    const outcome = await announce(path, launch);
+    if (outcome === "heard") return undefined;
+    if (outcome === "nobody") await clearAway(path);
+    // An instance that is just ending: it will be gone in a moment.
+    else await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  }
+  throw new Error(`Could not find out whether ${userData} is in use`);
+}
+
+async function socketPath(folder: string): Promise<string> {
+  if (process.platform === "win32") return `\\\\.\\pipe\\tidewell-${hash("sha256", folder).slice(0, 32)}`;
+  const path = join(folder, "instance.sock");
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH) return path;
+  const uid = process.getuid?.() ?? 0;
+  const shared = `/tmp/tidewell-${uid}`;
+  await mkdir(shared, { mode: 0o700 }).catch(() => {});
+  // Anyone may write to /tmp: in another user's folder, that user would hear our command lines.
+  const facts = await lstat(shared);
+  if (!facts.isDirectory() || facts.uid !== uid || (facts.mode & 0o077) !== 0) {
+    throw new Error(`${shared} is not a private folder`);
+  }
+  return join(shared, `${hash("sha256", folder).slice(0, 32)}.sock`);
+}
+
+/** Nothing when the place is taken, by an instance or by what one left behind. */
+async function listen(path: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
+  const server = createServer((socket) => void hear(socket, onLaunch));
+  try {
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(path, resolve);
+    });
+  } catch (error) {
+    if (errorCode(error) === "EADDRINUSE") return undefined;
+    throw error;
+  }
+  if (process.platform !== "win32") await chmod(path, 0o600);
+  server.unref();
+  return server;
+}
+
+async function hear(socket: Socket, onLaunch: (launch: Launch) => void): Promise<void> {
+  socket.on("error", () => {});
+  let text = "";
+  socket.setEncoding("utf8").on("data", (part: string) => {
+    text += part;
+    if (text.length > MAX_LAUNCH_BYTES) socket.destroy();
+    if (!text.endsWith("\n")) return;
+    const launch = readLaunch(text);
+    socket.end("heard");
+    if (launch) onLaunch(launch);
+  });
+}
+
+function readLaunch(text: string): Launch | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    if (!isRecord(value) || typeof value.cwd !== "string" || !Array.isArray(value.argv)) return undefined;
+    return { cwd: value.cwd, argv: value.argv.filter((arg) => typeof arg === "string") };
+  } catch {
+    return undefined;
+  }
+}
+
+function announce(path: string, launch: Launch): Promise<"heard" | "nobody" | "leaving"> {
+  return new Promise((resolve) => {
+    const socket = connect(path, () => socket.write(`${JSON.stringify(launch)}\n`));
+    socket.setTimeout(ANSWER_MS, () => {
+      resolve("heard");
+      socket.destroy();
+    });
+    socket.on("data", () => {
+      resolve("heard");
+      socket.end();
+    });
+    socket.on("error", (error) => resolve(errorCode(error) === "ECONNREFUSED" ? "nobody" : "leaving"));
+    socket.on("close", () => resolve("leaving"));
+  });
+}
+
+/**
+ * Removes what a killed instance left. Another start may have done the same and be listening by now, so it is moved
+ * away first, and put back should somebody answer there.
+ */
+async function clearAway(path: string): Promise<void> {
+  const aside = `${path}.${randomUUID().slice(0, 4)}`;
+  try {
+    await rename(path, aside);
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return;
+    throw error;
+  }
+  if (await answers(aside)) await link(aside, path).catch(() => {});
+  await rm(aside, { force: true });
+}
+
+function answers(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path, () => {
+      resolve(true);
+      socket.destroy();
+    });
+    socket.on("error", () => resolve(false));
+  });
+}

@@ -1,0 +1,167 @@
+// One page of a partition: an app window's content or a tab of the built-in browser.
+import type { Notices } from "./emitter.ts";
+
+/** A text that runs in every document of a page, frames included, before the document's own scripts. */
+export interface PageScript {
+  /**
+   * "page" is the world of the page's own scripts. Any other name is a world apart, which shares nothing but the
+   * document and has `shell.send(name, value)` and `shell.on(name, handler)` to speak with this process.
+   * Of key presses and right clicks, pages and worlds get a copy, which is not `isTrusted`. In `SHELL_WORLD`, and there
+   * alone, `event === shell.copy` tells it from what a page made up.
+   */
+  world: string;
+  source: string;
+}
+
+/** The same object for the life of the frame, also when it moves to another process. */
+export interface Frame {
+  readonly id: string;
+  readonly url: string;
+  /** "null" for an opaque origin. */
+  readonly origin: string;
+  readonly parent: Frame | undefined;
+  /** In the order of the document's list of child windows. */
+  readonly children: readonly Frame[];
+  readonly detached: boolean;
+  /** Changes with every document that the frame shows. */
+  readonly documentId: string;
+}
+
+export interface PageEvents {
+  /** Before the main frame leaves its document. `refuse` must be called at once, not later. */
+  "will-navigate": { url: string; refuse(): void };
+  /** The last moment to change the scripts of the document that comes next. */
+  "document-requested": undefined;
+  navigated: { url: string; inPlace: boolean };
+  /** The page asked for a window. In the app's partition none opens; elsewhere "page-opened" of the partition follows. */
+  "new-window": { url: string; userGesture: boolean };
+  title: string;
+  zoom: number;
+  loading: boolean;
+  loaded: undefined;
+  /** From a world apart. Frames of other sites run it too: look at the frame. */
+  message: { frame: Frame; world: string; name: string; value: unknown };
+  /** `alert`, `confirm`, `prompt`, `beforeunload`. Without a handler it is dismissed. */
+  dialog: PageDialog;
+  "context-menu": ContextMenuFacts;
+  /** A picture of the page as Base64, while a screencast runs and something moves. */
+  screencast: string;
+  crashed: { reason: string };
+  destroyed: undefined;
+}
+
+export interface PageDialog {
+  kind: "alert" | "confirm" | "prompt" | "beforeunload";
+  message: string;
+  defaultText: string;
+  answer(accept: boolean, text?: string): void;
+}
+
+/** What lies under a right click that the page left to the shell. */
+export interface ContextMenuFacts {
+  x: number;
+  y: number;
+  isEditable: boolean;
+  selectionText: string;
+  linkUrl: string;
+  mediaType: "none" | "image";
+  sourceUrl: string;
+  hasImageContents: boolean;
+  misspelledWord: string;
+  dictionarySuggestions: string[];
+  editFlags: {
+    canUndo: boolean;
+    canRedo: boolean;
+    canCut: boolean;
+    canCopy: boolean;
+    canPaste: boolean;
+    canSelectAll: boolean;
+  };
+}
+
+export type EditCommand =
+  "undo" | "redo" | "cut" | "copy" | "paste" | "pasteAndMatchStyle" | "delete" | "selectAll";
+
+export interface MouseInput {
+  type: "mousePressed" | "mouseReleased" | "mouseMoved" | "mouseWheel";
+  x: number;
+  y: number;
+  button?: "none" | "left" | "middle" | "right" | "back" | "forward";
+  buttons?: number;
+  clickCount?: number;
+  deltaX?: number;
+  deltaY?: number;
+  /** Bits: Alt 1, Ctrl 2, Meta 4, Shift 8. */
+  modifiers?: number;
+}
+
+export interface KeyInput {
+  type: "keyDown" | "keyUp" | "rawKeyDown" | "char";
+  key: string;
+  code?: string;
+  text?: string;
+  modifiers?: number;
+  windowsVirtualKeyCode?: number;
+  autoRepeat?: boolean;
+  location?: number;
+}
+
+export interface PageInput {
+  mouse(input: MouseInput): Promise<void>;
+  key(input: KeyInput): Promise<void>;
+  /** Types text as an input method would: all at once. */
+  text(text: string): Promise<void>;
+  /** Shows what an input method has so far; `text` then puts the final text in its place. */
+  compose(text: string): Promise<void>;
+  edit(command: EditCommand): Promise<void>;
+}
+
+export interface Page extends Notices<PageEvents> {
+  readonly id: string;
+  readonly url: string;
+  readonly title: string;
+  readonly isLoading: boolean;
+  readonly destroyed: boolean;
+  readonly mainFrame: Frame;
+  /** All frames, the main one first, parents before their children. */
+  readonly frames: readonly Frame[];
+  readonly input: PageInput;
+  /** Settles when the page has loaded; fails when it cannot be. */
+  load(url: string): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): Promise<void>;
+  stop(): Promise<void>;
+  history(): Promise<{ canGoBack: boolean; canGoForward: boolean }>;
+  /** Steps through the history; answers false when there is no such step. */
+  go(offset: number): Promise<boolean>;
+  /** Runs a script in the page's own world and answers its value as plain data, promises awaited. */
+  run(script: string, options?: { userGesture?: boolean }): Promise<unknown>;
+  runInFrame(
+    frame: Frame,
+    script: string,
+    options?: { userGesture?: boolean; world?: string },
+  ): Promise<unknown>;
+  /** Speaks to `shell.on` of a world apart; answers what its handler answers. */
+  tell(
+    world: string,
+    name: string,
+    value?: unknown,
+    frame?: Frame,
+    options?: { userGesture?: boolean },
+  ): Promise<unknown>;
+  /** For documents from the next one on. */
+  setScript(key: string, script: PageScript): void;
+  readonly zoom: number;
+  setZoom(factor: number): Promise<void>;
+  /** `scale`: device pixels of a CSS pixel; the display's own when absent. */
+  setSize(width: number, height: number, scale?: number): Promise<void>;
+  startScreencast(quality: number): Promise<void>;
+  stopScreencast(): Promise<void>;
+  capture(options?: { format?: "png" | "jpeg"; quality?: number; fullPage?: boolean }): Promise<Buffer>;
+  pdf(): Promise<Buffer>;
+  /** The bytes of something that the page has loaded, such as an image. */
+  resource(url: string): Promise<Buffer>;
+  /** A command of the DevTools protocol, for what this interface lacks. */
+  send(method: string, params?: Record<string, unknown>): Promise<Record<string, unknown>>;
+  bringToFront(): Promise<void>;
+  close(): Promise<void>;
+}

@@ -1,0 +1,137 @@
+// A browsing partition: one Chromium process with a data folder of its own, started on first need.
+import { ChromiumPartition } from "./chromium-partition.ts";
+import type { Notices } from "./emitter.ts";
+import type { Page, PageScript } from "./page.ts";
+import type { AppWindow } from "./window.ts";
+
+/** What the layer must know of the program that it serves; `createApp` answers one. */
+export interface ShellHost {
+  /** The folder that holds everything of this profile. */
+  readonly userData: string;
+  readonly appName: string;
+  /** No display: windows exist, nobody sees them, and dialogs are answered by a script. */
+  readonly headless: boolean;
+  /** Chromium switches for a partition; a value of null is a switch without value. */
+  switchesFor(partition: string): ReadonlyMap<string, string | null>;
+  windowOpened(window: AppWindow): void;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  /** Seconds since 1970; -1 for a cookie that ends with the process. */
+  expires: number;
+  httpOnly: boolean;
+  secure: boolean;
+  sameSite?: "Strict" | "Lax" | "None";
+  partitionKey?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
+}
+
+export interface CookieToSet {
+  name: string;
+  value: string;
+  url?: string;
+  domain?: string;
+  path?: string;
+  expires?: number;
+  httpOnly?: boolean;
+  secure?: boolean;
+  sameSite?: "Strict" | "Lax" | "None";
+}
+
+export interface CookieStore {
+  all(): Promise<Cookie[]>;
+  set(cookies: CookieToSet[]): Promise<void>;
+  remove(cookie: { name: string; url?: string; domain?: string; path?: string }): Promise<void>;
+}
+
+export interface Download {
+  id: string;
+  url: string;
+  suggestedName: string;
+  /** The page that began it, when it is still there. */
+  page?: Page;
+  cancel(): Promise<void>;
+  /** Where the finished file lies, under a name of the layer's own; fails when it was cancelled. */
+  finished: Promise<string>;
+}
+
+export interface ResponseHeaders {
+  page: Page | undefined;
+  frameId: string;
+  url: string;
+  status: number;
+  /** In their order, repeated ones included. */
+  headers: { name: string; value: string }[];
+}
+
+export interface CertificateProblem {
+  url: string;
+  /** Chromium's name of the fault, for instance "net::ERR_CERT_AUTHORITY_INVALID". */
+  error: string;
+  page: Page;
+}
+
+export interface ProxyServer {
+  scheme: "http" | "https" | "socks4" | "socks5";
+  host: string;
+  port: number;
+  /** Hosts that are reached directly; loopback addresses always are. */
+  bypass?: string[];
+}
+
+export interface PartitionEvents {
+  /** A page that no one here asked for: a site opened it. */
+  "page-opened": { page: Page; opener: Page | undefined };
+  download: Download;
+  /** The process has ended, wanted or not; the next need starts a new one. */
+  closed: undefined;
+}
+
+export interface PageOptions {
+  url?: string;
+  width?: number;
+  height?: number;
+  /** Scripts of this page alone, after those of the partition. */
+  scripts?: Record<string, PageScript>;
+}
+
+export type { Page };
+
+export interface Partition extends Notices<PartitionEvents> {
+  readonly name: string;
+  readonly cookies: CookieStore;
+  readonly pages: readonly Page[];
+  createPage(options?: PageOptions): Promise<Page>;
+  /** A script for every page made from now on. A second one under the same key replaces the first. */
+  setScript(key: string, script: PageScript): void;
+  /** Storage and cookies of one origin, or of all. */
+  clear(origin?: string): Promise<void>;
+  /** Null: whatever the system uses. */
+  setProxy(proxy: ProxyServer | null): Promise<void>;
+  /** Hears the response of every document, redirects included, before the page sees it. */
+  onResponseHeaders(handler: (response: ResponseHeaders) => void): () => void;
+  /** Decides on certificates that Chromium refuses; without a decider they stay refused. */
+  onCertificate(decide: (problem: CertificateProblem) => boolean | Promise<boolean>): void;
+  /** For instance "microphone" or "clipboard-read", for the pages of one origin, or of all. */
+  setPermission(name: string, setting: "granted" | "denied" | "prompt", origin?: string): Promise<void>;
+  /** Ends the process in order, so that everything stored is kept. */
+  close(): Promise<void>;
+}
+
+const partitions = new WeakMap<ShellHost, Map<string, ChromiumPartition>>();
+
+/** The same object for the same host and name, every time. "app" holds the app's windows. */
+export function openPartition(name: string, host: ShellHost): ChromiumPartition {
+  const known = partitions.get(host) ?? new Map<string, ChromiumPartition>();
+  partitions.set(host, known);
+  const partition = known.get(name) ?? new ChromiumPartition(name, host);
+  known.set(name, partition);
+  return partition;
+}
+
+export async function closePartitions(host: ShellHost): Promise<void> {
+  await Promise.all([...(partitions.get(host)?.values() ?? [])].map((partition) => partition.close()));
+}

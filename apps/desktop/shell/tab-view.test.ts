@@ -1,0 +1,140 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { Page } from "./page.ts";
+import { openPartition } from "./partition.ts";
+import { attachTabView, type TabView } from "./tab-view.ts";
+import { type TestHost, testHost } from "./test-support.ts";
+import { type AppWindow, createWindow } from "./window.ts";
+
+let host: TestHost;
+let window: AppWindow;
+let tab: Page;
+let view: TabView;
+
+beforeAll(async () => {
+  host = await testHost();
+  const home = join(host.userData, "index.html");
+  // Writes down all input that the app's page gets to see.
+  await writeFile(
+    home,
+    `<body style="background:#fff"><script>
+      globalThis.seen = [];
+      for (const type of ["pointerdown", "mousedown", "click", "wheel", "keydown", "keyup", "input", "contextmenu", "copy", "paste"])
+        addEventListener(type, (event) => seen.push(type), true);
+    </script>`,
+  );
+  const site = join(host.userData, "site.html");
+  await writeFile(
+    site,
+    `<body style="margin:0;background:rgb(255,0,0);height:3000px"><input style="position:absolute;left:10px;top:10px;width:200px;height:30px">
+     <script>addEventListener("mousedown", () => { document.body.style.background = "rgb(0,0,255)"; })</script>`,
+  );
+  window = await createWindow({ host, title: "Tabs", width: 800, height: 600 });
+  await window.page.load(pathToFileURL(home).href);
+  await window.show();
+  tab = await openPartition("persist:tidewell-browser", host).createPage();
+  await tab.load(pathToFileURL(site).href);
+  view = attachTabView(window, tab);
+});
+
+afterAll(() => host?.remove());
+
+/** The colour that the window shows at a point. */
+async function colour(x: number, y: number): Promise<unknown> {
+  const picture = (await window.page.capture()).toString("base64");
+  return window.page.run(`createImageBitmap(new Blob([Uint8Array.fromBase64("${picture}")])).then((image) => {
+    const context = new OffscreenCanvas(image.width, image.height).getContext("2d");
+    context.drawImage(image, 0, 0);
+    const [red, green, blue] = context.getImageData(${x}, ${y}, 1, 1).data;
+    return red > 200 && green > 200 ? "white" : red > 200 ? "red" : blue > 200 ? "blue" : "other";
+  })`);
+}
+
+async function click(x: number, y: number): Promise<void> {
+  const at = { x, y, button: "left", clickCount: 1 } as const;
+  await window.page.input.mouse({ type: "mousePressed", ...at });
+  await window.page.input.mouse({ type: "mouseReleased", ...at });
+}
+
+async function type(key: string, modifiers = 0, keyCode = key.toUpperCase().charCodeAt(0)): Promise<void> {
+  const facts = { key, code: `Key${key.toUpperCase()}`, modifiers, windowsVirtualKeyCode: keyCode };
+  const text = modifiers ? {} : { text: key };
+  await window.page.input.key({ type: modifiers ? "rawKeyDown" : "keyDown", ...facts, ...text });
+  await window.page.input.key({ type: "keyUp", ...facts });
+}
+
+describe("a tab inside the app's window", () => {
+  it("is seen where it is placed, and gets the input that the app's page does not", async () => {
+    await view.place({ x: 100, y: 50, width: 500, height: 400 });
+    await expect.poll(() => colour(400, 300)).toBe("red");
+    expect(await colour(50, 300)).toBe("white");
+    expect(await tab.run("[innerWidth, innerHeight]")).toEqual([500, 400]);
+
+    await click(100 + 50, 50 + 25);
+    await expect.poll(() => colour(400, 300)).toBe("blue");
+    await type("h");
+    await type("i");
+    const value = () => tab.run("document.querySelector('input').value");
+    await expect.poll(value).toBe("hi");
+
+    await type("a", 2);
+    await type("c", 2);
+    await window.page.input.edit("copy");
+    await expect.poll(() => tab.run("document.querySelector('input').selectionEnd")).toBe(2);
+    await window.page.input.compose("に");
+    await expect.poll(value).toBe("に");
+    await window.page.input.text("日");
+    await expect.poll(value).toBe("日");
+    await window.page.input.text("😀");
+    await expect.poll(value).toBe("日😀");
+    await type("a", 2);
+    await expect.poll(() => tab.run("document.querySelector('input').selectionStart")).toBe(0);
+    await view.paste("from the app");
+    await expect.poll(value).toBe("from the app");
+
+    await window.page.input.mouse({ type: "mouseWheel", x: 300, y: 300, deltaX: 0, deltaY: 240 });
+    await expect.poll(() => tab.run("scrollY")).toBeGreaterThan(100);
+    expect(await window.page.run("seen")).toEqual([]);
+  });
+
+  it("shares the window's clipboard, whoever copies", async () => {
+    await openPartition("app", host).setPermission("clipboard-read", "granted");
+    const clipboard = () => window.page.run("navigator.clipboard.readText()");
+    await type("a", 2);
+    await window.page.input.edit("copy");
+    await expect.poll(clipboard).toBe("from the app");
+    await tab.run(
+      `addEventListener("mouseup", () => navigator.clipboard.writeText("by script"), { once: true })`,
+    );
+    await click(300, 300);
+    await expect.poll(clipboard).toBe("by script");
+    await tab.run(
+      "document.querySelector('input').focus(); document.querySelector('input').setSelectionRange(12, 12)",
+    );
+  });
+
+  it("takes no input that the app's page makes up", async () => {
+    await window.page.run(`const tab = document.querySelector("tidewell-tab");
+      tab.dispatchEvent(new MouseEvent("mousedown", { clientX: 300, clientY: 300, bubbles: true, composed: true }));
+      tab.dispatchEvent(new KeyboardEvent("keydown", { key: "x", bubbles: true, composed: true })); void 0`);
+    await tab.run("globalThis.touched = 0; addEventListener('keydown', () => touched++); void 0");
+    await type("z");
+    await expect.poll(() => tab.run("touched")).toBe(1);
+    await expect.poll(() => tab.run("document.querySelector('input').value")).toBe("from the appz");
+  });
+
+  it("comes back when the window's page is loaded anew, and goes when it is hidden", async () => {
+    const loaded = window.page.next("loaded");
+    await window.page.reload();
+    await loaded;
+    await tab.run("document.body.style.background = 'rgb(255,0,0)'; void 0");
+    await expect.poll(() => colour(400, 300)).toBe("red");
+    await window.page.setZoom(2);
+    await expect.poll(() => window.page.run(`document.querySelector("tidewell-tab").offsetLeft`)).toBe(50);
+    expect(await colour(580, 300)).toBe("red");
+    await view.hide();
+    await expect.poll(() => colour(400, 300)).toBe("white");
+  });
+});

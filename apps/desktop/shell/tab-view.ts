@@ -1,0 +1,166 @@
+// Shows a page of another partition inside an app window, and hands the user's input to it.
+import { randomUUID } from "node:crypto";
+import { isRecord } from "../../server/platform/base/util.ts";
+import { SHELL_WORLD } from "./chromium-page.ts";
+import type { KeyInput, MouseInput, Page } from "./page.ts";
+import type { AppWindow, Bounds } from "./window.ts";
+
+export interface TabView {
+  readonly page: Page;
+  /** In CSS pixels of the window at zoom factor 1. */
+  place(bounds: Bounds): Promise<void>;
+  hide(): Promise<void>;
+  focus(): Promise<void>;
+  /** As if the user had pasted the text into the page. */
+  paste(text: string): Promise<void>;
+  /** Ends the view, not the page. */
+  detach(): Promise<void>;
+}
+
+export function attachTabView(window: AppWindow, page: Page): TabView {
+  return new ScreencastView(window, page);
+}
+
+type TabInput =
+  | { id: string; kind: "mouse"; input: MouseInput }
+  | { id: string; kind: "key"; input: KeyInput }
+  | { id: string; kind: "text" | "compose" | "paste"; input: string }
+  | { id: string; kind: "edit"; input: "copy" | "cut" };
+
+/** The layer's own script makes these, and nobody else can speak for it; what matters is whose they are. */
+function isInput(value: unknown, id: string): value is TabInput {
+  return isRecord(value) && value.id === id;
+}
+
+const QUALITY = 80;
+
+class ScreencastView implements TabView {
+  readonly page: Page;
+  readonly #window: AppWindow;
+  readonly #id = randomUUID();
+  readonly #offs: (() => void)[];
+  #bounds: Bounds | undefined;
+  /** The newest picture that the window has not taken yet; older ones are dropped. */
+  #waiting: string | undefined;
+  #isDrawing = false;
+  #lastMove: MouseInput | undefined;
+  #isMoving = false;
+
+  constructor(window: AppWindow, page: Page) {
+    this.#window = window;
+    this.page = page;
+    this.#offs = [
+      window.page.on("message", ({ frame, world, name, value }) => {
+        const isOurs = world === SHELL_WORLD && name === "tab-input" && frame === window.page.mainFrame;
+        if (isOurs && isInput(value, this.#id)) this.#input(value).catch(() => {});
+      }),
+      // A new document of the app has no view in it yet.
+      window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
+      window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
+      page.on("screencast", (data) => this.#draw(data)),
+      page.on("message", ({ world, name, value }) => {
+        if (world !== SHELL_WORLD || !this.#bounds) return;
+        if (name === "cursor") this.#tell("tab-cursor", { id: this.#id, cursor: value });
+        if (name === "copied") this.#tell("tab-copied", value);
+      }),
+      page.on("destroyed", () => void this.detach()),
+    ];
+  }
+
+  async place(bounds: Bounds): Promise<void> {
+    const previous = this.#bounds;
+    this.#bounds = bounds;
+    await this.#tellPlace();
+    if (previous?.width !== bounds.width || previous.height !== bounds.height) {
+      await this.page.setSize(bounds.width, bounds.height, this.#window.scale);
+    }
+    if (!previous) await this.page.startScreencast(QUALITY);
+  }
+
+  async hide(): Promise<void> {
+    if (!this.#bounds) return;
+    this.#bounds = undefined;
+    this.#waiting = undefined;
+    this.#tell("tab-hide", this.#id);
+    if (!this.page.destroyed) await this.page.stopScreencast();
+  }
+
+  async focus(): Promise<void> {
+    await this.#window.page.tell(SHELL_WORLD, "tab-focus", this.#id);
+  }
+
+  async paste(text: string): Promise<void> {
+    // Through the clipboard of the tab's own process, so that the site sees an ordinary paste.
+    await this.page.tell(SHELL_WORLD, "clipboard", text, undefined, { userGesture: true });
+    await this.page.input.edit("paste");
+  }
+
+  async detach(): Promise<void> {
+    for (const off of this.#offs) off();
+    await this.hide();
+  }
+
+  async #tellPlace(): Promise<void> {
+    if (!this.#bounds) return;
+    const { x, y, width, height } = this.#bounds;
+    // The window's page measures in pixels that grow with its zoom.
+    const { zoom } = this.#window.page;
+    await this.#window.page.tell(SHELL_WORLD, "tab-place", {
+      id: this.#id,
+      left: x / zoom,
+      top: y / zoom,
+      shownWidth: width / zoom,
+      shownHeight: height / zoom,
+      width,
+      height,
+    });
+  }
+
+  #tell(name: string, value: unknown): void {
+    this.#window.page.tell(SHELL_WORLD, name, value).catch(() => {});
+  }
+
+  async #draw(data: string): Promise<void> {
+    this.#waiting = data;
+    if (this.#isDrawing) return;
+    this.#isDrawing = true;
+    while (this.#waiting !== undefined && this.#bounds) {
+      const frame: string = this.#waiting;
+      this.#waiting = undefined;
+      await this.#window.page.tell(SHELL_WORLD, "tab-frame", { id: this.#id, data: frame }).catch(() => {});
+    }
+    this.#isDrawing = false;
+  }
+
+  async #input(message: TabInput): Promise<void> {
+    const { input } = this.page;
+    switch (message.kind) {
+      case "mouse":
+        if (message.input.type === "mouseMoved") return this.#move(message.input);
+        return input.mouse(message.input);
+      case "key":
+        return input.key(message.input);
+      case "text":
+        return input.text(message.input);
+      case "compose":
+        return input.compose(message.input);
+      case "paste":
+        return this.paste(message.input);
+      case "edit":
+        return input.edit(message.input);
+    }
+  }
+
+  /** A page that is slow to take moves gets the last one, not all. */
+  async #move(input: MouseInput): Promise<void> {
+    this.#lastMove = input;
+    if (this.#isMoving) return;
+    this.#isMoving = true;
+    while (this.#lastMove) {
+      const move: MouseInput = this.#lastMove;
+      this.#lastMove = undefined;
+      await this.page.input.mouse(move).catch(() => {});
+    }
+    this.#isMoving = false;
+  }
+}

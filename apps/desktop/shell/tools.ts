@@ -1,0 +1,88 @@
+// The small programs that Linux desktops have for dialogs, notifications and opening files.
+import { type ChildProcess, spawn } from "node:child_process";
+import { constants } from "node:fs";
+import { access } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import { MAX_TIMER_MS } from "../../server/platform/base/deadline.ts";
+
+export interface Tool {
+  status: number;
+  stdout: string;
+  stderr: string;
+}
+
+/** The Debian package of each, to name it when it is missing. */
+const PACKAGES: Record<string, string> = {
+  zenity: "zenity",
+  "notify-send": "libnotify-bin",
+  "xdg-open": "xdg-utils",
+  "secret-tool": "libsecret-tools",
+};
+
+/** A dialog that is still open when this process ends would have nobody to answer. */
+const running = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of running) child.kill();
+});
+
+export function runTool(
+  name: string,
+  args: string[],
+  options: { input?: string; timeout?: number; onOutput?: (text: string) => void } = {},
+): Promise<Tool> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(name, args, { timeout: options.timeout ?? MAX_TIMER_MS });
+    running.add(child);
+    child.on("close", () => running.delete(child));
+    let stdout = "";
+    let stderr = "";
+    child.stdout.setEncoding("utf8").on("data", (text: string) => {
+      stdout += text;
+      options.onOutput?.(text);
+    });
+    child.stderr.setEncoding("utf8").on("data", (text: string) => {
+      stderr += text;
+    });
+    child.on("error", (error: NodeJS.ErrnoException) =>
+      reject(error.code === "ENOENT" ? missing(name) : error),
+    );
+    child.on("close", (status) => resolve({ status: status ?? -1, stdout, stderr }));
+    child.stdin.on("error", () => {});
+    child.stdin.end(options.input);
+  });
+}
+
+/** On some desktops the command lasts as long as the program that it opened. */
+const OPENED_MS = 2_000;
+
+export function openWithSystem(target: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // The opened program belongs to the user, not to this process.
+    const child = spawn("xdg-open", [target], { detached: true, stdio: "ignore" });
+    const timer = setTimeout(resolve, OPENED_MS);
+    child.on("error", (error: NodeJS.ErrnoException) =>
+      reject(error.code === "ENOENT" ? missing("xdg-open") : error),
+    );
+    child.on("exit", (status) => {
+      clearTimeout(timer);
+      if (status === 0) resolve();
+      else reject(new Error("No program was found that opens this"));
+    });
+    child.unref();
+  });
+}
+
+export async function hasTool(name: string): Promise<boolean> {
+  for (const folder of (process.env.PATH ?? "").split(delimiter)) {
+    const isThere = await access(join(folder, name), constants.X_OK).then(
+      () => true,
+      () => false,
+    );
+    if (folder && isThere) return true;
+  }
+  return false;
+}
+
+function missing(name: string): Error {
+  return new Error(`${name} is not installed. On Debian: apt-get install ${PACKAGES[name] ?? name}`);
+}

@@ -1,0 +1,147 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { type Site, startSite, type TestHost, testHost } from "./test-support.ts";
+import { type AppWindow, createWindow } from "./window.ts";
+
+let host: TestHost;
+let site: Site;
+let window: AppWindow;
+
+beforeAll(async () => {
+  host = await testHost({ "remote-debugging-port": "0" });
+  site = await startSite({ "/next": "<title>Next</title>" });
+  const home = join(host.userData, "index.html");
+  const page = `<title>Page's own</title><body>
+    <a id=blank target=_blank href="${site.url}/popup">new</a> <a id=plain href="${site.url}/away">away</a>
+    <a id=mail href="mailto:a@b.example">mail</a> <input id=field value=word>`;
+  await writeFile(home, page);
+  window = await createWindow({ host, title: "Velmora", width: 900, height: 650 });
+  await window.page.load(pathToFileURL(home).href);
+  await window.show();
+});
+
+afterAll(async () => {
+  site?.close();
+  await host?.remove();
+});
+
+const run = (script: string) => window.page.run(script, { userGesture: true });
+
+async function press(key: string, modifiers: number, code = `Key${key.toUpperCase()}`): Promise<void> {
+  await window.page.input.key({ type: "rawKeyDown", key, code, modifiers });
+  await window.page.input.key({ type: "keyUp", key, code, modifiers });
+}
+
+describe("an app window", () => {
+  it("has the app's size and title, whatever the page says", async () => {
+    expect(await run("[innerWidth, innerHeight]")).toEqual([900, 650]);
+    await run("document.title = 'Mine'");
+    await expect.poll(() => run("document.title")).toBe("Velmora");
+    window.setTitle("Acme");
+    await expect.poll(() => run("document.title")).toBe("Acme");
+  });
+
+  it("minimises, restores and moves", async () => {
+    await window.minimize();
+    expect(await window.state()).toBe("minimized");
+    await window.setState("maximized");
+    expect(await window.state()).toBe("maximized");
+    await window.restore();
+    await window.setBounds({ x: 40, y: 30, width: 700, height: 500 });
+    expect(await window.bounds()).toEqual({ x: 40, y: 30, width: 700, height: 500 });
+  });
+
+  it("keeps its page when a navigation is refused, and nothing reaches the site", async () => {
+    const asked: string[] = [];
+    const off = window.page.on("will-navigate", ({ url, refuse }) => {
+      asked.push(url);
+      refuse();
+    });
+    await run("globalThis.alive = true");
+    const ways: [string, string][] = [
+      ["document.querySelector('#plain').click()", `${site.url}/away`],
+      [`location.href = "${site.url}/script"`, `${site.url}/script`],
+      [
+        `Object.assign(document.body.appendChild(document.createElement("form")), { action: "${site.url}/form" }).submit()`,
+        `${site.url}/form?`,
+      ],
+      ["document.querySelector('#mail').click()", "mailto:a@b.example"],
+      ["location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))", "blob:"],
+    ];
+    for (const [script, url] of ways) {
+      await run(`${script}; void 0`);
+      await expect.poll(() => asked.at(-1)).toContain(url);
+    }
+    off();
+    expect(await run("alive")).toBe(true);
+    expect(site.hits).toEqual([]);
+  });
+
+  it("opens no windows for its page, tells what was wanted, and the page lives on", async () => {
+    const ways = [
+      `open("${site.url}/popup")`,
+      "document.querySelector('#blank').click()",
+      `document.querySelector('#plain').dispatchEvent(new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true }))`,
+    ];
+    for (const script of ways) {
+      const wanted = window.page.next("new-window");
+      await run(`${script}; void 0`);
+      expect((await wanted).url).toMatch(/\/(popup|away)$/);
+      expect(await run("1 + 1")).toBe(2);
+    }
+    expect(site.hits).toEqual([]);
+  });
+
+  it("takes its shortcuts and the browser's from the page only when the page leaves them", async () => {
+    window.setShortcuts({ sidebar: "CommandOrControl+B", "zoom-in": "CommandOrControl+Plus" });
+    const heard: string[] = [];
+    window.on("shortcut", (name) => heard.push(name));
+    await run(`globalThis.keys = []; addEventListener("keydown", (event) => {
+      keys.push(event.key);
+      if (event.key === "b" && globalThis.busy) event.preventDefault();
+    })`);
+    await press("b", 2);
+    await press("+", 2 | 8, "Equal");
+    await press("n", 2);
+    await run("globalThis.busy = true");
+    await press("b", 2);
+    expect(await run("keys")).toEqual(["b", "+", "n", "b"]);
+    expect(heard).toEqual(["sidebar", "zoom-in"]);
+  });
+
+  it("tells of right clicks that the page leaves alone", async () => {
+    const click = async (selector: string) => {
+      const { x, y } = Object(
+        await run(
+          `(({ x, y }) => ({ x: x + 3, y: y + 3 }))(document.querySelector("${selector}").getBoundingClientRect())`,
+        ),
+      );
+      await window.page.input.mouse({ type: "mousePressed", x, y, button: "right", clickCount: 1 });
+      await window.page.input.mouse({ type: "mouseReleased", x, y, button: "right", clickCount: 1 });
+    };
+    await run(
+      `document.querySelector("#mail").addEventListener("contextmenu", (event) => event.preventDefault())`,
+    );
+    const told = window.page.next("context-menu");
+    await click("#mail");
+    await click("#field");
+    expect(await told).toMatchObject({ isEditable: true, linkUrl: "", editFlags: { canPaste: true } });
+    const link = window.page.next("context-menu");
+    await click("#plain");
+    expect(await link).toMatchObject({ isEditable: false, linkUrl: `${site.url}/away` });
+  });
+
+  it("stands beside others, and can be found through the DevTools port that a test asks for", async () => {
+    const second = await createWindow({ host, title: "Second", width: 300, height: 200 });
+    await second.page.load(`${site.url}/next`);
+    const [port] = (await readFile(join(host.userData, "web/app/DevToolsActivePort"), "utf8")).split("\n");
+    const targets = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+    expect(targets).toContainEqual(expect.objectContaining({ type: "page", url: `${site.url}/next` }));
+    const closed = second.next("closed");
+    await second.close();
+    await closed;
+    expect([second.destroyed, window.destroyed]).toEqual([true, false]);
+  });
+});

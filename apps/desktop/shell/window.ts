@@ -1,0 +1,234 @@
+// A window of the app: no tabs, no address bar, its own title and icon.
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import { sleep } from "../../server/platform/base/deadline.ts";
+import { keyCombination } from "./accelerator.ts";
+import { type ChromiumPage, SHELL_WORLD } from "./chromium-page.ts";
+import { Emitter, type Notices } from "./emitter.ts";
+import type { Page, PageScript } from "./page.ts";
+import { callOf } from "./page-scripts.ts";
+import { openPartition, type ShellHost } from "./partition.ts";
+
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  host: ShellHost;
+  title: string;
+  width: number;
+  height: number;
+  /** Path of a PNG, SVG or ICO file. */
+  icon?: string | undefined;
+}
+
+export interface WindowEvents {
+  focus: undefined;
+  blur: undefined;
+  closed: undefined;
+  /** A key combination of `setShortcuts`, by its name. */
+  shortcut: string;
+  /** Every key pressed in the window, as "ctrl+shift+k" or "escape". */
+  key: string;
+}
+
+export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
+export interface AppWindow extends Notices<WindowEvents> {
+  readonly page: Page;
+  readonly host: ShellHost;
+  readonly destroyed: boolean;
+  readonly focused: boolean;
+  /** Device pixels of a CSS pixel at zoom factor 1. */
+  readonly scale: number;
+  /** The window is made out of sight: load its page, then show it. */
+  show(): Promise<void>;
+  focus(): Promise<void>;
+  minimize(): Promise<void>;
+  restore(): Promise<void>;
+  state(): Promise<WindowState>;
+  setState(state: WindowState): Promise<void>;
+  bounds(): Promise<Bounds>;
+  setBounds(bounds: Partial<Bounds>): Promise<void>;
+  /** The page cannot change it. */
+  setTitle(title: string): void;
+  setIcon(path: string): Promise<void>;
+  setTheme(theme: "system" | "light" | "dark"): Promise<void>;
+  /** Key combinations that belong to the app, such as "CommandOrControl+B", by a name of yours. */
+  setShortcuts(shortcuts: Record<string, string>): void;
+  close(): Promise<void>;
+}
+
+const ICON_TYPES: Record<string, string> = {
+  ".svg": "image/svg+xml",
+  ".ico": "image/x-icon",
+  ".png": "image/png",
+};
+
+export async function createWindow(options: WindowOptions): Promise<AppWindow> {
+  const partition = openPartition("app", options.host);
+  const { width, height, title } = options;
+  const dress = { title, icon: options.icon ? await iconUrl(options.icon) : "", shortcuts: {} };
+  const page = await partition.createPage({ width, height, scripts: windowScripts(dress) });
+  const window = new ChromiumWindow(options, page, dress);
+  await window.prepare();
+  options.host.windowOpened(window);
+  return window;
+}
+
+interface Dress {
+  title: string;
+  icon: string;
+  /** Key combination to the name that the app gave it. */
+  shortcuts: Record<string, string>;
+}
+
+/** In the order in which they get to see the window's input. */
+function windowScripts(dress: Dress): Record<string, PageScript> {
+  return {
+    window: windowScript(dress),
+    tab: { world: SHELL_WORLD, source: callOf("tab-canvas.js") },
+    menu: { world: SHELL_WORLD, source: callOf("menu.js") },
+    "context-menu": { world: SHELL_WORLD, source: callOf("context-menu.js") },
+  };
+}
+
+function windowScript(dress: Dress): PageScript {
+  return { world: SHELL_WORLD, source: callOf("window.js", dress) };
+}
+
+class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
+  readonly page: ChromiumPage;
+  readonly host: ShellHost;
+  focused = false;
+  scale = 1;
+  #isShown = false;
+  readonly #dress: Dress;
+  readonly #size: { width: number; height: number };
+
+  constructor(options: WindowOptions, page: ChromiumPage, dress: Dress) {
+    super();
+    this.page = page;
+    this.host = options.host;
+    this.#size = { width: options.width, height: options.height };
+    this.#dress = dress;
+    page.on("destroyed", () => this.emit("closed", undefined));
+    page.on("message", ({ world, name, value }) => {
+      if (world !== SHELL_WORLD) return;
+      if (name === "shortcut") this.emit("shortcut", String(value));
+      if (name === "key") this.emit("key", String(value));
+      if (name === "focus") this.#setFocused(value === true);
+    });
+  }
+
+  get destroyed(): boolean {
+    return this.page.destroyed;
+  }
+
+  async prepare(): Promise<void> {
+    this.scale = Number(await this.page.run("devicePixelRatio"));
+    if (this.host.headless) await this.page.setSize(this.#size.width, this.#size.height);
+  }
+
+  async show(): Promise<void> {
+    await this.setState("normal");
+    if (!this.#isShown) await this.setBounds(this.#size);
+    this.#isShown = true;
+    await this.focus();
+  }
+
+  async focus(): Promise<void> {
+    await this.page.bringToFront();
+  }
+
+  async minimize(): Promise<void> {
+    await this.setState("minimized");
+  }
+
+  async restore(): Promise<void> {
+    await this.setState("normal");
+  }
+
+  async state(): Promise<WindowState> {
+    const { bounds } = await this.page.browserWindow();
+    return bounds.windowState ?? "normal";
+  }
+
+  async setState(windowState: WindowState): Promise<void> {
+    // The browser knows no way from one of the other states to another.
+    if (windowState !== "normal" && (await this.state()) !== "normal") {
+      await this.page.setBrowserWindow({ windowState: "normal" });
+    }
+    await this.page.setBrowserWindow({ windowState });
+    // The window manager takes its time, and may refuse.
+    for (let look = 0; look < 25 && (await this.state()) !== windowState; look++) await sleep(20);
+  }
+
+  async bounds(): Promise<Bounds> {
+    const { left = 0, top = 0, width = 0, height = 0 } = (await this.page.browserWindow()).bounds;
+    return { x: left, y: top, width, height };
+  }
+
+  async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
+    await this.page.setBrowserWindow({
+      ...(x !== undefined && { left: Math.round(x) }),
+      ...(y !== undefined && { top: Math.round(y) }),
+      ...(width !== undefined && { width: Math.round(width) }),
+      ...(height !== undefined && { height: Math.round(height) }),
+    });
+    // Without a display the browser keeps room for bars that nobody sees.
+    if (this.host.headless && width !== undefined && height !== undefined)
+      await this.page.setSize(width, height);
+  }
+
+  setTitle(title: string): void {
+    this.#dress.title = title;
+    this.#redress();
+  }
+
+  async setIcon(path: string): Promise<void> {
+    this.#dress.icon = await iconUrl(path);
+    this.#redress();
+  }
+
+  async setTheme(theme: "system" | "light" | "dark"): Promise<void> {
+    const value = theme === "system" ? "" : theme;
+    await this.page.session.send("Emulation.setEmulatedMedia", {
+      features: [{ name: "prefers-color-scheme", value }],
+    });
+  }
+
+  setShortcuts(shortcuts: Record<string, string>): void {
+    this.#dress.shortcuts = Object.fromEntries(
+      Object.entries(shortcuts).map(([name, accelerator]) => [keyCombination(accelerator), name]),
+    );
+    this.#redress();
+  }
+
+  async close(): Promise<void> {
+    await this.page.close();
+  }
+
+  /** For the document on screen and for those to come. */
+  #redress(): void {
+    this.page.setScript("window", windowScript(this.#dress));
+    for (const frame of this.page.frames) {
+      void this.page.tell(SHELL_WORLD, "shortcuts", this.#dress.shortcuts, frame).catch(() => {});
+    }
+    void this.page.tell(SHELL_WORLD, "dress", this.#dress).catch(() => {});
+  }
+
+  #setFocused(focused: boolean): void {
+    if (focused === this.focused) return;
+    this.focused = focused;
+    this.emit(focused ? "focus" : "blur", undefined);
+  }
+}
+
+async function iconUrl(path: string): Promise<string> {
+  const type = ICON_TYPES[extname(path).toLowerCase()] ?? "image/png";
+  return `data:${type};base64,${(await readFile(path)).toString("base64")}`;
+}
