@@ -55,7 +55,7 @@ async function open(server, path) {
 
 async function measureEvents(engine, server) {
   let arrived = 0;
-  let allArrived = () => {};
+  let allArrived = (_value) => {};
   const streams = await Promise.all(Array.from({ length: CLIENTS }, () => open(server, "/event")));
   for (const stream of streams) {
     stream.on("data", () => {

@@ -1,4 +1,4 @@
-// A small read through the server's road to the engine, beside @fastify/http-proxy on the same upstream.
+// A small read through the server's engine proxy, compared with @fastify/http-proxy on the same upstream.
 // By hand, after "npm run build": npm install --no-save fastify @fastify/http-proxy
 //                                 node bench/proxied-read.mjs [seconds per run]
 import { fork } from "node:child_process";
@@ -11,6 +11,8 @@ import { getRequest, measureLoad } from "./load.mjs";
 
 const SECONDS = Number(process.argv[2] ?? 3);
 const ROUNDS = 3;
+/** As a value, so that the type check does not follow it. */
+const BUILT = "../dist/index.js";
 
 const ROLES = {
   async upstream() {
@@ -23,20 +25,18 @@ const ROLES = {
         .end(body);
     });
     server.keepAliveTimeout = 60_000;
-    server.listen(0, "127.0.0.1", () => process.send(server.address().port));
+    server.listen(0, "127.0.0.1", () => process.send?.(portOf(server)));
   },
   async fastify(upstream) {
-    const [{ default: fastify }, { default: proxy }] = await Promise.all([
-      import("fastify"),
-      import("@fastify/http-proxy"),
-    ]);
+    const packages = ["fastify", "@fastify/http-proxy"].map((name) => import(name));
+    const [{ default: fastify }, { default: proxy }] = await Promise.all(packages);
     const app = fastify();
     app.register(proxy, { upstream });
     await app.listen({ port: 0, host: "127.0.0.1" });
-    process.send(app.server.address().port);
+    process.send?.(portOf(app.server));
   },
   async tidewell(upstream, home) {
-    const { resolveServerConfig, startServer } = await import("../dist/index.js");
+    const { resolveServerConfig, startServer } = await import(BUILT);
     const config = await resolveServerConfig({
       configPath: join(home, "server.json"),
       workspaces: [join(home, "work")],
@@ -45,7 +45,7 @@ const ROLES = {
       logRequests: false,
       opencodeBaseUrl: upstream,
     });
-    process.send((await startServer(config)).port);
+    process.send?.((await startServer(config)).port);
   },
 };
 
@@ -76,6 +76,10 @@ async function compare() {
     console.log(`${name.padEnd(10)} ${Math.round(rate)} requests/s, 99th percentile ${p99.toFixed(1)} ms`);
   }
   console.log(`ratio      ${(best.tidewell.rate / best.fastify.rate).toFixed(2)}`);
+}
+
+function portOf(server) {
+  return server.address().port;
 }
 
 async function start(...command) {

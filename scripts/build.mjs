@@ -1,4 +1,4 @@
-// Bundles the server into dist/ with everything it needs but native modules.
+// Bundles the server and the desktop app into dist/ with everything they need but native modules.
 import { chmodSync, copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { createRequire } from "node:module";
 import { basename, join } from "node:path";
@@ -6,12 +6,18 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const server = join(root, "apps/server");
+const desktop = join(root, "apps/desktop");
 const out = join(root, "dist");
 const PLUGINS = "opencode-plugins";
+const APP_SCRIPTS = "mcp-app-scripts";
+const PAGE_SCRIPTS = "page-scripts";
 
 export async function build() {
   const { build: bundle } = await import("esbuild");
   await buildPdfAttachments(bundle);
+  // Read as the programs start, so they are there before them.
+  cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
+  cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
   const { metafile } = await bundle({
     absWorkingDir: root,
     entryPoints: {
@@ -66,8 +72,9 @@ async function buildPdfAttachments(bundle) {
 
 /** Last, so that a program that is just starting still finds the pieces of the build before. */
 function removeOthers(built) {
+  const kept = new Set([...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS]);
   for (const name of readdirSync(out)) {
-    if (!built.has(name) && name !== PLUGINS) rmSync(join(out, name), { recursive: true });
+    if (!kept.has(name)) rmSync(join(out, name), { recursive: true });
   }
 }
 

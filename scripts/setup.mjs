@@ -1,7 +1,7 @@
 // Brings a checkout to the point where everything runs: installed and built. Costs next to nothing when it is.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build, root } from "./build.mjs";
@@ -30,9 +30,19 @@ function install() {
   console.error("Installing dependencies…");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   const shell = process.platform === "win32";
-  const { status } = spawnSync(npm, ["ci"], { cwd: root, shell, stdio: ["ignore", 2, 2] });
+  const env = { ...process.env, ...nodeHeaders() };
+  const { status } = spawnSync(npm, ["ci"], { cwd: root, env, shell, stdio: ["ignore", 2, 2] });
   if (status !== 0) fail("Installing the dependencies failed. A C++ compiler, make and Python 3 are needed.");
   writeFileSync(installStamp, wanted);
+}
+
+/** What the one module that compiles needs. It would fetch them from the internet, but Node often brings them. */
+function nodeHeaders() {
+  const folder = join(realpathSync(process.execPath), "../..");
+  const versionFile = join(folder, "include/node/node_version.h");
+  if (process.env.npm_config_nodedir || !existsSync(versionFile)) return {};
+  const [, major] = /NODE_MAJOR_VERSION (\d+)/.exec(readFileSync(versionFile, "utf8")) ?? [];
+  return process.versions.node.startsWith(`${major}.`) ? { npm_config_nodedir: folder } : {};
 }
 
 function isBuilt() {

@@ -1,7 +1,9 @@
 // Starts the server with an engine. Options behind "--" are the server's own.
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { root } from "./build.mjs";
+import { endWithNpm } from "./end-with-npm.mjs";
+import { chooseEngines } from "./engine.mjs";
 import { setUp } from "./setup.mjs";
 
 await setUp();
@@ -10,15 +12,21 @@ const { env } = process;
 const args = process.argv.slice(2);
 
 if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
-  await import("../dist/tidewell-server.js");
+  await built("tidewell-server");
 } else {
   await chooseWorkspace();
-  chooseEngine("TIDEWELL_OPENCODE_BIN", "opencode");
-  chooseEngine("TIDEWELL_OPENCODE2_BIN", "opencode2");
+  chooseEngines();
   env.TIDEWELL_MANAGE_OPENCODE ??= "1";
-  if (env.npm_lifecycle_event) endWithParent();
-  const { runningConfig } = await import("../dist/tidewell-server.js");
+  endWithNpm();
+  // On Ctrl+C the server hears of it twice, from the terminal and from npm; without a listener that stays, the second
+  // time would end it at once.
+  if (env.npm_lifecycle_event) process.on("SIGINT", () => {});
+  const { runningConfig } = await built("tidewell-server");
   if (runningConfig) showExample(runningConfig);
+}
+
+function built(name) {
+  return import(`../dist/${name}.js`);
 }
 
 /** Without a folder, here or in the server's configuration, the server works in one of its own. */
@@ -30,7 +38,7 @@ async function chooseWorkspace() {
 }
 
 async function configuresWorkspaces() {
-  const { tidewellServerConfigPath } = await import("../dist/paths.js");
+  const { tidewellServerConfigPath } = await built("paths");
   const named = args.includes("--config") ? args[args.lastIndexOf("--config") + 1] : undefined;
   const path = named || tidewellServerConfigPath();
   if (!existsSync(path)) return false;
@@ -40,48 +48,6 @@ async function configuresWorkspaces() {
     // The server says what is wrong with the file.
     return true;
   }
-}
-
-/** The engine that the person names, else an installed one, else the development engine. */
-function chooseEngine(variable, name) {
-  if (env[variable]) {
-    console.log(`Engine: ${env[variable]} (from ${variable})`);
-    return;
-  }
-  const installed = findOnPath(name);
-  env[variable] = installed ?? join(root, "tools/dev-engine", name);
-  console.log(
-    installed ? `Engine: ${installed}` : `Engine: the development engine ${name}; it calls no model`,
-  );
-}
-
-function findOnPath(name) {
-  const names = process.platform === "win32" ? [`${name}.exe`, `${name}.cmd`] : [name];
-  const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
-  return folders.flatMap((folder) => names.map((file) => join(folder, file))).find(isProgram);
-}
-
-function isProgram(path) {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
-}
-
-/**
- * On SIGTERM npm ends only the shell in between. On Ctrl+C the server may hear of it twice, from the terminal and
- * from npm, and must not take the second time for impatience.
- */
-function endWithParent() {
-  const parent = process.ppid;
-  const check = setInterval(() => {
-    if (process.ppid === parent) return;
-    clearInterval(check);
-    process.kill(process.pid, "SIGTERM");
-  }, 250).unref();
-  process.on("SIGINT", () => {});
 }
 
 /** Something to paste that opens a conversation and gets an answer. */

@@ -4,9 +4,11 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { root } from "./build.mjs";
+import { ensureChromium } from "./chromium.mjs";
 import { setUp } from "./setup.mjs";
 
 await setUp();
+ensureChromium();
 
 const filters = process.argv.slice(2);
 const scratch = mkdtempSync(join(tmpdir(), "tidewell-test-"));
@@ -14,6 +16,8 @@ const report = join(scratch, "report.json");
 const checks = [
   ["Lint", "biome", ["check"]],
   ["Types", "tsc", ["--noEmit", "-p", "."]],
+  ["Types of the page", "tsc", ["--noEmit", "-p", "apps/page"]],
+  ["Types of the scripts", "tsc", ["--noEmit", "-p", "tsconfig.scripts.json"]],
   [
     "Tests",
     "vitest",

@@ -8,6 +8,7 @@ import { text as readText } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { until } from "./support/until.ts";
 
 const tools = fileURLToPath(new URL("../tools/dev-engine/", import.meta.url));
 
@@ -52,15 +53,6 @@ function spawnEngine(name: string, args = ["serve", "--hostname", "127.0.0.1", "
     said.err += chunk;
   });
   return { child, said };
-}
-
-async function until<T>(read: () => T | Promise<T>): Promise<NonNullable<T>> {
-  for (let tries = 0; tries < 500; tries++) {
-    const value = await read();
-    if (value) return value;
-    await sleep(10);
-  }
-  throw new Error("It did not happen in time");
 }
 
 async function startEngine(name = "opencode") {

@@ -34,6 +34,82 @@ test("folders are allowed without disarming the rules that limit them", async ()
   expect((await call("PUT", path, { body: { folders: "/shared" } })).status).toBe(400);
 });
 
+test("an unchanged list of folders changes no rule, and an inner folder gets past the one around it", async () => {
+  const { call, id, folder } = await startTestServer();
+  const order = async () => {
+    const { effectiveRuntime } = (await call("GET", `/workspace/${id}/runtime-config`)).body;
+    return Object.entries(effectiveRuntime.permission.external_directory);
+  };
+  const nested = [
+    ["/a/*", "allow"],
+    ["/a/b/*", "deny"],
+    ["/a/b/c/*", "allow"],
+  ];
+  const path = `/workspace/${id}/authorized-folders`;
+  const external_directory = Object.fromEntries(nested);
+  await call("PATCH", `/workspace/${id}/config`, {
+    body: { opencode: { permission: { external_directory } } },
+  });
+  const { folders } = (await call("GET", path)).body;
+  await call("PUT", path, { body: { folders } });
+  expect(await order()).toEqual(nested);
+  await call("PUT", path, { body: { folders: [] } });
+  expect(await order()).toEqual([["/a/b/*", "deny"]]);
+  await call("PUT", path, { body: { folders: ["/a/b/c", "/a"] } });
+  expect(await order()).toEqual(nested);
+
+  // The engine reads the workspace's file after the managed rules.
+  const own = { permission: { external_directory: { "/own/secret/*": "deny" } } };
+  await writeFile(join(folder, "opencode.jsonc"), JSON.stringify(own));
+  await call("PUT", path, { body: { folders: ["/own"] } });
+  await call("PUT", path, { body: { folders: ["/own"] } });
+  expect((await order()).slice(-2)).toEqual([
+    ["/own/*", "allow"],
+    ["/own/secret/*", "deny"],
+  ]);
+});
+
+test("a text and a run mode saved at once are never both confirmed with one of them lost", async () => {
+  const { call, id, folder } = await startTestServer();
+  const file = join(folder, "opencode.jsonc");
+  for (let round = 0; round < 20; round++) {
+    await writeFile(file, "{}\n");
+    const [text, mode] = await Promise.all([
+      call("POST", `/workspace/${id}/opencode-config`, { body: { content: '{ "model": "a/b" }' } }),
+      call("PUT", `/workspace/${id}/permissions/mode`, { body: { mode: "approve" } }),
+    ]);
+    expect([200, 409]).toContain(text.status);
+    expect(mode.status).toBe(200);
+    const saved = JSON.parse(await readFile(file, "utf8"));
+    expect(saved).toEqual({ ...(text.status === 200 && { model: "a/b" }), permission: { "*": "ask" } });
+  }
+});
+
+test("what could not be read again is refused by name", async () => {
+  const { call, id, folder } = await startTestServer();
+  const path = `/workspace/${id}`;
+  let deep: unknown = 1;
+  for (let level = 0; level < 3_000; level++) deep = { deep };
+  const provider = { a: { deep } };
+  const mcp = { name: "a", config: { type: "local", command: ["run"], deep } };
+  for (const [method, target, body, as] of [
+    ["PATCH", `${path}/config`, { opencode: { provider } }, "client"],
+    ["PATCH", "/runtime-config/providers", { provider }, "host"],
+    ["POST", `${path}/mcp`, mcp, "client"],
+  ] as const) {
+    expect(await call(method, target, { as, body })).toMatchObject({
+      status: 400,
+      body: { code: "invalid_payload" },
+    });
+  }
+  const command = { name: "a".repeat(300), template: "" };
+  expect((await call("POST", `${path}/commands`, { body: command })).body.code).toBe("path_too_long");
+  expect((await call("DELETE", `${path}/commands/${command.name}`)).body.code).toBe("path_too_long");
+  await writeFile(join(folder, "opencode.jsonc"), Buffer.from("{} // caf\xe9", "latin1"));
+  const mode = await call("PUT", `${path}/permissions/mode`, { body: { mode: "approve" } });
+  expect(mode).toMatchObject({ status: 422, body: { code: "not_utf8_text" } });
+});
+
 test("commands stay within their folder, and old files are mended", async () => {
   const { call, id, folder } = await startTestServer();
   const path = `/workspace/${id}/commands`;
@@ -87,6 +163,8 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
     expect(await read(path, viewer)).not.toContain(KEY);
   }
   expect(await read("runtime-config", "client")).not.toContain(KEY);
+  expect(await read("audit", "client")).toContain("tokenHash");
+  expect(await read("audit", viewer)).not.toContain("tokenHash");
   expect((await call("GET", `/workspace/${id}/export?sensitive=include`, { as: viewer })).status).toBe(403);
 });
 

@@ -1,10 +1,22 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { createServer, type RequestListener } from "node:http";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import type { WorkspaceInfo } from "../apps/server/platform/model/types.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 const readServerJson = async (home: string) => JSON.parse(await readFile(join(home, "server.json"), "utf8"));
+
+async function listen(answer: RequestListener): Promise<string> {
+  const server = createServer(answer);
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  return `http://127.0.0.1:${typeof address === "object" ? address?.port : ""}`;
+}
 
 describe("the registry", () => {
   test("adds, renames, activates and removes workspaces, and remembers it", async () => {
@@ -87,6 +99,69 @@ describe("the registry", () => {
     expect((await call("DELETE", `/workspaces/rem_${far.id}`, { as: "host" })).body.deleted).toBe(true);
   });
 
+  test.each([
+    ["a list of roots", ["a"]],
+    ["none", undefined],
+  ])(
+    "a start with other folders loses no saved workspace, nor the right to open it: %s",
+    async (_name, authorizedRoots) => {
+      const home = await temporaryFolder();
+      const configPath = join(home, "server.json");
+      const remote = {
+        id: "rem_1",
+        workspaceType: "remote",
+        baseUrl: "http://far",
+        tidewellToken: "far-token",
+      };
+      await writeFile(configPath, JSON.stringify({ workspaces: [{ path: "a" }, remote], authorizedRoots }));
+
+      const first = await startTestServer({ configPath });
+      expect((await first.call("GET", `/workspace/${first.id}/config`)).status).toBe(200);
+      await first.call("POST", "/workspaces/local", {
+        as: "host",
+        body: { folderPath: join(home, "removed") },
+      });
+      const body = { displayName: "C" };
+      await first.call("PATCH", `/workspaces/${first.id}/display-name`, { as: "host", body });
+      const removedId = first.config.workspaces[0]?.id;
+      await first.call("DELETE", `/workspaces/${removedId}`, { as: "host" });
+      await first.stop();
+      const saved = await readServerJson(home);
+      expect(saved.workspaces).toMatchObject([{ name: "C" }, { path: "a" }, { tidewellToken: "far-token" }]);
+
+      const again = await startTestServer({ configPath });
+      await again.call("POST", `/workspaces/${again.id}/activate?persist=true`, { as: "host" });
+      await again.stop();
+      expect((await readServerJson(home)).workspaces).toEqual(saved.workspaces);
+
+      const next = await startTestServer({ configPath, workspaces: [] });
+      const ids = next.config.workspaces.filter(({ path }) => path !== "").map(({ id }) => id);
+      expect(ids).toHaveLength(2);
+      for (const id of ids) expect((await next.call("GET", `/workspace/${id}/config`)).status).toBe(200);
+    },
+  );
+
+  test("asks another server within limits, and hands its host token to no third one", async () => {
+    let seen: unknown;
+    const third = await listen((request, response) => {
+      seen = request.headers["x-tidewell-host-token"];
+      response.end("{}");
+    });
+    const endless = await listen((request, response) => {
+      if (request.url === "/moved/workspaces") return response.writeHead(307, { location: third }).end();
+      const more = () => void (response.write(" ".repeat(1 << 16)) ? setImmediate(more) : undefined);
+      response.on("drain", more);
+      return more();
+    });
+    const { call } = await startTestServer();
+    for (const baseUrl of [endless, `${endless}/moved`]) {
+      const body = { baseUrl, tidewellHostToken: "far-host-token" };
+      const answer = await call("POST", "/workspaces/remote", { as: "host", body });
+      expect(answer).toMatchObject({ status: 502, body: { code: "tidewell_workspace_discovery_failed" } });
+    }
+    expect(seen).toBeUndefined();
+  });
+
   test("50 parallel posts of session groups are all stored", async () => {
     const { call, id } = await startTestServer();
     const path = `/workspace/${id}/session-groups`;
@@ -124,6 +199,28 @@ describe("approvals", () => {
     expect((await allow("host")).status).toBe(404);
   });
 
+  test("a write whose client or workspace has gone waits no longer, and is not carried out", async () => {
+    const { call, id, folder, url } = await startTestServer({ approvalMode: "manual" });
+    const pending = async () => (await call("GET", "/approvals", { as: "host" })).body.items.length;
+    const leaving = new AbortController();
+    const init = {
+      method: "POST",
+      headers: { Authorization: "Bearer client-token" },
+      body: JSON.stringify({ name: "hi", template: "Say hi" }),
+    };
+    const left = fetch(`${url}/workspace/${id}/commands`, { ...init, signal: leaving.signal });
+    left.catch(() => {});
+    await until(async () => (await pending()) === 1);
+    leaving.abort();
+    await until(async () => (await pending()) === 0);
+
+    const orphaned = fetch(`${url}/workspace/${id}/commands`, init);
+    await until(async () => (await pending()) === 1);
+    await call("DELETE", `/workspaces/${id}`, { as: "host" });
+    expect(await (await orphaned).json()).toMatchObject({ details: { reason: "workspace_removed" } });
+    await expect(stat(join(folder, ".opencode"))).rejects.toThrow("ENOENT");
+  });
+
   test("nobody's answer is a refusal, and leaves no trace", async () => {
     const { call, id, folder } = await startTestServer({ approvalMode: "manual", approvalTimeoutMs: 20 });
     const write = await call("POST", `/workspace/${id}/commands`, {
@@ -136,6 +233,13 @@ describe("approvals", () => {
     await expect(stat(join(folder, ".opencode"))).rejects.toThrow("ENOENT");
     expect((await call("GET", `/workspace/${id}/audit`)).body.items).toEqual([]);
   });
+});
+
+test("a change just before a workspace is added is still reported", async () => {
+  const { call, id, folder, home } = await startTestServer();
+  await writeFile(join(folder, "opencode.jsonc"), "{}");
+  await call("POST", "/workspaces/local", { as: "host", body: { folderPath: join(home, "other") } });
+  expect((await call("GET", `/workspace/${id}/events`)).body.items).toHaveLength(1);
 });
 
 test("other bytes in opencode.jsonc are one reload event, the same bytes none", async () => {

@@ -92,8 +92,8 @@ function toReply({ status = 503, headers = {}, body = { message: "Failed on requ
 /** Lets that many bytes of the answer's body out and leaves it open. */
 function stallAfter(res, left) {
   const write = res.write.bind(res);
-  res.write = (chunk, encoding) => {
-    const bytes = Buffer.from(chunk, typeof encoding === "string" ? encoding : undefined).subarray(0, left);
+  res.write = (chunk, /** @type {any} */ encoding) => {
+    const bytes = Buffer.from(chunk, typeof encoding === "function" ? undefined : encoding).subarray(0, left);
     left -= bytes.length;
     if (bytes.length > 0) write(bytes);
     else res.flushHeaders();

@@ -3,14 +3,17 @@
 export class HttpError extends Error {
   constructor(status, message, code) {
     super(message);
-    Object.assign(this, { status, code });
+    this.status = status;
+    this.code = code;
   }
 }
 
 /** What a handler returns when a plain 200 with JSON is not the answer. */
 export class Reply {
   constructor(status, body, headers = {}) {
-    Object.assign(this, { status, body, headers });
+    this.status = status;
+    this.body = body;
+    this.headers = headers;
   }
 }
 

@@ -21,6 +21,10 @@ export interface EmbeddedServerOptions extends CliArgs {
   localManagedMcpVaultKey?: (() => Promise<Uint8Array>) | undefined;
   /** Go on with conversations that a crash or restart interrupted. */
   resumeInterruptedTasks?: boolean | undefined;
+  /** The program has ended engines that its last run left behind: what they were at was not given up by anybody. */
+  endedLeftEngines?: boolean | undefined;
+  /** Ends a start that is under way. */
+  signal?: AbortSignal | undefined;
 }
 
 export interface EmbeddedServerHandle {
@@ -28,9 +32,9 @@ export interface EmbeddedServerHandle {
   url: string;
   config: ServerConfig;
   /** How the first engine was started; null when somebody else runs it. */
-  managedOpencodeExecution: ManagedEngineExecution | null;
+  readonly managedOpencodeExecution: ManagedEngineExecution | null;
   /** The engine that serves now. */
-  managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
+  readonly managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
   managedOpencodePool(): EnginePoolSnapshot | null;
   stop(): Promise<void>;
 }
@@ -48,27 +52,34 @@ export async function startEmbeddedServer(options: EmbeddedServerOptions): Promi
     manageEngine,
     opencodeBin: options.opencodeBin,
     opencodeCwd: options.opencodeCwd,
+    endedLeftEngines: options.endedLeftEngines,
     incompleteCleanupMessage: "Embedded TideWell server startup failed and cleanup was incomplete",
   });
-  await run.start();
+  const { signal } = options;
+  signal?.throwIfAborted();
+  const onAbort = () => void run.stop().catch(() => {});
+  signal?.addEventListener("abort", onAbort, { once: true });
+  await run.start().finally(() => signal?.removeEventListener("abort", onAbort));
 
-  const engine = run.engine;
-  const first = engine?.handle;
-  const current = () => engine?.pool?.primaryProcess() ?? first;
+  const current = () => run.engine?.pool?.primaryProcess() ?? run.engine?.handle;
+  const managedOpencode = {
+    get pid() {
+      return current()?.pid ?? null;
+    },
+    isAlive: () => current()?.isAlive() ?? false,
+  };
   return {
     port: config.port,
     url: loopbackServerUrl(config.host, config.port),
     config,
-    managedOpencodeExecution: first?.execution ?? null,
-    managedOpencode: first
-      ? {
-          get pid() {
-            return current()?.pid ?? null;
-          },
-          isAlive: () => current()?.isAlive() ?? false,
-        }
-      : null,
-    managedOpencodePool: () => engine?.pool?.snapshot() ?? null,
+    // The engine of a server that started without a workspace comes later.
+    get managedOpencodeExecution() {
+      return run.engine?.handle?.execution ?? null;
+    },
+    get managedOpencode() {
+      return run.engine?.handle ? managedOpencode : null;
+    },
+    managedOpencodePool: () => run.engine?.pool?.snapshot() ?? null,
     stop: () => run.stop(),
   };
 }

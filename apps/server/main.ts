@@ -2,52 +2,70 @@
 
 // The program `tidewell-server`.
 
-import { type CliArgs, parseCliArgs, printHelp } from "./core/cli.ts";
+import { cliWarnings, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
+import { describeStartFailure } from "./core/start-failure.ts";
 import { serverUrl } from "./platform/base/http-url.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
+import { guardStandardOutputs, limitWaitingErrors } from "./platform/log/stdout.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
 import { SERVER_VERSION } from "./platform/model/versions.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** For a starter that goes on in the same process; nothing when no server runs. */
-export const runningConfig = await main(parseCliArgs(process.argv.slice(2))).catch((failure) => {
-  // Left to Node, it would come with the line that threw, and in the bundle that is half the program.
-  console.error(failure);
-  process.exit(1);
-});
+export const runningConfig = await main(process.argv.slice(2));
 
-async function main(args: CliArgs): Promise<ServerConfig | undefined> {
+async function main(argv: string[]): Promise<ServerConfig | undefined> {
+  guardStandardOutputs();
+  limitWaitingErrors();
+  const args = parseCliArgs(argv);
   if (args.help) return void printHelp();
   if (args.version) return void console.log(SERVER_VERSION);
-  const config = await resolveServerConfig(args);
+  for (const warning of cliWarnings(argv)) console.error(warning);
+  let config: ServerConfig | undefined;
+  try {
+    config = await resolveServerConfig(args);
+    return await run(config, args.verbose === true);
+  } catch (failure) {
+    console.error(args.verbose ? failure : describeStartFailure(failure, config));
+    process.exit(1);
+  }
+}
+
+async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig | undefined> {
   const logger = createServerLogger(config);
-  const run = new ServerRun(config, {
+  const server = new ServerRun(config, {
     logger,
     manageEngine: process.env.TIDEWELL_MANAGE_OPENCODE === "1",
     incompleteCleanupMessage: "Managed engine startup failed and cleanup was incomplete",
   });
-  let signalled = false;
+  let ending = false;
+  const end = (code: number) => {
+    ending = true;
+    server
+      .stop()
+      .catch(() => {})
+      .finally(() => process.exit(code));
+  };
   for (const signal of ["SIGINT", "SIGTERM"] as const) {
     // Once each: a second signal of the same kind ends the program at once.
-    process.once(signal, () => {
-      signalled = true;
-      run
-        .stop()
-        .catch(() => {})
-        .finally(() => process.exit(0));
-    });
+    process.once(signal, () => end(0));
   }
+  // Nobody can tell what state such a failure leaves, but the engines must not outlive the server.
+  process.on("uncaughtException", (failure) => {
+    console.error("[tidewell-server] Unexpected failure:", failure);
+    if (!ending) end(1);
+  });
   try {
-    await run.start();
+    await server.start();
   } catch (failure) {
-    // The signal's own exit is on its way.
-    if (signalled) return undefined;
+    // The exit is on its way already.
+    if (ending) return undefined;
     throw failure;
   }
-  const engine = run.engine?.handle;
+  const engine = server.engine?.handle;
   if (engine) logger.log("info", `Managed OpenCode listening on ${engine.url}`);
-  announce(config, logger, args.verbose === true);
+  announce(config, logger, verbose);
   return config;
 }
 

@@ -1,15 +1,20 @@
 // The whole server with its engine, from the configuration to the last release: what the program and the
 // in-process start have in common.
 
-import { stopTaskRecovery } from "./engine/recovery/index.ts";
+import { expectEngine } from "./engine/process/expected-engine.ts";
+import { minSpawnIntervalMs } from "./engine/process/pool/tunables.ts";
+import { noteEnginesEnded, stopTaskRecovery } from "./engine/recovery/index.ts";
 import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import { ManagedEngine } from "./managed-engine.ts";
 import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
+import { migrateTidewellCloudMcpRuntimeConfig } from "./organisation/cloud/stored-entry.ts";
+import { sleep } from "./platform/base/deadline.ts";
 import { errorMessage } from "./platform/base/errors.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
-import type { ServerConfig } from "./platform/model/types.ts";
+import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 import { findManagedEngineWorkspace } from "./platform/model/workspace-records.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
+import { removeLeftOverFiles } from "./platform/store/left-over-files.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
 import { ensureLocalWorkspaceFiles } from "./workspace/records/files.ts";
 
@@ -19,9 +24,13 @@ export interface ServerRunOptions {
   manageEngine: boolean;
   opencodeBin?: string | undefined;
   opencodeCwd?: string | undefined;
+  /** The caller has ended engines that an earlier run had left behind. */
+  endedLeftEngines?: boolean | undefined;
   /** Said when a failed start could not be cleaned up either. */
   incompleteCleanupMessage: string;
 }
+
+const LEAST_RETRY_MS = 1000;
 
 export class ServerRun {
   readonly #config: ServerConfig;
@@ -31,6 +40,7 @@ export class ServerRun {
   #stopping: Promise<void> | undefined;
   #server: ServerHandle | undefined;
   #engine: ManagedEngine | undefined;
+  #lateLaunch: Promise<void> | undefined;
 
   constructor(config: ServerConfig, options: ServerRunOptions) {
     this.#config = config;
@@ -64,49 +74,101 @@ export class ServerRun {
 
   async #start(): Promise<void> {
     const config = this.#config;
-    const { logger, manageEngine, opencodeBin: bin, opencodeCwd: cwd } = this.#options;
     if (!config.readOnly) {
+      await removeLeftOverFiles(config);
       await ensureLocalWorkspaceFiles(config.workspaces);
+      await migrateTidewellCloudMcpRuntimeConfig(config);
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
       await registerBuiltinMcp(config);
     }
     const { signal } = this.#stopRequested;
     signal.throwIfAborted();
-    const launches = manageEngine && !config.opencodeBaseUrl;
+    const launches = this.#options.manageEngine && !config.opencodeBaseUrl;
     const workspace = launches ? findManagedEngineWorkspace(config.workspaces) : undefined;
-    this.#server = await startServer(config, { deferManagedEngineStartup: workspace !== undefined });
+    expectEngine(config, workspace !== undefined);
+    this.#server = await startServer(config, {
+      deferManagedEngineStartup: workspace !== undefined,
+      ...(launches && !workspace && { onWorkspacesChanged: () => this.#launchWithFirstWorkspace() }),
+    });
+    if (this.#options.endedLeftEngines)
+      for (const engine of ["v1", "v2"] as const) noteEnginesEnded(config, engine);
     signal.throwIfAborted();
     if (!workspace) return;
 
-    this.#engine = new ManagedEngine(config, { workspace, bin, cwd, logger, signal });
-    await this.#engine.launch();
+    await this.#launch(workspace);
     await this.#server.completeManagedEngineStartup();
     signal.throwIfAborted();
-    syncAllWorkspacesRuntimeMcpToEngine(config).catch((error) => {
-      logger.log("error", "Startup MCP synchronization crashed.", {
+    this.#syncMcp();
+  }
+
+  async #launch(workspace: WorkspaceInfo): Promise<void> {
+    const { logger, opencodeBin: bin, opencodeCwd: cwd } = this.#options;
+    const { signal } = this.#stopRequested;
+    this.#engine = new ManagedEngine(this.#config, { workspace, bin, cwd, logger, signal });
+    await this.#engine.launch();
+  }
+
+  #syncMcp(): void {
+    syncAllWorkspacesRuntimeMcpToEngine(this.#config).catch((error) => {
+      this.#options.logger.log("error", "Startup MCP synchronization crashed.", {
         "mcp.trigger": "startup",
         "mcp.failure.message": errorMessage(error),
       });
     });
   }
 
+  /** A server that started without a folder for its engine is ready already; the engine follows by itself. */
+  #launchWithFirstWorkspace(): void {
+    if (!findManagedEngineWorkspace(this.#config.workspaces)) return;
+    this.#lateLaunch ??= this.#launchUntilItServes().finally(() => {
+      if (!this.#engine?.pool) this.#lateLaunch = undefined;
+    });
+  }
+
+  async #launchUntilItServes(): Promise<void> {
+    const config = this.#config;
+    const { signal } = this.#stopRequested;
+    while (!signal.aborted) {
+      const workspace = findManagedEngineWorkspace(config.workspaces);
+      expectEngine(config, workspace !== undefined);
+      if (!workspace) return;
+      try {
+        await this.#launch(workspace);
+        this.#syncMcp();
+        return;
+      } catch (error) {
+        if (signal.aborted) return;
+        await this.#engine?.release();
+        this.#engine?.stopFileRefresh();
+        this.#options.logger.log("error", "The engine could not be started; it will be tried again.", {
+          "engine.start.failure": errorMessage(error),
+        });
+        await sleep(Math.max(LEAST_RETRY_MS, minSpawnIntervalMs()), signal);
+      }
+    }
+  }
+
   async #release(): Promise<void> {
     this.#stopRequested.abort(new Error("The server was stopped while it started"));
     await this.#starting?.catch(() => {});
-    const failures: unknown[] = [];
-    const attempt = async (step: () => unknown) => {
-      try {
-        await step();
-      } catch (error) {
-        failures.push(error);
-      }
-    };
-    // First, while the engine still runs: recovery notes which conversations are under way.
-    await attempt(() => stopTaskRecovery(this.#config));
-    failures.push(...((await this.#engine?.release()) ?? []));
-    await attempt(() => this.#server?.stop());
-    await attempt(() => this.#engine?.stopFileRefresh());
+    await this.#lateLaunch;
+    const failures = [
+      // First, while the engine still runs: recovery notes which conversations are under way.
+      ...(await failureOf(() => stopTaskRecovery(this.#config))),
+      // Together: what hangs takes its time, and whoever stops the server has little.
+      ...(await Promise.all([this.#engine?.release() ?? [], failureOf(() => this.#server?.stop())])).flat(),
+    ];
+    this.#engine?.stopFileRefresh();
     if (failures.length === 1) throw failures[0];
     if (failures.length > 1) throw new AggregateError(failures, "Failed to stop embedded TideWell server");
+  }
+}
+
+async function failureOf(step: () => unknown): Promise<unknown[]> {
+  try {
+    await step();
+    return [];
+  } catch (error) {
+    return [error];
   }
 }

@@ -8,12 +8,25 @@ import {
 } from "./engine/process/instance-reaper.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/activity.ts";
+import { setCredentialDelivery } from "./engine/sync/credential-delivery.ts";
+import { setMcpRefreshFollower } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import {
   beginEngineMcpServerState,
   type EngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "./engine/sync/mcp/mcp-state.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
+import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
+import { createServerCloudSkillSync } from "./organisation/cloud/native-skills.ts";
+import {
+  resetManagedProviderAuthCache,
+  seedEngineCredentials,
+} from "./organisation/providers/credential-delivery.ts";
+import {
+  createServerProviderSync,
+  startServerProviderSync,
+  stopServerProviderSync,
+} from "./organisation/providers/server-sync.ts";
 import { ServiceList } from "./platform/base/service-list.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
@@ -30,7 +43,10 @@ export interface CreatedServices {
   list: ServiceList;
 }
 
-export function createServices(config: ServerConfig, isReady: () => boolean): CreatedServices {
+export function createServices(
+  config: ServerConfig,
+  { isReady, onWorkspacesChanged }: { isReady: () => boolean; onWorkspacesChanged: () => void },
+): CreatedServices {
   const list = new ServiceList();
   const logger = createServerLogger(config);
   const env = new EnvService();
@@ -43,10 +59,27 @@ export function createServices(config: ServerConfig, isReady: () => boolean): Cr
   const engineMcpState = beginEngineMcpServerState(config);
   list.add({ stop: () => invalidateEngineMcpServerState(config, engineMcpState) });
 
+  setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
+
+  setCredentialDelivery(config, seedEngineCredentials);
+  list.add({ start: resetManagedProviderAuthCache });
+
+  const syncOptions = { config, env, engineMcpState, logger };
+  const providerSync = createServerProviderSync(syncOptions);
+  list.add({
+    start: () => startServerProviderSync(providerSync, syncOptions),
+    stop: () => stopServerProviderSync(providerSync, config),
+  });
+
   const reaper = createReaper(config, engineMcpState, logger);
   list.add({ start: () => reaper.start(), stop: () => closeReaper(config, reaper) });
 
-  const engineV2Preview = createEngineV2Preview({ config, env, deferStart: true });
+  const engineV2Preview = createEngineV2Preview({
+    config,
+    env,
+    createCloudSkills: (options) => createServerCloudSkillSync(config, options),
+    deferStart: true,
+  });
   list.add({ start: () => engineV2Preview.start(), stop: () => engineV2Preview.stop().catch(() => {}) });
 
   const services: ServerServices = {
@@ -57,9 +90,15 @@ export function createServices(config: ServerConfig, isReady: () => boolean): Cr
     uiControl: new UiControlMailbox(),
     reloadEvents,
     env,
-    watchers,
+    watchers: {
+      restart() {
+        watchers.restart();
+        onWorkspacesChanged();
+      },
+    },
     engineMcpState,
     engineV2Preview,
+    providerSync,
     isReady,
   };
   return { services, list };

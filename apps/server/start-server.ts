@@ -4,8 +4,10 @@ import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
 import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
+import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts";
+import { managedDesktopPolicy } from "./organisation/policy/service.ts";
 import type { ServiceList } from "./platform/base/service-list.ts";
-import { serve } from "./platform/http/listener.ts";
+import { type ListenerHandle, serve } from "./platform/http/listener.ts";
 import { captureServerException } from "./platform/log/telemetry.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
 import { redactManagedRuntimeConfigContent } from "./platform/redaction/redaction.ts";
@@ -26,32 +28,26 @@ export interface ServerHandle {
 export interface StartServerOptions {
   /** The caller launches an engine once the listener is bound; health answers 503 until that is done. */
   deferManagedEngineStartup?: boolean;
+  /** Called after every change of the list of workspaces. */
+  onWorkspacesChanged?: () => void;
 }
 
 export async function startServer(
   config: ServerConfig,
-  { deferManagedEngineStartup = false }: StartServerOptions = {},
+  { deferManagedEngineStartup = false, onWorkspacesChanged = () => {} }: StartServerOptions = {},
 ): Promise<ServerHandle> {
   let ready = !deferManagedEngineStartup;
   let stopped = false;
-  const { services, list } = createServices(config, () => ready);
+  const { services, list } = createServices(config, { isReady: () => ready, onWorkspacesChanged });
   const dispatch = createDispatcher({
     services,
     routes: createRoutes(services),
     engineMounts: createEngineMounts(services),
+    policy: managedDesktopPolicy(config),
   });
-
-  let listener: Awaited<ReturnType<typeof serve>>;
-  try {
-    if (config.resumeInterruptedTasks && !config.readOnly) await resumeTasks(services, list, dispatch);
-    const { host: hostname, port } = config;
-    listener = await serve({ hostname, port, fetch: dispatch, idleTimeout: KEEP_ALIVE_SECONDS });
-  } catch (failure) {
-    captureServerException(failure, { method: "START", route: "startServer" });
-    await list.stop().catch(() => {});
-    throw failure;
-  }
+  const listener = await openListener(services, list, dispatch);
   config.port = listener.port;
+  await renewManagedMcpEntries(services);
   await list.start();
 
   return {
@@ -72,9 +68,36 @@ export async function startServer(
   };
 }
 
+/** A failure releases the services. */
+async function openListener(
+  services: ServerServices,
+  list: ServiceList,
+  dispatch: Dispatcher,
+): Promise<ListenerHandle> {
+  const { resumeInterruptedTasks, readOnly, host: hostname, port } = services.config;
+  try {
+    if (resumeInterruptedTasks && !readOnly) await resumeTasks(services, list, dispatch);
+    return await serve({ hostname, port, fetch: dispatch, idleTimeout: KEEP_ALIVE_SECONDS });
+  } catch (failure) {
+    captureServerException(failure, { method: "START", route: "startServer" });
+    await list.stop().catch(() => {});
+    throw failure;
+  }
+}
+
+/** The engine's entries of managed connections name this server's port, and a bearer that is new with each start. */
+async function renewManagedMcpEntries({ config, logger }: ServerServices): Promise<void> {
+  await reconcileLocalManagedMcpRuntimeEntries(config).catch((error) => {
+    const message = "Failed to reconcile TideWell-managed MCP connections during startup.";
+    logger.log("warn", message, { error: error instanceof Error ? error.message : "unknown" });
+  });
+}
+
 /** Before the listener is bound, so that recovery sees every prompt; it stops before everything else. */
 async function resumeTasks(services: ServerServices, list: ServiceList, dispatch: Dispatcher): Promise<void> {
-  const taskRecovery = await createTaskRecovery(services.config, dispatch);
+  const taskRecovery = await createTaskRecovery(services.config, dispatch, () =>
+    managedDesktopPolicy(services.config).assert("sync"),
+  );
   list.add({ stop: () => taskRecovery.stop() });
   setTaskRecovery(services.config, taskRecovery);
   services.taskRecovery = taskRecovery;
@@ -82,11 +105,21 @@ async function resumeTasks(services: ServerServices, list: ServiceList, dispatch
 
 function createEngineMounts(services: ServerServices): EngineMounts {
   const redactConfiguration = redactManagedRuntimeConfigContent;
+  const policy = managedDesktopPolicy(services.config);
+  const assertPolicy = (request: Request, path: string) => policy.assertRequest(request, path, true);
   return {
     workspace: (scope, { workspaceId, restPath: proxyPath }) =>
-      proxyWorkspaceOpencodeMount({ ...services, redactConfiguration, scope, workspaceId, proxyPath }),
+      proxyWorkspaceOpencodeMount({
+        ...services,
+        assertPolicy,
+        redactConfiguration,
+        scope,
+        workspaceId,
+        proxyPath,
+      }),
     workspaceV2: (scope, { workspaceId, restPath: proxyPath }) =>
-      proxyWorkspaceOpencodeV2Mount({ ...services, scope, workspaceId, proxyPath }),
-    unscoped: (scope) => proxyUnscopedOpencodeMount({ ...services, redactConfiguration, scope }),
+      proxyWorkspaceOpencodeV2Mount({ ...services, assertPolicy, scope, workspaceId, proxyPath }),
+    unscoped: (scope) =>
+      proxyUnscopedOpencodeMount({ ...services, assertPolicy, redactConfiguration, scope }),
   };
 }

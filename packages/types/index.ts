@@ -1,5 +1,14 @@
 // Contracts that the server, the desktop and their clients share.
 export {
+  isAgentContextDiagnosticTextSafe,
+  isCloudMcpPathSafe,
+  isDiagnosticOriginSafe,
+  REDACTED_DIAGNOSTIC_LABEL,
+  sanitizeAgentContextDiagnosticText,
+  scrubAgentContextDiagnosticText,
+} from "./agent-context-diagnostic-text.ts";
+export * from "./agent-context-diagnostics.ts";
+export {
   type BuildSettings,
   buildSettings,
   type CloudOrigins,
@@ -13,6 +22,7 @@ export {
   type ResourceSnapshot,
   type ResourceStamp,
 } from "./cloud-resources.ts";
+export type { DesktopCommand, DesktopCommandMap } from "./desktop-commands.ts";
 export {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
   type DesktopConfig,
@@ -21,6 +31,7 @@ export {
   desktopConfigSchema,
   type ExecutionPolicyControl,
 } from "./desktop-config.ts";
+export type * from "./desktop-runtime.ts";
 export {
   GATEWAY_QUOTA_MESSAGE,
   GATEWAY_USAGE_LIMIT_ERROR_CODE,

@@ -4,7 +4,10 @@ import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { onTestFinished } from "vitest";
+import { processAlive } from "../../apps/server/platform/base/process-alive.ts";
 import { type Answer, type CallOptions, call, temporaryFolder, until } from "./server.ts";
+
+export { processAlive as isAlive };
 
 const PROGRAM = resolve("node_modules/.bin/tidewell-server");
 const ENGINE = resolve("tools/dev-engine/opencode");
@@ -16,8 +19,9 @@ export interface ProgramOptions {
   home?: string;
   /** How the engines behave at their start, first one first. */
   engineStarts?: unknown[];
-  /** Where standard output goes; without it `output` holds the text. */
+  /** Where standard output and standard error go; without it `output` holds the text. */
   stdout?: number;
+  stderr?: number;
 }
 
 export interface EngineStart {
@@ -87,7 +91,7 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
       TIDEWELL_HOST_TOKEN: "host-token",
       ...options.env,
     },
-    stdio: ["ignore", options.stdout ?? "pipe", "pipe"],
+    stdio: ["ignore", options.stdout ?? "pipe", options.stderr ?? "pipe"],
   });
   const output = collectOutput(child);
   const exit = once(child, "close").then(([code, signal]) => code ?? signal);
@@ -96,7 +100,7 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
   onTestFinished(async () => {
     child.kill("SIGKILL");
     await exit;
-    for (const { pid } of await engines()) if (isAlive(pid)) process.kill(pid, "SIGKILL");
+    for (const { pid } of await engines()) if (processAlive(pid)) process.kill(pid, "SIGKILL");
   });
   const kill = (signal: NodeJS.Signals) => void child.kill(signal);
   return { pid: child.pid ?? 0, home, output, exit, engines, engineCalls, kill };
@@ -132,14 +136,6 @@ async function announcedUrl({ output, exit }: Program): Promise<string> {
     return output.stdout.includes("Workspaces: ");
   });
   return /server listening on (\S+)/.exec(output.stdout)?.[1] ?? "";
-}
-
-export function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 }
 
 function collectOutput(child: ChildProcess): Program["output"] {

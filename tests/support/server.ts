@@ -8,6 +8,8 @@ import { resolveServerConfig } from "../../apps/server/core/config.ts";
 import type { ServerConfig } from "../../apps/server/platform/model/types.ts";
 import { startServer } from "../../apps/server/start-server.ts";
 
+export { until } from "./until.ts";
+
 export interface Answer {
   status: number;
   headers: Headers;
@@ -94,13 +96,4 @@ function credentials(as: string): Record<string, string> {
   if (as === "nobody") return {};
   if (as === "host") return { "X-TideWell-Host-Token": "host-token" };
   return { Authorization: `Bearer ${as === "client" ? "client-token" : as}` };
-}
-
-/** Tries until the condition holds; the runner's time limit ends a wait in vain. */
-export async function until<T>(condition: () => T | Promise<T>): Promise<NonNullable<T>> {
-  for (;;) {
-    const value = await condition();
-    if (value) return value as NonNullable<T>;
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  }
 }

@@ -14,6 +14,7 @@ const REFUSALS = {
 const UNKNOWN = [401, "invalid_token", "Unknown bearer token."];
 const APP_HOST_CAPABILITIES = "nnb-onv-lycs-w2";
 
+/** @returns {never} */
 export function refuse(status, code, message) {
   throw new HttpError(status, message, code);
 }

@@ -37,3 +37,4 @@ export interface DevCloud {
 }
 
 export function startDevCloud(options?: DevCloudOptions): Promise<DevCloud>;
+export function openCloud(options: DevCloudOptions & { control?: boolean | undefined }): Promise<DevCloud>;

@@ -112,8 +112,10 @@ function snapshot({ org, llmProviders, marketplace, plugins }) {
 
 const find = (records, id) => own(records, id) ?? refuse(404, "not_found", `There is no ${id}.`);
 
-const rows = (providers = refuse(404, "not_found", "There is no gateway.")) =>
-  Object.values(providers).map(({ apiKey, apiKeys, memberCredential, ...row }) => row);
+const rows = (providers) =>
+  Object.values(providers ?? refuse(404, "not_found", "There is no gateway.")).map(
+    ({ apiKey, apiKeys, memberCredential, ...row }) => row,
+  );
 
 const connect = (providers, id) => ({ apiKey: null, apiKeys: null, ...find(providers, id) });
 

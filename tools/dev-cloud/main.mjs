@@ -6,13 +6,13 @@ import { signIn, signOut } from "./sign-in.mjs";
 
 const USAGE = `usage: main.mjs [--port 8791] [--tls-port <n> --tls-dir <folder>] [--state <file>] [--control]
        main.mjs sign-in|sign-out <server URL> [--port 8791]`;
-const OPTIONS = {
+const OPTIONS = /** @type {const} */ ({
   port: { type: "string", default: "8791" },
   "tls-port": { type: "string" },
   "tls-dir": { type: "string" },
   state: { type: "string" },
   control: { type: "boolean" },
-};
+});
 const COMMANDS = { "sign-in": signIn, "sign-out": signOut };
 
 try {

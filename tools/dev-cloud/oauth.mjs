@@ -72,6 +72,7 @@ function serveDocument(call) {
   };
 }
 
+/** @returns {any} what this cloud needs of the library's provider; it checks access tokens itself */
 function createProvider(state, issuer) {
   const withId = (client_id, registration) => registration && { ...registration, client_id };
   return {

@@ -19,11 +19,12 @@ async function listWorkspaces(server) {
   return items.map(({ id }) => id);
 }
 
+/** @returns {Promise<{ session: unknown, cloud: unknown, items: { id: string }[] }>} as much of it as the place has */
 async function read(url, headers) {
   const response = await fetch(url, { headers }).catch(() => undefined);
   if (!response?.ok)
     throw new Error(`${url} ${response ? `answers ${response.status}` : "cannot be reached"}`);
-  return response.json();
+  return JSON.parse(await response.text());
 }
 
 /** A step that fails does not keep the others from being tried. */

@@ -116,7 +116,7 @@ const VERBS = {
   },
   crash: {
     shape: {},
-    run: () => process.kill(process.pid, "SIGKILL"),
+    run: (_details, _engine) => process.kill(process.pid, "SIGKILL"),
   },
 };
 

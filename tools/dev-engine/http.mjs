@@ -27,7 +27,7 @@ export function createListener({ routes, scope, credentials, cors, control, engi
 
   const server = createServer(async (req, res) => {
     if (cors) allowOrigin(req, res, cors);
-    if (req.method === "OPTIONS") return res.writeHead(204).end();
+    if (req.method === "OPTIONS") return void res.writeHead(204).end();
     try {
       const result = await answer(req, res);
       if (result !== STREAMING) send(res, result instanceof Reply ? result : new Reply(200, result ?? true));

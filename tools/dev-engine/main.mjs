@@ -38,6 +38,7 @@ async function serve(generation, { hostname, port, cors }, credentials) {
 
   const control = openControl(home, generation, (text) => fail(text, 2));
   const start = control?.start ?? {};
+  /** @type {() => unknown} */
   let stop = () => process.exit(0);
   for (const signal of ["SIGTERM", "SIGINT"]) {
     process.on(signal, () => {
@@ -90,14 +91,17 @@ async function shutDown(server, agent, streams) {
   setImmediate(() => process.exit(0));
 }
 
+/** @returns {any} the options' values */
 function readArguments(args) {
-  const hostname = { type: "string", default: "127.0.0.1" };
-  const port = { type: "string", default: "0" };
+  const options = /** @type {const} */ ({
+    hostname: { type: "string", default: "127.0.0.1" },
+    port: { type: "string", default: "0" },
+    cors: { type: "string" },
+  });
   try {
-    const options = { hostname, port, cors: { type: "string" } };
     const { values, positionals } = parseArgs({ args, allowPositionals: true, options });
-    const isValid = positionals.join(" ") === "serve" && /^\d{1,5}$/.test(values.port) && values.port < 65536;
-    return isValid ? { ...values, port: Number(values.port) } : undefined;
+    const port = /^\d{1,5}$/.test(String(values.port)) ? Number(values.port) : Number.NaN;
+    return positionals.join(" ") === "serve" && port < 65536 ? { ...values, port } : undefined;
   } catch {
     return undefined;
   }

@@ -197,7 +197,7 @@ class Entry {
     for (const name of ENGINE_SECRETS) delete env[name];
     const cwd = this.config.cwd ?? this.#directory;
     const transport = new StdioClientTransport({ command, args, env, cwd, stderr: "pipe" });
-    transport.stderr.on("data", (chunk) => {
+    transport.stderr?.on("data", (chunk) => {
       this.#said = (this.#said + chunk).slice(-2000);
     });
     return transport;

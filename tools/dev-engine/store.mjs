@@ -45,7 +45,7 @@ export class Store {
   }
 
   /** Applies `change` to what the file holds now: another process may have written it meanwhile. */
-  updateSession(id, change = () => {}) {
+  updateSession(id, change = (_session) => {}) {
     const session = this.session(id);
     if (!session) return undefined;
     change(session);

@@ -7,7 +7,7 @@ import {
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../platform/store/engine-config.ts";
-import { mergeOpencodeConfigs } from "../platform/store/engine-config-merge.ts";
+import { mergeOpencodeConfigs, runtimeExternalDirectory } from "../platform/store/engine-config-merge.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
 import {
   mergeAuthorizedFoldersIntoExternalDirectory,
@@ -44,8 +44,9 @@ export function registerAuthorizedFolderRoutes(routes: Route[]): void {
     const { config: written } = await writeGlobalRuntimeOpencodeConfig(config, (current) => {
       // With the row as it is now: another client may have changed it meanwhile.
       const known = mergeOpencodeConfigs(effective, current);
-      const { hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(known, workspace.path);
-      const folders = mergeAuthorizedFoldersIntoExternalDirectory(wanted, hiddenEntries);
+      // In the engine's order, which reads the managed rules before those of the workspace's file.
+      const rules = { ...runtimeExternalDirectory(current), ...runtimeExternalDirectory(known) };
+      const folders = mergeAuthorizedFoldersIntoExternalDirectory(wanted, rules);
       return { ...current, permission: { ...current.permission, external_directory: folders } };
     });
     await writeRuntimeOpencodeConfig(config, workspace.id, withoutExternalDirectory);

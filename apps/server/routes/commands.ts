@@ -12,7 +12,7 @@ import {
 } from "../workspace/resources/commands.ts";
 import { sanitizeCommandName } from "../workspace/resources/validators.ts";
 import { resolveWorkspace } from "./resolve.ts";
-import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
+import { beginWrite, recordWrite, requireFileApproval } from "./write-pattern.ts";
 
 export function registerCommandRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/commands", "client", async (context) => {
@@ -32,7 +32,7 @@ export function registerCommandRoutes(routes: Route[]): void {
     await requireFileApproval(context, workspace, {
       action,
       summary: `Upsert command ${name}`,
-      path: commandFilePath(workspace.path, name),
+      path: await commandFilePath(workspace.path, name),
     });
 
     const path = await upsertCommand(workspace.path, {
@@ -58,10 +58,10 @@ export function registerCommandRoutes(routes: Route[]): void {
   addRoute(routes, "DELETE", "/workspace/:id/commands/:name", "client", async (context) => {
     const workspace = await beginWrite(context);
     const name = context.params.name ?? "";
-    const path = commandFilePath(workspace.path, name);
+    const path = await commandFilePath(workspace.path, name);
     const action = "commands.delete";
     const summary = `Delete command ${name}`;
-    await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [path] });
+    await requireFileApproval(context, workspace, { action, summary, path, removal: true });
 
     await deleteCommand(workspace.path, name);
     await recordWrite(context, workspace, {

@@ -10,8 +10,9 @@ import {
   runtimeConfigKeys,
 } from "../engine/configuration/runtime-config-debug.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
+import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { writeFileAtomic } from "../platform/base/files.ts";
+import { assertSettingDepth } from "../platform/base/json-depth.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -26,7 +27,11 @@ import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config
 import { readLastAudit } from "../workspace/changes/audit.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
 import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
-import { readRawOpencodeConfig, tidewellConfigPath } from "../workspace/records/files.ts";
+import {
+  readRawOpencodeConfig,
+  replaceRawOpencodeConfig,
+  tidewellConfigPath,
+} from "../workspace/records/files.ts";
 import { readTidewellConfigForWorkspace } from "../workspace/records/tidewell-document.ts";
 import { resolveWorkspace } from "./resolve.ts";
 import { shownTo, textShownTo } from "./viewer-redaction.ts";
@@ -73,6 +78,12 @@ async function patchConfig(context: RouteContext): Promise<Response> {
   const { opencode, tidewell } = ensurePlainObject(await readJsonBody(context.request));
   if (!opencode && !tidewell) {
     throw new ApiError(400, "invalid_payload", "opencode or tidewell updates required");
+  }
+  assertSettingDepth(opencode);
+  assertSettingDepth(tidewell);
+  const { provider } = ensurePlainObject(opencode);
+  if (Object.keys(ensurePlainObject(provider)).length > 0) {
+    await managedDesktopPolicy(config).assert("provider");
   }
   const target = tidewellConfigPath(workspace.path);
   const action = "config.patch";
@@ -177,13 +188,13 @@ async function writeOpencodeConfig(context: RouteContext): Promise<Response> {
     throw new ApiError(400, "invalid_payload", "content must be a string");
   }
   const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+  const seen = await readRawOpencodeConfig(path);
   const action = SCOPE_ACTIONS[scope];
   const summary = `Write ${scope} OpenCode config`;
   await requireFileApproval(context, workspace, { action, summary, path });
 
   const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
-  const changed = (await readRawOpencodeConfig(path)).content !== content;
-  if (changed) await writeFileAtomic(path, content);
+  const changed = await replaceRawOpencodeConfig(path, seen, content);
   await recordWrite(context, workspace, {
     action,
     target: path,

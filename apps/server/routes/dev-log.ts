@@ -4,9 +4,9 @@ import { appendFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { addRoute, type Route } from "../core/route-table.ts";
 import { envText } from "../platform/base/env.ts";
-import { errorMessage } from "../platform/base/errors.ts";
+import { ApiError, errorMessage } from "../platform/base/errors.ts";
 import { ensureDir, isRecord } from "../platform/base/util.ts";
-import { jsonResponse } from "../platform/http/http.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
 const DISABLED = { ok: false, reason: "dev_log_disabled" };
 
@@ -16,9 +16,10 @@ export function registerDevLogRoutes(routes: Route[]): void {
     if (!path) return jsonResponse(DISABLED, 404);
     let body: unknown;
     try {
-      body = await request.json();
-    } catch {
-      return jsonResponse({ ok: false, reason: "invalid_json" }, 400);
+      body = await readJsonBody(request);
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.status !== 400) throw error;
+      return jsonResponse({ ok: false, reason: error.code }, 400);
     }
     const entries = Array.isArray(body) ? body : [body];
     try {

@@ -1,18 +1,30 @@
 // The whole table. The order is part of the contract: the first route that matches wins.
 import type { Route } from "../core/route-table.ts";
+import { bringVariablesToEngine } from "../organisation/providers/provider-changes.ts";
 import { registerApprovalRoutes } from "./approvals.ts";
 import { registerAuthorizedFolderRoutes } from "./authorized-folders.ts";
+import { registerCloudMcpRoutes } from "./cloud-mcp.ts";
+import { registerCloudPluginRoutes } from "./cloud-plugins.ts";
 import { registerCommandRoutes } from "./commands.ts";
 import { registerConfigRoutes } from "./config.ts";
+import { registerConnectRoutes } from "./connect.ts";
 import { registerCoreRoutes } from "./core.ts";
+import { registerDesktopCloudSyncRoutes } from "./desktop-cloud-sync.ts";
 import { registerDevLogRoutes } from "./dev-log.ts";
 import { registerEngineV2Routes } from "./engine-v2.ts";
 import { registerEnvRoutes } from "./env.ts";
 import { registerExportRoutes } from "./export.ts";
+import { registerExtensionRoutes } from "./extensions.ts";
+import { registerFileRoutes } from "./files.ts";
+import { registerManagedPolicyRoutes } from "./managed-policy.ts";
+import { registerMcpRoutes } from "./mcp.ts";
+import { registerMcpAppRoutes } from "./mcp-apps.ts";
 import { registerOperationRoutes } from "./operations.ts";
 import { registerPermissionRoutes } from "./permissions.ts";
 import { registerPluginRoutes } from "./plugins.ts";
+import { registerProviderSyncRoutes } from "./provider-sync.ts";
 import { registerRuntimeControlRoutes } from "./runtime-control.ts";
+import { registerRuntimeProviderRoutes } from "./runtime-providers.ts";
 import type { ServerServices } from "./services.ts";
 import { registerSessionGroupRoutes } from "./session-groups.ts";
 import { registerSkillRoutes } from "./skills.ts";
@@ -25,12 +37,23 @@ import { registerWorkspaceRoutes } from "./workspaces.ts";
 const FAMILIES: ((routes: Route[], services: ServerServices) => void)[] = [
   registerCoreRoutes,
   registerDevLogRoutes,
+  registerConnectRoutes,
+  registerExtensionRoutes,
   registerRuntimeControlRoutes,
   registerTokenRoutes,
-  registerEnvRoutes,
+  (routes, services) =>
+    registerEnvRoutes(routes, {
+      env: services.env,
+      onVariablesStored: () => bringVariablesToEngine(services, services.providerSync),
+    }),
   registerWorkspaceRoutes,
   registerSessionGroupRoutes,
+  registerCloudMcpRoutes,
   registerConfigRoutes,
+  registerDesktopCloudSyncRoutes,
+  registerManagedPolicyRoutes,
+  registerProviderSyncRoutes,
+  registerRuntimeProviderRoutes,
   registerPermissionRoutes,
   registerAuthorizedFolderRoutes,
   registerEngineV2Routes,
@@ -38,9 +61,13 @@ const FAMILIES: ((routes: Route[], services: ServerServices) => void)[] = [
   registerOperationRoutes,
   registerUiControlRoutes,
   registerPluginRoutes,
+  registerCloudPluginRoutes,
+  registerMcpRoutes,
+  registerMcpAppRoutes,
   registerSkillRoutes,
   registerCommandRoutes,
   registerExportRoutes,
+  registerFileRoutes,
   registerApprovalRoutes,
 ];
 

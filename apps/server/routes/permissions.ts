@@ -37,6 +37,7 @@ import { beginWrite, recordWrite, requireFileApproval } from "./write-pattern.ts
 
 type PermissionServices = Pick<ServerServices, "engineMcpState" | "engineV2Preview">;
 
+const ACTION = "config.write";
 const ENGINE_READ_LIMIT_MS = 30_000;
 
 const APPROVAL_SUMMARIES: Record<RunMode, string> = {
@@ -53,105 +54,145 @@ const UNSUPPORTED = {
 const REFRESH_PENDING =
   "Saved to the workspace config; engine refresh is pending. Wait for idle sessions and retry, or reload the workspace.";
 
-export function registerPermissionRoutes(routes: Route[], options: PermissionServices): void {
-  /** Conversations go to the second-generation engine, which knows no run mode. */
-  const isV2ChatRouting = () => {
-    const { chatRouting, running } = options.engineV2Preview.status();
-    return chatRouting && running;
-  };
+interface RunModes extends PermissionServices {
   /** Files whose saved run mode no engine has confirmed yet. */
-  const pendingRunModeRefresh = new Set<string>();
+  unconfirmed: Set<string>;
+}
 
-  const runModeState = async (workspace: WorkspaceInfo) => {
-    const state = await readWorkspaceRunMode(workspace.path);
-    const obstacle = isV2ChatRouting() ? "v2" : usesOwnDirectory(workspace) ? undefined : "directory";
-    return obstacle ? { ...state, supported: false, reason: UNSUPPORTED[obstacle] } : state;
-  };
+export function registerPermissionRoutes(routes: Route[], services: PermissionServices): void {
+  const runModes: RunModes = { ...services, unconfirmed: new Set() };
+  addRoute(routes, "GET", "/workspace/:id/permissions/mode", "client", (context) =>
+    showRunMode(context, runModes),
+  );
+  addRoute(routes, "PUT", "/workspace/:id/permissions/mode", "client", (context) =>
+    changeRunMode(context, runModes),
+  );
+  addRoute(routes, "GET", "/workspace/:id/permissions/effective", "client", showEffectivePermissions);
+}
 
-  const requireSupported = async (workspace: WorkspaceInfo) => {
-    const state = await runModeState(workspace);
-    if (state.supported) return state;
-    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? UNSUPPORTED.directory);
-  };
+async function showRunMode({ config, params }: RouteContext, runModes: RunModes): Promise<Response> {
+  const state = await runModeState(await resolveWorkspace(config, params.id ?? ""), runModes);
+  return jsonResponse({ ...state, refreshPending: runModes.unconfirmed.has(state.path) });
+}
 
-  /** True when the engine runs with what the file says. */
-  const refreshEngine = async (config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean> => {
-    if (isV2ChatRouting()) return false;
-    try {
-      await requireWorkspaceRunModeIdle(config, workspace);
-      await reloadOpencodeEngineInPlace(config, workspace, options.engineMcpState, {
-        awaitPostRefreshSync: false,
-      });
-      const snapshot = await readEngineSnapshot(config, workspace);
-      const agent = snapshot && selectGoverningAgent(snapshot.agents, snapshot.defaultAgent);
-      return Boolean(agent) && !isV2ChatRouting();
-    } catch {
-      return false;
-    }
-  };
+async function changeRunMode(context: RouteContext, runModes: RunModes): Promise<Response> {
+  const { config } = context;
+  const workspace = await beginWrite(context);
+  const mode = await readMode(context);
+  const { path } = await requireChangeable(config, workspace, runModes);
+  const summary = APPROVAL_SUMMARIES[mode];
+  await requireFileApproval(context, workspace, { action: ACTION, summary, path });
 
-  addRoute(routes, "GET", "/workspace/:id/permissions/mode", "client", async ({ config, params }) => {
-    const state = await runModeState(await resolveWorkspace(config, params.id ?? ""));
-    return jsonResponse({ ...state, refreshPending: pendingRunModeRefresh.has(state.path) });
-  });
-
-  addRoute(routes, "PUT", "/workspace/:id/permissions/mode", "client", async (context) => {
-    const { config } = context;
-    const workspace = await beginWrite(context);
-    const mode = await readMode(context);
-    const { path } = await requireSupported(workspace);
-    await requireWorkspaceRunModeIdle(config, workspace);
-    const action = "config.write";
-    const summary = APPROVAL_SUMMARIES[mode];
-    await requireFileApproval(context, workspace, { action, summary, path });
-
-    return withEngineDirectoryFence(config, workspace, async () => {
-      // The approval may have waited while a conversation began.
-      await requireSupported(workspace);
-      await requireWorkspaceRunModeIdle(config, workspace);
-      const changed = await setWorkspaceRunMode(workspace.path, mode);
-      if (changed) pendingRunModeRefresh.add(path);
-      await recordWrite(context, workspace, {
-        action,
-        target: path,
-        summary: `Set workspace run mode to ${mode}`,
-        ...(changed && { reload: { reason: "config", trigger: buildConfigTrigger(path) } }),
-      });
-      const owed = pendingRunModeRefresh.has(path);
-      const refreshed = owed && (await refreshEngine(config, workspace));
-      if (refreshed) pendingRunModeRefresh.delete(path);
-      const deferred = owed && !refreshed;
-      return jsonResponse({
-        ...(await runModeState(workspace)),
-        changed,
-        refresh: deferred ? "deferred" : refreshed ? "reloaded" : "skipped",
-        refreshPending: deferred,
-        ...(deferred && { reason: REFRESH_PENDING }),
-      });
+  return withEngineDirectoryFence(config, workspace, async () => {
+    // The approval may have waited while a conversation began.
+    await requireChangeable(config, workspace, runModes);
+    const changed = await saveRunMode(context, workspace, mode, path);
+    if (changed) runModes.unconfirmed.add(path);
+    const refresh = await confirmRunMode(config, workspace, runModes, path);
+    const deferred = refresh === "deferred";
+    return jsonResponse({
+      ...(await runModeState(workspace, runModes)),
+      changed,
+      refresh,
+      refreshPending: deferred,
+      ...(deferred && { reason: REFRESH_PENDING }),
     });
   });
+}
 
-  addRoute(routes, "GET", "/workspace/:id/permissions/effective", "client", async ({ config, params }) => {
-    const workspace = await resolveWorkspace(config, params.id ?? "");
-    const { agents, defaultAgent } = await requireEngineSnapshot(config, workspace);
-    const agent = selectGoverningAgent(agents, defaultAgent);
-    if (!agent) {
-      throw new ApiError(502, "opencode_agent_missing", "OpenCode reported no agent for this workspace", {
-        workspaceId: workspace.id,
-      });
-    }
-    const files = {
-      workspace: opencodeConfigPath(workspace.path),
-      global: resolveGlobalOpencodeConfigPath(),
-    };
-    const [own, global, injected] = await Promise.all([
-      readOpencodeConfig(files.workspace),
-      readOpencodeConfig(files.global),
-      buildTidewellRuntimeConfigObject(config),
-    ]);
-    const layers = { global: global.permission, tidewell: injected.permission, workspace: own.permission };
-    const rows = summarizeEffectivePermissions(agent.permission, layers);
-    return jsonResponse({ agent: agent.name, rows, files });
+async function runModeState(workspace: WorkspaceInfo, runModes: RunModes) {
+  const state = await readWorkspaceRunMode(workspace.path);
+  const obstacle = isV2ChatRouting(runModes) ? "v2" : usesOwnDirectory(workspace) ? undefined : "directory";
+  return obstacle ? { ...state, supported: false, reason: UNSUPPORTED[obstacle] } : state;
+}
+
+/** Conversations go to the second-generation engine, which knows no run mode. */
+function isV2ChatRouting({ engineV2Preview }: RunModes): boolean {
+  const { chatRouting, running } = engineV2Preview.status();
+  return chatRouting && running;
+}
+
+async function requireChangeable(config: ServerConfig, workspace: WorkspaceInfo, runModes: RunModes) {
+  const state = await runModeState(workspace, runModes);
+  if (!state.supported) {
+    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? UNSUPPORTED.directory);
+  }
+  await requireWorkspaceRunModeIdle(config, workspace);
+  return state;
+}
+
+async function saveRunMode(
+  context: RouteContext,
+  workspace: WorkspaceInfo,
+  mode: RunMode,
+  path: string,
+): Promise<boolean> {
+  const changed = await setWorkspaceRunMode(workspace.path, mode);
+  await recordWrite(context, workspace, {
+    action: ACTION,
+    target: path,
+    summary: `Set workspace run mode to ${mode}`,
+    ...(changed && { reload: { reason: "config", trigger: buildConfigTrigger(path) } }),
+  });
+  return changed;
+}
+
+/** Tries again also what an earlier change could not confirm. */
+async function confirmRunMode(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  runModes: RunModes,
+  path: string,
+): Promise<"skipped" | "reloaded" | "deferred"> {
+  if (!runModes.unconfirmed.has(path)) return "skipped";
+  if (!(await refreshEngine(config, workspace, runModes))) return "deferred";
+  runModes.unconfirmed.delete(path);
+  return "reloaded";
+}
+
+/** True when the engine runs with what the file says. */
+async function refreshEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  runModes: RunModes,
+): Promise<boolean> {
+  if (isV2ChatRouting(runModes)) return false;
+  try {
+    await requireWorkspaceRunModeIdle(config, workspace);
+    await reloadOpencodeEngineInPlace(config, workspace, runModes.engineMcpState, {
+      awaitPostRefreshSync: false,
+    });
+    const snapshot = await readEngineSnapshot(config, workspace);
+    const agent = snapshot && selectGoverningAgent(snapshot.agents, snapshot.defaultAgent);
+    return Boolean(agent) && !isV2ChatRouting(runModes);
+  } catch {
+    return false;
+  }
+}
+
+async function showEffectivePermissions({ config, params }: RouteContext): Promise<Response> {
+  const workspace = await resolveWorkspace(config, params.id ?? "");
+  const { agents, defaultAgent } = await requireEngineSnapshot(config, workspace);
+  const agent = selectGoverningAgent(agents, defaultAgent);
+  if (!agent) {
+    throw new ApiError(502, "opencode_agent_missing", "OpenCode reported no agent for this workspace", {
+      workspaceId: workspace.id,
+    });
+  }
+  const files = {
+    workspace: opencodeConfigPath(workspace.path),
+    global: resolveGlobalOpencodeConfigPath(),
+  };
+  const [own, global, injected] = await Promise.all([
+    readOpencodeConfig(files.workspace),
+    readOpencodeConfig(files.global),
+    buildTidewellRuntimeConfigObject(config),
+  ]);
+  const layers = { global: global.permission, tidewell: injected.permission, workspace: own.permission };
+  return jsonResponse({
+    agent: agent.name,
+    rows: summarizeEffectivePermissions(agent.permission, layers),
+    files,
   });
 }
 

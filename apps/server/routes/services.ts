@@ -3,6 +3,7 @@ import type { RequestServices } from "../core/route-table.ts";
 import type { TaskRecovery } from "../engine/recovery/index.ts";
 import type { EngineMcpServerState } from "../engine/sync/mcp/mcp-state.ts";
 import type { EngineV2Preview } from "../engine/v2/controller.ts";
+import type { CloudProviderSync } from "../organisation/providers/provider-sync.ts";
 import type { ServerLogger } from "../platform/log/logger.ts";
 import type { EnvService } from "../platform/store/env-store.ts";
 
@@ -14,6 +15,7 @@ export interface ServerServices extends RequestServices {
   watchers: { restart(): void };
   engineMcpState: EngineMcpServerState;
   engineV2Preview: EngineV2Preview;
+  providerSync: CloudProviderSync;
   /** Only where interrupted tasks are resumed. */
   taskRecovery?: TaskRecovery;
   /** False while the server waits for the engine that it launches itself. */

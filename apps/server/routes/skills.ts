@@ -1,5 +1,4 @@
 // Listing, reading, writing and deleting the skills of a workspace.
-import { readFile } from "node:fs/promises";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject } from "../platform/base/util.ts";
@@ -7,6 +6,7 @@ import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   deleteSkill,
   listSkills,
+  readSkillText,
   renderSkillContentForResponse,
   type SkillPayload,
   skillFilePath,
@@ -18,15 +18,15 @@ import { beginWrite, recordWrite, requireApproval, requireFileApproval } from ".
 
 export function registerSkillRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/skills", "client", async (context) => {
-    return jsonResponse({ items: await skillsOf(context) });
+    return jsonResponse({ items: (await skillsOf(context)).items });
   });
 
   addRoute(routes, "GET", "/workspace/:id/skills/:name", "client", async (context) => {
-    const items = await skillsOf(context);
+    const { items, workspace } = await skillsOf(context);
     const name = skillName(context);
     const item = items.find((candidate) => candidate.name === name);
     if (!item) throw skillNotFound(name);
-    const content = await readFile(item.path, "utf8");
+    const content = await readSkillText(workspace.path, item);
     return jsonResponse({ item, content: renderSkillContentForResponse(item, content) });
   });
 
@@ -74,7 +74,8 @@ export function registerSkillRoutes(routes: Route[]): void {
 
 async function skillsOf({ config, params, url }: RouteContext) {
   const workspace = await resolveWorkspace(config, params.id ?? "");
-  return listSkills(workspace.path, url.searchParams.get("includeGlobal") === "true");
+  const items = await listSkills(workspace.path, url.searchParams.get("includeGlobal") === "true");
+  return { workspace, items };
 }
 
 function skillName({ params }: RouteContext): string {

@@ -1,25 +1,34 @@
 // What has happened in a workspace: the audit trail of its writes, and what the engine has to read again.
-
+import { hasClientScope } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
-import { readAuditEntries } from "../workspace/changes/audit.ts";
+import { type AuditEntry, readAuditEntries } from "../workspace/changes/audit.ts";
 import { resolveWorkspace } from "./resolve.ts";
 
 const DEFAULT_ENTRIES = 50;
 const MOST_ENTRIES = 200;
 
 export function registerWorkspaceHistoryRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/audit", "client", async ({ config, params, url }) => {
+  addRoute(routes, "GET", "/workspace/:id/audit", "client", async (context) => {
+    const { config, params, url } = context;
     const workspace = await resolveWorkspace(config, params.id ?? "");
     const limit = entryLimit(url.searchParams.get("limit"));
-    return jsonResponse({ items: await readAuditEntries(workspace.path, workspace.id, limit) });
+    const items = await readAuditEntries(workspace.path, workspace.id, limit);
+    return jsonResponse({
+      items: hasClientScope(context, "collaborator") ? items : items.map(withoutTokenHash),
+    });
   });
 
   addRoute(routes, "GET", "/workspace/:id/events", "client", async ({ config, params, reloadEvents }) => {
     const workspace = await resolveWorkspaceWithoutBootstrap(config, params.id ?? "");
     return jsonResponse({ items: reloadEvents.list(workspace.id) });
   });
+}
+
+function withoutTokenHash({ actor, ...entry }: AuditEntry) {
+  const { tokenHash: _tokenHash, ...shown } = actor;
+  return { ...entry, actor: shown };
 }
 
 function entryLimit(text: string | null): number {

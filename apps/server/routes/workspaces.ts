@@ -20,6 +20,7 @@ import {
   dropWorkspace,
   persistServerWorkspaceState,
   putWorkspaceFirst,
+  renameWorkspace,
 } from "../workspace/records/registry.ts";
 import {
   discoverTidewellWorkspace,
@@ -79,10 +80,7 @@ export function registerWorkspaceRoutes(
     ensureWritable(config);
     const workspace = await resolveWorkspaceForRegistry(config, params.id ?? "");
     const displayName = nonBlank(ensurePlainObject(await readJsonBody(request)).displayName);
-    for (const record of config.workspaces.filter(({ id }) => id === workspace.id)) {
-      record.displayName = displayName;
-      if (displayName) record.name = displayName;
-    }
+    renameWorkspace(config, workspace.id, displayName);
     const persisted = await saveChange(context, workspace, {
       action: "workspace.rename",
       target: auditTarget(workspace),
@@ -116,6 +114,7 @@ export function registerWorkspaceRoutes(
     // Its folder may be gone, or on a drive that is not plugged in; it is neither needed nor made again.
     const workspace = await findForRegistry(config, params.id ?? "");
     const deleted = dropWorkspace(config, workspace);
+    context.approvals.withdrawWorkspace(workspace.id);
     const persisted = await saveChange(context, workspace, {
       action: "workspace.delete",
       target: "workspace",

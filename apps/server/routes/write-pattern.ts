@@ -1,6 +1,6 @@
 // The steps that client writes share, in their order: writable server, scope, workspace, validation by the
 // route, approval, the act itself, reload event, audit entry, push into the engine, answer.
-
+import { basename, dirname, join } from "node:path";
 import { requireClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { writtenPath } from "../platform/base/contain.ts";
@@ -9,6 +9,7 @@ import { ApiError } from "../platform/base/errors.ts";
 import { shortId } from "../platform/base/util.ts";
 import { ensureWritable } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
+import { findWorkspace } from "../platform/model/workspace-lookup.ts";
 import { recordAudit } from "../workspace/changes/audit.ts";
 import { emitReloadEvent } from "../workspace/changes/reload-events.ts";
 import { resolveWorkspace } from "./resolve.ts";
@@ -28,27 +29,44 @@ export interface ApprovalInput {
   paths: string[];
 }
 
-/** Waits for the host's decision; nothing has been changed yet. */
+/**
+ * Waits for the host's decision; nothing has been changed yet. A write whose client has left meanwhile, or whose
+ * workspace is gone, is refused.
+ */
 export async function requireApproval(context: RouteContext, input: ApprovalInput): Promise<void> {
   const actor = context.actor ?? { type: "remote" };
-  const { allowed, id, reason } = await context.approvals.requestApproval({ ...input, actor });
+  const { approvals, config, request } = context;
+  const { allowed, id, reason } = await approvals.requestApproval({ ...input, actor }, request.signal);
   if (!allowed) {
     throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });
   }
+  findWorkspace(config, input.workspaceId);
+}
+
+export interface FileApprovalInput {
+  action: string;
+  summary: string;
+  path: string;
+  /** The file is taken away, not written: of a link only the link itself. */
+  removal?: boolean;
 }
 
 /**
- * As `requireApproval`, for writing one file. The host is told where the file really lies, and no link can lead
+ * As `requireApproval`, for changing one file. The host is told where the file really lies, and no link can lead
  * the write elsewhere while it decides.
  */
 export async function requireFileApproval(
   context: RouteContext,
   workspace: WorkspaceInfo,
-  { action, summary, path }: { action: string; summary: string; path: string },
+  { action, summary, path, removal = false }: FileApprovalInput,
 ): Promise<void> {
-  const place = await writtenPath(workspace.path, path);
+  const findPlace = async () =>
+    removal
+      ? join(await writtenPath(workspace.path, dirname(path)), basename(path))
+      : writtenPath(workspace.path, path);
+  const place = await findPlace();
   await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [place] });
-  if ((await writtenPath(workspace.path, path)) === place) return;
+  if ((await findPlace()) === place) return;
   const message = "The file's place changed while the write waited for approval";
   throw new ApiError(409, "write_target_changed", message, { path });
 }

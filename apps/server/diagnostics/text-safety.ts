@@ -1,0 +1,74 @@
+// The one gate for texts that a diagnostics report copies from outside: names, ids, error messages, addresses.
+// What cannot be shown becomes null or "[redacted-sensitive-label]", so that no name can spoil a whole report.
+import {
+  createAgentContextDiagnosticsSchemas,
+  isAgentContextDiagnosticTextSafe,
+  isCloudMcpPathSafe,
+  isDiagnosticOriginSafe,
+  MAX_DIAGNOSTIC_ENDPOINT_LENGTH,
+  REDACTED_DIAGNOSTIC_LABEL,
+  sanitizeAgentContextDiagnosticText,
+  scrubAgentContextDiagnosticText,
+} from "@tidewell/types";
+
+export interface DiagnosticTextGate {
+  /** At most `max` characters that the report accepts; null when nothing is left to show. */
+  label(text: string | null | undefined, max: number): string | null;
+  /** An error message of the engine, with addresses and paths as placeholders. */
+  errorSummary(text: string | null | undefined): string | null;
+  /** The contract's schemas; they judge no text that the gate has judged. */
+  schemas: ReturnType<typeof createAgentContextDiagnosticsSchemas>;
+}
+
+const MAX_ERROR_SUMMARY_LENGTH = 400;
+
+/** Far more than any message that is still short enough once it is scrubbed. */
+const MAX_SCRUBBED_LENGTH = 8000;
+
+/** One run's gate: it remembers its verdicts, and the texts with them. */
+export function createDiagnosticTextGate(): DiagnosticTextGate {
+  const isSafe = remembering(isAgentContextDiagnosticTextSafe);
+  const sanitize = remembering((text) => sanitizeAgentContextDiagnosticText(text, isSafe));
+
+  const label = (text: string | null | undefined, max: number) => {
+    const shown = sanitize(text ?? "").trim();
+    if (shown.length <= max) return shown || null;
+    // The cut can leave half a character behind, or half an escape, which counts as unsafe.
+    const cut = shown
+      .slice(0, max)
+      .replace(/\p{Surrogate}$/u, "")
+      .trim();
+    return isSafe(cut) ? cut : REDACTED_DIAGNOSTIC_LABEL;
+  };
+
+  return {
+    label,
+    errorSummary(text) {
+      const isTooLong = (text ?? "").length > MAX_SCRUBBED_LENGTH;
+      const message = isTooLong ? REDACTED_DIAGNOSTIC_LABEL : scrubAgentContextDiagnosticText(text ?? "");
+      return label(message, MAX_ERROR_SUMMARY_LENGTH);
+    },
+    schemas: createAgentContextDiagnosticsSchemas(isSafe),
+  };
+}
+
+/** The address part that a report may show; null for anything but an exact web origin. */
+export function diagnosticOrigin(text: string): string | null {
+  return text.length <= MAX_DIAGNOSTIC_ENDPOINT_LENGTH && isDiagnosticOriginSafe(text) ? text : null;
+}
+
+/** An endpoint whose path a report cannot carry is not probed either. */
+export function diagnosticCloudMcpPath(text: string): string | null {
+  return text.length <= MAX_DIAGNOSTIC_ENDPOINT_LENGTH && isCloudMcpPathSafe(text) ? text : null;
+}
+
+function remembering<Verdict>(judge: (text: string) => Verdict): (text: string) => Verdict {
+  const verdicts = new Map<string, Verdict>();
+  return (text) => {
+    const known = verdicts.get(text);
+    if (known !== undefined) return known;
+    const verdict = judge(text);
+    verdicts.set(text, verdict);
+    return verdict;
+  };
+}

@@ -1,0 +1,214 @@
+// MCP Apps: tools that show a page. The app's own page lists and opens them, relays what they call, and frames them in
+// the sandbox page.
+import { requireClientScope } from "../core/auth.ts";
+import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
+import { callMcpAppTool } from "../mcp/apps/calls.ts";
+import { listMcpAppCatalog } from "../mcp/apps/catalog.ts";
+import type {
+  AppHostInput,
+  EngineGeneration,
+  McpAppLaunchContext,
+  OrganisationConnections,
+} from "../mcp/apps/host.ts";
+import { type LaunchInput, type McpAppDescriptor, releaseMcpAppLaunch } from "../mcp/apps/leases.ts";
+import {
+  resolveConnectMcpAppResource,
+  resolveMcpAppResource,
+  resolveSameServerMcpAppResource,
+} from "../mcp/apps/resolution.ts";
+import {
+  buildMcpAppSandboxCsp,
+  MCP_APP_SANDBOX_PROXY_CSS,
+  MCP_APP_SANDBOX_PROXY_HTML,
+  MCP_APP_SANDBOX_PROXY_SCRIPT,
+  parseMcpAppSandboxCsp,
+} from "../mcp/apps/sandbox.ts";
+import {
+  readTideWellConnectMcpAppHostAuthorization,
+  readTideWellConnectMcpAppHostAuthorizationRevision,
+} from "../organisation/cloud/app-host-credential.ts";
+import {
+  CONNECT_MCP_APP_HOST_CAPABILITY,
+  CONNECT_MCP_APP_HOST_CAPABILITY_HEADER,
+  CONNECT_MCP_APP_HOST_NAME_PREFIX,
+  connectMcpAppHostName,
+} from "../organisation/cloud/connection-index.ts";
+import {
+  findTideWellConnectMcpAppHostServer,
+  readTideWellConnectMcpAppHostCatalog,
+  refreshTideWellConnectMcpAppHostCatalog,
+} from "../organisation/cloud/connections.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { McpAppHostError } from "../platform/model/mcp-app-host-error.ts";
+import type { WorkspaceInfo } from "../platform/model/types.ts";
+import { resolveWorkspace } from "./resolve.ts";
+import type { ServerServices } from "./services.ts";
+
+const CONNECTIONS: OrganisationConnections = {
+  hostNamePrefix: CONNECT_MCP_APP_HOST_NAME_PREFIX,
+  hostName: connectMcpAppHostName,
+  list: async (config, id) => (await readTideWellConnectMcpAppHostCatalog(config, id)).servers,
+  find: findTideWellConnectMcpAppHostServer,
+  refresh: (config, id) => refreshTideWellConnectMcpAppHostCatalog(config, id),
+  async headers(config, id, url) {
+    const authorization = await readTideWellConnectMcpAppHostAuthorization(config, id, url);
+    if (authorization === null) return null;
+    return {
+      Authorization: authorization,
+      [CONNECT_MCP_APP_HOST_CAPABILITY_HEADER]: CONNECT_MCP_APP_HOST_CAPABILITY,
+    };
+  },
+  credentialRevision: readTideWellConnectMcpAppHostAuthorizationRevision,
+};
+
+export function registerMcpAppRoutes(
+  routes: Route[],
+  { engineV2Preview }: Pick<ServerServices, "engineV2Preview">,
+): void {
+  addRoute(routes, "GET", "/workspace/:id/mcp-apps/list", "client", async (context) => {
+    const input = hostInput(context, await viewedWorkspace(context));
+    return jsonResponse({ servers: await listMcpAppCatalog(input).catch(rethrowMcpAppHostError) });
+  });
+
+  addRoute(routes, "POST", "/workspace/:id/mcp-apps/resolve", "client", async (context) => {
+    const input = hostInput(context, await viewedWorkspace(context));
+    const body = await readFields(context);
+    const launchInput = { ...input, context: launchContext(body.context) };
+    return jsonResponse({ app: await resolveLaunch(launchInput, body).catch(rethrowMcpAppHostError) });
+  });
+
+  // The user's consent to a tool comes with the call, so nobody else is asked, on a read-only server neither.
+  addRoute(routes, "POST", "/workspace/:id/mcp-apps/call", "client", async (context) => {
+    const workspace = await viewedWorkspace(context);
+    const call = readToolCall(await readFields(context));
+    if (call.approved) requireClientScope(context, "collaborator");
+    const { config, request } = context;
+    const { sessionId, engine } = call;
+    const conversation = { sessionId, engine, config, workspace, signal: request.signal };
+    const result = await callMcpAppTool({
+      ...hostInput(context, workspace),
+      ...call,
+      assertSessionActive: () =>
+        assertAppSessionActive({ ...conversation, engineV2: () => engineV2Preview.connection() }),
+    }).catch(rethrowMcpAppHostError);
+    return jsonResponse(result);
+  });
+
+  addRoute(routes, "POST", "/workspace/:id/mcp-apps/release", "client", async (context) => {
+    const { id } = await viewedWorkspace(context);
+    const { launchId } = await readFields(context);
+    const released = typeof launchId === "string" && releaseMcpAppLaunch(context.config, id, launchId);
+    return jsonResponse({ released });
+  });
+
+  addRoute(routes, "GET", "/mcp-apps/sandbox.html", "none", ({ url }) =>
+    asset(MCP_APP_SANDBOX_PROXY_HTML, "text/html", {
+      "Content-Security-Policy": buildMcpAppSandboxCsp(parseMcpAppSandboxCsp(url.searchParams.get("csp"))),
+      "Referrer-Policy": "strict-origin",
+    }),
+  );
+  addRoute(routes, "GET", "/mcp-apps/sandbox.js", "none", () =>
+    asset(MCP_APP_SANDBOX_PROXY_SCRIPT, "text/javascript"),
+  );
+  addRoute(routes, "GET", "/mcp-apps/sandbox.css", "none", () =>
+    asset(MCP_APP_SANDBOX_PROXY_CSS, "text/css"),
+  );
+}
+
+function viewedWorkspace(context: RouteContext): Promise<WorkspaceInfo> {
+  requireClientScope(context, "viewer");
+  return resolveWorkspace(context.config, context.params.id ?? "");
+}
+
+async function readFields({ request }: RouteContext): Promise<JsonRecord> {
+  return ensurePlainObject(await readJsonBody(request));
+}
+
+function hostInput({ config }: RouteContext, { id, path }: WorkspaceInfo): AppHostInput {
+  return { serverConfig: config, workspaceId: id, workspaceRoot: path, connections: CONNECTIONS };
+}
+
+function launchContext(value: unknown): McpAppLaunchContext | undefined {
+  if (value === undefined) return undefined;
+  const { sessionId, readOnly, engine = "v1" } = ensurePlainObject(value);
+  const isSession = sessionId === null || (typeof sessionId === "string" && sessionId.trim() !== "");
+  if (isSession && typeof readOnly === "boolean" && isEngine(engine)) return { sessionId, readOnly, engine };
+  throw new ApiError(
+    400,
+    "invalid_launch_context",
+    "App context requires a sessionId (null for dashboard views) and readOnly flag.",
+  );
+}
+
+/** A launch names a connection of the organisation, or an App beside the tool that the agent has called. */
+function resolveLaunch(input: LaunchInput, body: JsonRecord): Promise<McpAppDescriptor | null> {
+  const projectedToolName = textOf(body.projectedToolName).trim();
+  if (!isRecord(body.launch)) return resolveMcpAppResource({ ...input, projectedToolName });
+  const { connectionId, toolName, resourceUri } = body.launch;
+  const launch = { toolName: textOf(toolName), resourceUri: textOf(resourceUri) };
+  return typeof connectionId === "string"
+    ? resolveConnectMcpAppResource({ ...input, launch: { connectionId, ...launch } })
+    : resolveSameServerMcpAppResource({ ...input, projectedToolName, launch });
+}
+
+function readToolCall(body: JsonRecord) {
+  const { expectedResourceDigest, launchId, sessionId, engine = "v1" } = body;
+  const serverName = textOf(body.serverName).trim();
+  const name = textOf(body.name).trim();
+  if (expectedResourceDigest !== undefined && typeof expectedResourceDigest !== "string") {
+    const message = "expectedResourceDigest must be a SHA-256 hex digest.";
+    throw new ApiError(400, "invalid_resource_digest", message);
+  }
+  if (!isEngine(engine)) {
+    throw new ApiError(400, "invalid_launch_context", "Unknown App session engine.");
+  }
+  if (!serverName || !name) {
+    throw new ApiError(400, "invalid_payload", "serverName and name are required");
+  }
+  return {
+    ...{ serverName, name, engine, expectedResourceDigest },
+    resourceUri: textOf(body.resourceUri).trim(),
+    arguments: ensurePlainObject(body.arguments),
+    approved: body.approved === true,
+    launchId: typeof launchId === "string" ? launchId : undefined,
+    sessionId: typeof sessionId === "string" || sessionId === null ? sessionId : undefined,
+  };
+}
+
+function isEngine(value: unknown): value is EngineGeneration {
+  return value === "v1" || value === "v2";
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+const STATUSES: Record<string, number> = {
+  mcp_auth_required: 401,
+  mcp_access_denied: 403,
+  invalid_tool_name: 400,
+  tool_not_found: 404,
+  server_unavailable: 404,
+  mcp_unreachable: 502,
+};
+
+export function rethrowMcpAppHostError(error: unknown): never {
+  if (!(error instanceof McpAppHostError)) throw error;
+  const { code, message } = error;
+  const status = code.startsWith("invalid_resource") ? 400 : (STATUSES[code] ?? 422);
+  throw new ApiError(status, code, message);
+}
+
+function asset(text: string, type: string, headers: Record<string, string> = {}): Response {
+  return new Response(text, {
+    headers: {
+      "Content-Type": `${type}; charset=utf-8`,
+      ...headers,
+      "Cache-Control": "no-store",
+      "X-Content-Type-Options": "nosniff",
+    },
+  });
+}

@@ -1,0 +1,40 @@
+// The host begins a member's consent for one of the organisation's providers; the page opens the address.
+import { addRoute, type Route } from "../core/route-table.ts";
+import type { ProviderOAuthStart } from "../organisation/providers/oauth-start.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { isRecord } from "../platform/base/util.ts";
+import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+
+const BODY_MEMBERS = ["orgId", "credentialSetId"];
+
+export function registerProviderOAuthRoute(
+  routes: Route[],
+  startOAuth: (start: ProviderOAuthStart) => Promise<{ authorizationUrl: string }>,
+): void {
+  const path = "/cloud-provider-sync/providers/:id/oauth/start";
+  addRoute(routes, "POST", path, "host-token", async ({ config, params, request, url }) => {
+    ensureWritable(config);
+    const origin = request.headers.get("Origin");
+    // A foreign page must not begin a consent in the member's name.
+    const allowed = [url.origin, ...config.corsOrigins];
+    if (origin !== null && !allowed.includes(origin) && !allowed.includes("*")) {
+      throw new ApiError(403, "invalid_origin", "This origin cannot start provider authorization");
+    }
+    const [mediaType] = (request.headers.get("Content-Type") ?? "").split(";");
+    if (mediaType?.trim() !== "application/json") {
+      throw new ApiError(415, "invalid_content_type", "A JSON request is required");
+    }
+    const { orgId, credentialSetId } = parseBody(await readJsonBody(request));
+    return jsonResponse(await startOAuth({ providerId: params.id ?? "", orgId, credentialSetId }));
+  });
+}
+
+function parseBody(body: unknown): { orgId: string; credentialSetId: string | undefined } {
+  if (isRecord(body) && Object.keys(body).every((name) => BODY_MEMBERS.includes(name))) {
+    const { orgId, credentialSetId } = body;
+    const isText = credentialSetId === undefined || typeof credentialSetId === "string";
+    if (typeof orgId === "string" && isText) return { orgId, credentialSetId };
+  }
+  const message = "Only the active orgId and optional credentialSetId are accepted";
+  throw new ApiError(400, "invalid_payload", message);
+}

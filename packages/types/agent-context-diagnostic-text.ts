@@ -1,0 +1,182 @@
+// Which texts may stand in a diagnostics report: it is shown, copied and attached to support requests, so no
+// credential, address or path may be in it, nor a character that hides or reorders text. Doubt counts as unsafe.
+
+export const MAX_DIAGNOSTIC_TEXT_LENGTH = 500;
+const MAX_DIAGNOSTIC_PERCENT_DECODE_ROUNDS = 12;
+const VARIANT_PASSES = 4;
+const DIAGNOSTIC_CLOUD_MCP_PATH_SUFFIX = "/mcp/agent";
+
+/** Stands in place of a text that cannot be shown. */
+export const REDACTED_DIAGNOSTIC_LABEL = "[redacted-sensitive-label]";
+
+const forbiddenDiagnosticTextPattern = /[\p{Cc}\p{Default_Ignorable_Code_Point}]/u;
+const ALL_FORBIDDEN = new RegExp(forbiddenDiagnosticTextPattern, "gu");
+const diagnosticPercentOctetPattern = /%[0-9a-f]{2}/i;
+const ALL_OCTETS = /%[0-9a-f]{2}/gi;
+const OCTET_RUNS = /(?:%[0-9a-f]{2})+/gi;
+/** ":" and "=" tell an assignment; everything else of the kind can split a word. */
+const PUNCTUATION = /(?![:=])[\p{P}\p{S}]/gu;
+
+const SECRET_LABELS = [
+  "authorization",
+  "proxyauthorization",
+  "accesstoken",
+  "refreshtoken",
+  "idtoken",
+  "apikey",
+  "xapikey",
+  "clientsecret",
+  "password",
+  "passwd",
+  "secret",
+  "token",
+];
+
+/** A word whose letters may be set apart. */
+const spaced = (word: string) => [...word].join("[\\s._-]*");
+const VALUE = `(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|[^\\s,;)}\\]])`;
+
+const diagnosticUrlPattern = /\b[a-z][a-z0-9+.-]{0,31}:\s*\/\/[^\s<>"'`]+/gi;
+const diagnosticAuthorizationPattern = new RegExp(
+  `(?:^|[^a-z0-9])(?:${["bearer", "basic"].map(spaced).join("|")})[\\s.:=+_-]+${VALUE}`,
+  "gi",
+);
+const diagnosticSecretAssignmentPattern = new RegExp(
+  `(?:^|[^a-z0-9])(?:${SECRET_LABELS.map(spaced).join("|")})[\\s._-]*[:=][\\s._-]*${VALUE}`,
+  "gi",
+);
+const diagnosticJwtPattern = /\beyJ[\w-]*\.[\w-]+\.[\w-]+\b/g;
+const diagnosticKnownTokenPattern =
+  /\b(?:(?:twk_|tw_mcp_at_|sk-|xox[baprs]-)[\w-]+|(?:gh[pousr]_|github_pat_)\w+)\b/gi;
+const diagnosticWindowsPathPattern = /(^|[\s("'=,:])((?:[a-z]:[\\/]|\\\\)[^,;)}\]>"'`\r\n]+)/gim;
+const diagnosticHomePathPattern = /(^|[\s("'=,:])(~[\\/][^,;)}\]>"'`\r\n]+)/gm;
+const diagnosticPosixPathPattern =
+  /(^|[\s("'=,:])(\/(?!mcp\/agent(?:$|[\s.,;:!)}\]"']))[^/\s<>:"'`][^,;)}\]>"'`\r\n]*)/gm;
+const diagnosticEncodedStructuralPattern = /%(?:2f|3a|5c)/gi;
+
+const sensitiveDiagnosticTextPatterns = [
+  diagnosticUrlPattern,
+  diagnosticAuthorizationPattern,
+  diagnosticSecretAssignmentPattern,
+  diagnosticJwtPattern,
+  diagnosticKnownTokenPattern,
+  diagnosticWindowsPathPattern,
+  diagnosticHomePathPattern,
+  diagnosticPosixPathPattern,
+  diagnosticEncodedStructuralPattern,
+];
+
+/** Whether the text may stand in a report as it is. */
+export function isAgentContextDiagnosticTextSafe(text: string): boolean {
+  return (
+    text.length <= MAX_DIAGNOSTIC_TEXT_LENGTH &&
+    !forbiddenDiagnosticTextPattern.test(text) &&
+    !containsSensitiveDiagnosticText(text)
+  );
+}
+
+/** The text as it may be shown; a doubtful one is replaced whole. The result is always safe. */
+export function sanitizeAgentContextDiagnosticText(
+  text: string,
+  isTextSafe = isAgentContextDiagnosticTextSafe,
+): string {
+  const isUnsafe = forbiddenDiagnosticTextPattern.test(text)
+    ? text.length > MAX_DIAGNOSTIC_TEXT_LENGTH || containsSensitiveDiagnosticText(text)
+    : !isTextSafe(text);
+  if (isUnsafe) return REDACTED_DIAGNOSTIC_LABEL;
+  const shown = text.normalize("NFKC").replace(ALL_FORBIDDEN, "");
+  // Normalising can make a text longer, and closing a gap can bring a new one about.
+  return shown === text || isTextSafe(shown) ? shown : REDACTED_DIAGNOSTIC_LABEL;
+}
+
+/** Addresses and paths inside a message as placeholders. Nothing else is hidden: the result needs sanitising. */
+export function scrubAgentContextDiagnosticText(text: string): string {
+  return [diagnosticWindowsPathPattern, diagnosticHomePathPattern, diagnosticPosixPathPattern].reduce(
+    scrubDiagnosticPathMatches,
+    text.replace(diagnosticUrlPattern, "[url]"),
+  );
+}
+
+/** A path may hold spaces, a message surely does: what follows the first one stays. */
+function scrubDiagnosticPathMatches(text: string, pattern: RegExp): string {
+  return text.replace(pattern, (_found, boundary: string, path: string) => {
+    const space = path.search(/\s/);
+    return `${boundary}[path]${space < 0 ? "" : path.slice(space)}`;
+  });
+}
+
+/** Exactly the origin of a web address. */
+export function isDiagnosticOriginSafe(text: string): boolean {
+  const url = URL.canParse(text) ? new URL(text) : undefined;
+  return (url?.protocol === "http:" || url?.protocol === "https:") && url.origin === text;
+}
+
+/** The path of the organisation's MCP endpoint, below whatever the deployment puts before it. */
+export function isCloudMcpPathSafe(text: string): boolean {
+  if (!text.endsWith(DIAGNOSTIC_CLOUD_MCP_PATH_SUFFIX) || forbiddenDiagnosticTextPattern.test(text)) {
+    return false;
+  }
+  const prefix = text.slice(0, -DIAGNOSTIC_CLOUD_MCP_PATH_SUFFIX.length);
+  return prefix === "" || (prefix.length > 1 && prefix.startsWith("/") && !/[?#]/.test(prefix));
+}
+
+function containsSensitiveDiagnosticText(text: string): boolean {
+  const normalized = text.normalize("NFKC");
+  if (normalized !== text && /[/\\]/.test(normalized)) return true;
+  const variants = diagnosticTextVariants(text);
+  if (variants === null) return true;
+  for (const variant of variants) {
+    if (sensitiveDiagnosticTextPatterns.some((pattern) => variant.search(pattern) >= 0)) return true;
+  }
+  return false;
+}
+
+/** The text in all the readings that a disguise could have; null when it is encoded too deeply to tell. */
+function diagnosticTextVariants(text: string): Set<string> | null {
+  const variants = new Set<string>();
+  const add = (candidate: string) => variants.add(candidate).add(candidate.normalize("NFKC"));
+  add(text);
+  let current = text.normalize("NFKC");
+  for (let round = 0; round < MAX_DIAGNOSTIC_PERCENT_DECODE_ROUNDS; round++) {
+    const decoded = decodeDiagnosticPercentEncoding(current).normalize("NFKC");
+    if (decoded === current) break;
+    current = decoded;
+    add(current);
+  }
+  const isIncomplete =
+    diagnosticPercentOctetPattern.test(current) ||
+    decodeDiagnosticPercentEncoding(current).normalize("NFKC") !== current;
+  if (isIncomplete) return null;
+  for (let pass = 0; pass < VARIANT_PASSES; pass++) {
+    for (const variant of [...variants]) {
+      add(variant.replaceAll("+", " "));
+      add(variant.replace(PUNCTUATION, " "));
+      for (const hidden of [ALL_OCTETS, ALL_FORBIDDEN]) {
+        add(variant.replace(hidden, ""));
+        add(variant.replace(hidden, " "));
+      }
+    }
+  }
+  return variants;
+}
+
+/** As much as can be decoded: one broken octet does not protect the others. */
+function decodeDiagnosticPercentEncoding(text: string): string {
+  return (
+    decoded(text) ??
+    text.replace(OCTET_RUNS, (run) => decoded(run) ?? run.replace(ALL_OCTETS, decodeAsciiOctet))
+  );
+}
+
+function decodeAsciiOctet(octet: string): string {
+  const value = Number.parseInt(octet.slice(1), 16);
+  return value < 0x80 ? String.fromCharCode(value) : octet;
+}
+
+function decoded(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
+  }
+}

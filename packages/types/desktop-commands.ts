@@ -1,0 +1,195 @@
+// The desktop commands that a page may invoke, with what they take and answer.
+import type {
+  BootstrapConfigDebug,
+  ConnectLinkAcceptResult,
+  ConnectLinkVerifyResult,
+  DesktopBootstrapConfig,
+  DesktopEngineInfo,
+  DesktopNotificationResult,
+  DesktopServerInfo,
+  DesktopWorkspaceConfig,
+  DesktopWorkspaceList,
+  ExecResult,
+  ReadBootstrapConfig,
+  RuntimeBootResult,
+} from "./desktop-runtime.ts";
+
+interface WorkspaceCommands {
+  workspaceBootstrap(): DesktopWorkspaceList;
+  workspaceSetSelected(workspaceId: string): DesktopWorkspaceList;
+  workspaceSetRuntimeActive(workspaceId: string | null): DesktopWorkspaceList;
+  workspaceCreate(input: { folderPath: string; name?: string; preset?: string }): DesktopWorkspaceList;
+  workspaceCreateRemote(input: Record<string, unknown>): DesktopWorkspaceList;
+  workspaceUpdateRemote(input: Record<string, unknown>): DesktopWorkspaceList;
+  workspaceUpdateDisplayName(input: {
+    workspaceId: string;
+    displayName?: string | null;
+  }): DesktopWorkspaceList;
+  workspaceForget(workspaceId: string): DesktopWorkspaceList;
+  workspaceAddAuthorizedRoot(input: {
+    workspacePath: string;
+    folderPath?: string;
+    authorizedRoot?: string;
+  }): ExecResult;
+  workspaceTidewellRead(input: { workspacePath: string }): DesktopWorkspaceConfig;
+  workspaceTidewellWrite(input: { workspacePath: string; config?: DesktopWorkspaceConfig }): ExecResult;
+  workspaceExportConfig(input: { workspaceId: string; outputPath: string }): unknown;
+  workspaceImportConfig(input: {
+    archivePath: string;
+    targetDir: string;
+    name?: string;
+  }): DesktopWorkspaceList;
+}
+
+interface EngineFileCommands {
+  opencodeCommandList(input: { scope: string; projectDir: string }): string[];
+  opencodeCommandWrite(input: {
+    scope: string;
+    projectDir: string;
+    command: Record<string, unknown>;
+  }): ExecResult;
+  opencodeCommandDelete(input: { scope: string; projectDir: string; name: string }): ExecResult;
+  readOpencodeConfig(
+    scope: string,
+    projectDir: string,
+  ): { path: string; exists: boolean; content: string | null };
+  writeOpencodeConfig(scope: string, projectDir: string, content: string): ExecResult;
+  listLocalSkills(projectDir: string): unknown[];
+  readLocalSkill(projectDir: string, name: string): { path: string; content: string };
+  importSkill(projectDir: string, sourceDir: string, options?: { overwrite?: boolean }): ExecResult;
+  installSkillTemplate(
+    projectDir: string,
+    name: string,
+    content: string,
+    options?: { overwrite?: boolean },
+  ): ExecResult;
+  writeLocalSkill(projectDir: string, name: string, content: string): ExecResult;
+  uninstallSkill(projectDir: string, name: string): ExecResult;
+}
+
+interface RuntimeCommands {
+  engineStart(
+    projectDir: string,
+    options?: { runtime?: string; workspacePaths?: string[] },
+  ): DesktopEngineInfo;
+  prepareFreshRuntime(): unknown;
+  runtimeBootstrap(): RuntimeBootResult;
+  runtimeStatus(): unknown;
+  engineStop(): DesktopEngineInfo;
+  engineRestart(options?: Record<string, unknown>): DesktopEngineInfo;
+  engineInfo(): DesktopEngineInfo;
+  engineDoctor(options?: Record<string, unknown>): unknown;
+  engineInstall(): unknown;
+  tidewellServerInfo(): DesktopServerInfo;
+  tidewellServerRestart(options?: Record<string, unknown>): DesktopServerInfo;
+  opencodeMcpAuth(projectDir: string, serverName: string): unknown;
+  sandboxCleanupTidewellContainers(): { candidates: string[]; removed: string[]; errors: string[] };
+}
+
+interface AppCommands {
+  appBuildInfo(): {
+    version: string;
+    gitSha: string | null;
+    buildEpoch: string | null;
+    tidewellDevMode: boolean;
+  };
+  updaterEnvironment(): unknown;
+  desktopNotificationShow(input: {
+    title: string;
+    body?: string;
+    silent?: boolean;
+  }): DesktopNotificationResult;
+  desktopCrashReportsSetSession(input: { userId: string; orgId: string }): { enabled: boolean };
+  desktopCrashReportsClearSession(): { enabled: boolean };
+  desktopIntegrationStatus(): unknown;
+  desktopIntegrationInstall(options?: Record<string, unknown>): unknown;
+  desktopIntegrationRemove(): unknown;
+}
+
+interface ControlCommands {
+  getUiControlBridgeInfo(): Record<string, unknown> | null;
+  getTidewellUiMcpCommand(): string[];
+  getTidewellUiMcpEnvironment(): { TIDEWELL_UI_CONTROL_DISCOVERY: string };
+  getComputerUseState(): unknown;
+  computerUseAction(action: unknown): unknown;
+  getComputerUseMcpCommand(): unknown;
+  checkComputerUsePermissions(): unknown;
+  listRunningApps(): unknown;
+  openComputerUsePermissionSetup(): unknown;
+  openComputerUsePermissionSettings(): unknown;
+}
+
+interface OrganisationCommands {
+  getDesktopBootstrapConfig(): ReadBootstrapConfig;
+  debugDesktopBootstrapConfig(): BootstrapConfigDebug;
+  clearDesktopBootstrapConfig(): void;
+  setDesktopBootstrapConfig(config: Record<string, unknown>): DesktopBootstrapConfig;
+  connectLinkVerify(link: string): ConnectLinkVerifyResult;
+  connectLinkAccept(link: string): ConnectLinkAcceptResult;
+}
+
+interface ResetCommands {
+  nukeTidewellAndOpencodeConfigPreview(options?: { preserveBootstrap?: boolean }): unknown;
+  nukeTidewellAndOpencodeConfigAndExit(options?: { preserveBootstrap?: boolean }): unknown;
+  resetTidewellState(): void;
+  resetOpencodeCache(): { removed: string[]; missing: string[]; errors: string[] };
+}
+
+interface FileDialogOptions {
+  title?: string;
+  defaultPath?: string;
+  filters?: { name: string; extensions: string[] }[];
+}
+
+interface DialogCommands {
+  velmoraTemplateSave(input: { name: string; dataBase64: string }): unknown;
+  velmoraTemplateCopyToWorkspace(input: { name: string; workspacePath: string }): unknown;
+  velmoraTemplateList(): { names: string[] };
+  velmoraTemplateDelete(name: string): unknown;
+  pickDirectory(options?: {
+    title?: string;
+    defaultPath?: string;
+    multiple?: boolean;
+  }): string | string[] | null;
+  pickFile(options?: FileDialogOptions & { multiple?: boolean }): string | string[] | null;
+  saveFile(options?: FileDialogOptions): string | null;
+}
+
+interface SystemCommands {
+  automationRunnerConfigure(configuration: Record<string, unknown> | null): unknown;
+  __openPath(path: string): unknown;
+  __openFileInWorkspace(workspaceRoot: string, target: string): unknown;
+  __revealItemInDir(path: string): unknown;
+  __getFileIcon(path: string, size?: string): unknown;
+  __getApplicationsForFile(path: string): unknown;
+  __openWithApp(target: string, appPath: string, workspaceRoot: string): unknown;
+  __fetch(url: string, options?: Record<string, unknown>): unknown;
+  __homeDir(): string;
+  __userName(): string;
+  __joinPath(...parts: string[]): string;
+  __setZoomFactor(factor: number): unknown;
+  __applyBrandAppName(name: string): unknown;
+  __applyBrandIcon(url: string | null): unknown;
+  __getBrandIconState(): unknown;
+  __uploadMultipart(request: Record<string, unknown>): unknown;
+  __downloadBinary(request: Record<string, unknown>): unknown;
+  __cancelTransfer(transferId: string): boolean;
+  setWindowDecorations(visible: boolean): void;
+  __setNativeTheme(mode: string): true;
+  __showContextMenu(request: Record<string, unknown>): unknown;
+  __cancelContextMenu(request: Record<string, unknown>): unknown;
+  __setApplicationMenuVisible(visible: boolean): unknown;
+}
+
+export interface DesktopCommandMap
+  extends WorkspaceCommands,
+    EngineFileCommands,
+    RuntimeCommands,
+    AppCommands,
+    ControlCommands,
+    OrganisationCommands,
+    ResetCommands,
+    DialogCommands,
+    SystemCommands {}
+
+export type DesktopCommand = keyof DesktopCommandMap;

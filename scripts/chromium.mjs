@@ -1,0 +1,29 @@
+// The desktop app draws its windows with Chromium. The server needs none.
+import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+/** Installs it where that can be done without asking; else says what to install. Answers whether it is there. */
+export function ensureChromium() {
+  if (isInstalled()) return true;
+  const isDebian = existsSync("/etc/debian_version");
+  if (isDebian && process.getuid?.() === 0) {
+    console.error("Installing Chromium, for the tests of the desktop app…");
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    for (const args of [["update"], ["install", "-y", "--no-install-recommends", "chromium"]]) {
+      spawnSync("apt-get", ["-qq", ...args], { env, stdio: ["ignore", 2, 2] });
+    }
+    if (isInstalled()) return true;
+  }
+  const how = isDebian ? "sudo apt-get install chromium" : "the package that has the program `chromium`";
+  console.error(`The desktop app and its tests need Chromium. Install it: ${how}`);
+  return false;
+}
+
+function isInstalled() {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  return folders.some((folder) => folder !== "" && existsSync(join(folder, "chromium")));
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url) && !ensureChromium()) process.exitCode = 1;

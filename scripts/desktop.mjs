@@ -1,0 +1,12 @@
+// Starts the desktop app, with an engine. What stands behind "--" is the app's own.
+import { ensureChromium } from "./chromium.mjs";
+import { endWithNpm } from "./end-with-npm.mjs";
+import { chooseEngines } from "./engine.mjs";
+import { setUp } from "./setup.mjs";
+
+await setUp();
+if (ensureChromium()) {
+  chooseEngines();
+  endWithNpm();
+  await import(String(new URL("../dist/tidewell-desktop.js", import.meta.url)));
+} else process.exitCode = 1;

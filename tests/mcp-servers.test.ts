@@ -1,0 +1,172 @@
+// MCP servers of a workspace as people add them and the engine uses them, with the development cloud as provider.
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { startTestServer, until } from "./support/server.ts";
+
+const AUTO = { TIDEWELL_APPROVAL_MODE: "auto" };
+const MANAGED = { ...AUTO, TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1", TIDEWELL_ENCRYPTION_KEY: "any text" };
+
+function clientOf({ call, ids }: RunningProgram) {
+  const base = `/workspace/${ids[0]}`;
+  const mcp = (method: string, path = "", body?: unknown) => call(method, `${base}/mcp${path}`, { body });
+  /** What the agent gets from a tool, in a conversation of its own. */
+  const useTool = async (tool: string, input: object) => {
+    const engine = `${base}/opencode/session`;
+    const { id } = (await call("POST", engine, { body: {} })).body;
+    const text = `/mcp ${tool} ${JSON.stringify(input)}`;
+    const { body } = await call("POST", `${engine}/${id}/message`, {
+      body: { parts: [{ type: "text", text }] },
+    });
+    const { state } = body.parts[0];
+    return state.output ?? state.error;
+  };
+  const find = async (name: string) =>
+    (await mcp("GET")).body.items.find((item: { name: string }) => item.name === name);
+  return { mcp, useTool, find };
+}
+
+test("the engine follows the entries of a workspace at once", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: AUTO });
+  const { mcp, useTool, find } = clientOf(program);
+  const config = {
+    type: "remote",
+    url: `${cloud.origin}/open/mcp`,
+    headers: { "X-Key": "secret-of-the-user" },
+  };
+
+  const added = await mcp("POST", "", { name: "open", config });
+  expect(added).toMatchObject({ status: 200, body: { items: [{ name: "open", source: "config.remote" }] } });
+  expect(JSON.stringify(added.body)).not.toContain("secret-of-the-user");
+  expect(await useTool("open_echo", { text: "hello there" })).toContain("hello there");
+  expect(cloud.calls.some(({ headers }) => headers["x-key"] === "secret-of-the-user")).toBe(true);
+
+  expect((await mcp("POST", "/open/enabled", { enabled: false })).status).toBe(200);
+  expect(await useTool("open_echo", { text: "again" })).toContain("No connected MCP entry");
+  expect((await find("open")).config.enabled).toBe(false);
+
+  expect((await mcp("DELETE", "/open/auth")).body).toEqual({ ok: true });
+  expect((await mcp("DELETE", "/open")).body).toEqual({ items: [] });
+  const calls = await program.engineCalls();
+  expect(calls.at(-1)).toMatchObject({ method: "POST", path: "/mcp/open/disconnect" });
+  expect(await readdir(join(program.home, "work"))).toEqual([]);
+});
+
+test("what is refused changes nothing", async () => {
+  const { call, id, stop, home } = await startTestServer({ approvalMode: "manual", approvalTimeoutMs: 50 });
+  const base = `/workspace/${id}/mcp`;
+  const config = { type: "local", command: ["tool"] };
+  const viewer = (await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body.token;
+  const cases: [string, string, unknown, number, string, string?][] = [
+    ["POST", "", { name: "own", config }, 403, "write_denied"],
+    ["POST", "", { name: "own", config }, 403, "forbidden", viewer],
+    ["POST", "", { name: " own", config }, 400, "invalid_mcp_name"],
+    ["POST", "", { name: "TideWell-Cloud", config }, 409, "reserved_mcp_name"],
+    ["POST", "", { name: "own" }, 400, "invalid_payload"],
+    ["POST", "/managed", { name: " own ", url: " " }, 400, "invalid_payload"],
+    ["POST", "/managed", { name: "own", url: "https://a.example" }, 403, "write_denied"],
+    ["POST", "/own/managed/connect", undefined, 403, "forbidden", viewer],
+    ["POST", "/own/managed/connect", undefined, 404, "managed_mcp_not_found"],
+    ["GET", "/own/managed", undefined, 404, "managed_mcp_not_found", viewer],
+    ["POST", "/own/enabled", { enabled: "false" }, 400, "invalid_payload"],
+    ["POST", "/own/enabled", { enabled: true }, 403, "write_denied"],
+    ["DELETE", "/own", undefined, 403, "write_denied"],
+    ["DELETE", "/own/auth", undefined, 403, "write_denied"],
+  ];
+  for (const [method, path, body, status, code, as] of cases) {
+    const answer = await call(method, base + path, { body, as });
+    expect([method, path, answer.status, answer.body.code]).toEqual([method, path, status, code]);
+  }
+  expect((await call("GET", base, { as: viewer })).body).toEqual({
+    items: [],
+    engineSync: null,
+    managedOAuthState: { available: true, recovery: null },
+  });
+  await stop();
+  const readOnly = await startTestServer({ configPath: join(home, "server.json"), readOnly: true });
+  expect((await readOnly.call("DELETE", `${base}/own`)).body.code).toBe("read_only");
+  expect((await readOnly.call("GET", base)).status).toBe(200);
+});
+
+test("a person signs in to a managed server once, and the engine never sees the provider", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: MANAGED });
+  const { mcp, useTool } = clientOf(program);
+  await signIn(program, cloud);
+  expect(await useTool("dev_echo", { text: "hello there" })).toContain("hello there");
+
+  const { status, body } = await mcp("POST", "", { name: "dev", config: { type: "local", command: ["x"] } });
+  expect([status, body.code]).toEqual([409, "mcp_exists"]);
+  const pushed = await pushedEntries(program);
+  expect(JSON.stringify(pushed)).not.toContain(cloud.origin);
+  const { url, headers } = pushed.at(-1) ?? {};
+  expect(headers.Authorization).toMatch(/^Bearer [\w-]{43}$/);
+
+  program.kill("SIGTERM");
+  await program.exit;
+  cloud.control("forget");
+  const again = await startProgram({ env: MANAGED, home: program.home });
+  const address = new URL(new URL(url).pathname, again.url).href;
+  expect((await fetch(address, { method: "POST", headers })).status).toBe(401);
+  expect(await clientOf(again).useTool("dev_echo", { text: "still here" })).toContain("still here");
+  expect(cloud.calls.some(({ path }) => path === "/authorize")).toBe(false);
+
+  expect((await clientOf(again).mcp("DELETE", "/dev/auth")).body).toEqual({ ok: true });
+  expect(await clientOf(again).useTool("dev_echo", { text: "gone" })).toContain("No connected MCP entry");
+  await clientOf(again).mcp("DELETE", "/dev");
+  expect((await clientOf(again).mcp("GET", "/dev/managed")).status).toBe(404);
+});
+
+test("without the developer's switch no private address is asked", async () => {
+  const cloud = await startCloud();
+  vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "any text");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { call, id } = await startTestServer();
+  const hosts = ["2130706433", "[::ffff:10.0.0.1]", "localhost"].map((host) => `https://${host}/`);
+  for (const url of [...hosts, `${cloud.origin}/mcp`]) {
+    const { status, body } = await call("POST", `/workspace/${id}/mcp/managed`, {
+      body: { name: "dev", url },
+    });
+    expect([url, status, body.code]).toEqual([url, 400, "managed_mcp_url_not_allowed"]);
+  }
+  expect((await call("GET", `/workspace/${id}/mcp/dev/managed`)).status).toBe(404);
+  expect(cloud.calls).toEqual([]);
+});
+
+test("a server that can't be signed in to is not kept", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: MANAGED });
+  const { mcp } = clientOf(program);
+  cloud.control("fail", {
+    path: "/register",
+    status: 400,
+    body: { error: "invalid_client_metadata", error_description: "no" },
+  });
+  const { status, body } = await mcp("POST", "/managed", { name: "dev", url: `${cloud.origin}/mcp` });
+  expect([status, body.code]).toEqual([502, "managed_mcp_connection_failed"]);
+  expect((await mcp("GET")).body.items).toEqual([]);
+  expect((await mcp("GET", "/dev/managed")).status).toBe(404);
+});
+
+/** Adds the cloud's server as "dev" and does what the person's browser does. */
+async function signIn(program: RunningProgram, cloud: DevCloud): Promise<void> {
+  const { mcp, find } = clientOf(program);
+  const added = await mcp("POST", "/managed", { name: "dev", url: `${cloud.origin}/mcp` });
+  expect(added).toMatchObject({ status: 201, body: { status: "needs_auth" } });
+  expect((await find("dev")).managedOAuth).toMatchObject({ status: "needs_auth", hasCredential: false });
+  const page = await fetch(added.body.authorizeUrl);
+  expect(await page.text()).toContain("dev is ready in TideWell");
+  expect((await fetch(page.url)).status).toBe(200);
+  await until(async () => (await find("dev")).managedOAuth.status === "connected");
+}
+
+async function pushedEntries(program: RunningProgram) {
+  const calls = await program.engineCalls();
+  // biome-ignore lint/suspicious/noExplicitAny: entries as they reached the engine
+  return calls.flatMap((call: any) =>
+    call.path === "/mcp" && call.method === "POST" ? call.body.config : [],
+  );
+}

@@ -1,0 +1,119 @@
+// The app's page as a person uses it, with real clicks and keys.
+import { readFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { expect, test } from "vitest";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { type ProgramOptions, startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+const PAGE = resolve("apps/page/dist");
+
+async function openServedPage(options: ProgramOptions = {}) {
+  const program = await startProgram({ ...options, env: { TIDEWELL_WEB_ROOT: PAGE, ...options.env } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  return { program, page };
+}
+
+const isReady = (page: BrowserPage) =>
+  until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
+
+const shows = (page: BrowserPage, text: string) =>
+  until(() => page.evaluate(`document.body.innerText.includes(${JSON.stringify(text)})`));
+
+const ask = async (page: BrowserPage, prompt: string) => {
+  await page.type(prompt);
+  await page.press("Enter");
+};
+
+/** Clicks the middle of the button that is called so. */
+async function click(page: BrowserPage, name: string) {
+  const place = await until(() =>
+    page.evaluate(`(() => {
+      const isCalled = (button) => [button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)});
+      const box = [...document.querySelectorAll("button")].find(isCalled)?.getBoundingClientRect();
+      return box?.width ? [box.x + box.width / 2, box.y + box.height / 2] : undefined;
+    })()`),
+  );
+  if (!Array.isArray(place)) throw new Error(`No place for ${name}`);
+  await page.click(place[0], place[1]);
+}
+
+test("a prompt is answered, and a file is written once the person allows it", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "Good morning");
+  await shows(page, "You wrote: Good morning");
+
+  await ask(page, "/write note.txt from the agent");
+  await shows(page, "The agent wants to change a file");
+  const file = join(program.home, "work/note.txt");
+  // The next Enter belongs to the composer, not to the card.
+  expect(await page.evaluate("document.activeElement.tagName")).toBe("TEXTAREA");
+  await expect(readFile(file)).rejects.toThrow();
+  await click(page, "Allow once");
+  await shows(page, "Wrote note.txt.");
+  expect(await readFile(file, "utf8")).toBe("from the agent");
+
+  await ask(page, "/write other.txt never");
+  await click(page, "Reject");
+  await shows(page, "rejected");
+  await expect(readFile(join(program.home, "work/other.txt"))).rejects.toThrow();
+});
+
+test("a reload finds the running turn and the draft again, and Escape stops the turn", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/slow 600000");
+  await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  await page.type("Half a thought");
+  await page.evaluate("location.reload()");
+  await isReady(page);
+  await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  expect(await page.evaluate("document.querySelector('textarea').value")).toBe("Half a thought");
+  await page.press("Escape");
+  await shows(page, "Stopped");
+});
+
+test("the page comes back when the server does, on its own", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "Remember this");
+  await shows(page, "You wrote: Remember this");
+  program.kill("SIGTERM");
+  await program.exit;
+  await shows(page, "The local server can't be reached. Trying again.");
+  const { port } = new URL(program.url);
+  await startProgram({
+    home: program.home,
+    args: ["--workspace", join(program.home, "work"), "--port", port],
+    env: { TIDEWELL_WEB_ROOT: PAGE },
+  });
+  await isReady(page);
+  await ask(page, "Still there?");
+  await shows(page, "You wrote: Still there?");
+  await shows(page, "You wrote: Remember this");
+});
+
+test("text of the agent runs nothing, fetches nothing and poses as nothing", async () => {
+  const { page } = await openServedPage();
+  await ask(
+    page,
+    [
+      '<img src=x onerror="window.ran=1"><script>window.ran=2</script><svg onload="window.ran=3"></svg>',
+      '<button class="primary">Allow once</button>',
+      "![spy](http://127.0.0.1:9/?secret) [bad](javascript:window.ran=4) [file](notes.md)",
+      "[good](https://example.org/a) **bold** end-of-text",
+    ].join("\n\n"),
+  );
+  await until(() =>
+    page.evaluate("document.querySelector('.answer strong') && !__tidewellControl.snapshot().isWorking"),
+  );
+  const facts = await page.evaluate(`({
+    ran: window.ran ?? null,
+    live: document.querySelectorAll(".answer :is(img, script, svg, button, [class=primary])").length,
+    links: [...document.querySelectorAll(".answer a")].map((link) => link.getAttribute("href")),
+  })`);
+  expect(facts).toEqual({
+    ran: null,
+    live: 0,
+    links: ["http://127.0.0.1:9/?secret", null, null, "https://example.org/a"],
+  });
+});

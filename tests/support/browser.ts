@@ -1,0 +1,104 @@
+// A Chromium without a window, driven from the test. Its process and profile are gone when the test ends.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { Duplex, type Readable, Writable } from "node:stream";
+import { onTestFinished } from "vitest";
+import { temporaryFolder, until } from "./server.ts";
+
+export interface BrowserPage {
+  /** The value of an expression, which must be plain JSON. */
+  evaluate(expression: string): Promise<unknown>;
+  /** As by the user's mouse. */
+  click(x: number, y: number): Promise<void>;
+  /** As by the user's keyboard, into whatever has the focus. */
+  type(text: string): Promise<void>;
+  press(key: "Enter" | "Escape"): Promise<void>;
+}
+
+const FLAGS = [
+  "--headless=new",
+  "--no-sandbox",
+  "--disable-gpu",
+  "--disable-dev-shm-usage",
+  "--no-first-run",
+  "--disable-background-networking",
+  "--disable-component-update",
+  // Nothing but this computer.
+  "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+  "--remote-debugging-pipe",
+];
+
+export async function openPage(url: string): Promise<BrowserPage> {
+  const profile = await temporaryFolder();
+  const browser = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, url], {
+    env: { ...process.env, HOME: profile },
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    detached: true,
+  });
+  const ended = once(browser, "close");
+  onTestFinished(async () => {
+    // With its helpers, which would go on writing into the profile.
+    if (browser.pid !== undefined && browser.exitCode === null && browser.signalCode === null)
+      process.kill(-browser.pid, "SIGKILL");
+    await ended;
+  });
+  const [, , , commands, answers] = browser.stdio;
+  if (!(commands instanceof Writable) || !(answers instanceof Duplex)) throw new Error("No pipes");
+  return drivePage(connect(commands, answers));
+}
+
+/** The first page of a running Chromium. */
+async function drivePage(send: ReturnType<typeof connect>): Promise<BrowserPage> {
+  const target = await until(async () => {
+    const { targetInfos } = await send("Target.getTargets", {});
+    return targetInfos.find(({ type }: { type: string }) => type === "page");
+  });
+  const { targetId } = target;
+  const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
+  return {
+    async evaluate(expression) {
+      const { result } = await send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
+      return result.value;
+    },
+    async click(x, y) {
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        const event = { type, x, y, button: "left", clickCount: 1 };
+        await send("Input.dispatchMouseEvent", event, sessionId);
+      }
+    },
+    async type(text) {
+      await send("Input.insertText", { text }, sessionId);
+    },
+    async press(key) {
+      const code = { Enter: 13, Escape: 27 }[key];
+      const event = { key, code: key, windowsVirtualKeyCode: code, ...(key === "Enter" && { text: "\r" }) };
+      for (const type of ["keyDown", "keyUp"]) {
+        await send("Input.dispatchKeyEvent", { type, ...event }, sessionId);
+      }
+    },
+  };
+}
+
+/** Gives the function that sends a command and waits for its result. Messages end with a zero byte. */
+function connect(commands: Writable, answers: Readable) {
+  // biome-ignore lint/suspicious/noExplicitAny: results are as many as commands
+  const waiting = new Map<number, (result: any) => void>();
+  let text = "";
+  answers.setEncoding("utf8").on("data", (chunk: string) => {
+    const messages = `${text}${chunk}`.split("\0");
+    text = messages.pop() ?? "";
+    for (const message of messages) {
+      const { id, result, error } = JSON.parse(message);
+      waiting.get(id)?.(result ?? Promise.reject(new Error(error?.message)));
+      waiting.delete(id);
+    }
+  });
+  let lastId = 0;
+  // biome-ignore lint/suspicious/noExplicitAny: see above
+  return (method: string, params: object, sessionId?: string): Promise<any> =>
+    new Promise((resolve) => {
+      lastId += 1;
+      waiting.set(lastId, resolve);
+      commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+    });
+}

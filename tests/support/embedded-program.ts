@@ -1,0 +1,124 @@
+// The built server in a process of its own that can be killed, as the desktop runs it: with its own engine, and going
+// on with interrupted tasks.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { onTestFinished } from "vitest";
+import { isAlive } from "./program.ts";
+import { type Answer, call, temporaryFolder } from "./server.ts";
+import { until } from "./until.ts";
+
+export interface EmbeddedProgram {
+  /** The folder of `server.json`. */
+  home: string;
+  /** One for each workspace. */
+  ids: string[];
+  url: string;
+  /** Begins anew with what the run before has left. */
+  start(): Promise<void>;
+  kill(signal: NodeJS.Signals): Promise<void>;
+  /** Below a workspace, given by its place. */
+  request(workspace: number, method: string, path: string, body?: unknown): Promise<Answer>;
+  /** The process ids of all engines that ever started. */
+  engines(): Promise<number[]>;
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the engine notes
+  engineLog(name: "processes" | "calls"): Promise<any[]>;
+}
+
+export interface EmbeddedProgramOptions {
+  workspaces?: number;
+  /** How the engines behave, first one first. */
+  engineStarts?: unknown[];
+  env?: Record<string, string>;
+  /** The server's bundle. */
+  program?: string;
+}
+
+export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {}): Promise<EmbeddedProgram> {
+  const { workspaces = 1, engineStarts = [], env, program = "dist/index.js" } = options;
+  const home = await temporaryFolder();
+  const engineHome = join(home, "engine");
+  const folders = Array.from({ length: workspaces }, (_, index) => join(home, `work-${index}`));
+  for (const folder of [engineHome, ...folders]) await mkdir(folder);
+  await writeFile(join(engineHome, "start.json"), JSON.stringify(engineStarts));
+  const serverOptions = {
+    configPath: join(home, "server.json"),
+    workspaces: folders,
+    port: 0,
+    token: "client-token",
+    hostToken: "host-token",
+    approvalMode: "auto",
+    logRequests: false,
+    manageOpencode: true,
+    opencodeBin: resolve("tools/dev-engine/opencode"),
+    resumeInterruptedTasks: true,
+  };
+  const script = `
+    import { startEmbeddedServer } from ${JSON.stringify(pathToFileURL(resolve(program)).href)};
+    const server = await startEmbeddedServer(${JSON.stringify(serverOptions)});
+    process.once("SIGTERM", () => server.stop().then(() => process.exit(0)));
+    console.log(JSON.stringify({ url: server.url, ids: server.config.workspaces.map(({ id }) => id) }));`;
+
+  let child: ChildProcess | undefined;
+  const engineLog: EmbeddedProgram["engineLog"] = async (name) => {
+    const text = await readFile(join(engineHome, `${name}.jsonl`), "utf8").catch(() => "");
+    return text
+      .split("\n")
+      .slice(0, -1)
+      .map((line) => JSON.parse(line));
+  };
+  const server: EmbeddedProgram = {
+    home,
+    ids: [],
+    url: "",
+    async start() {
+      const started = spawn(process.execPath, ["--input-type=module", "-e", script], {
+        env: {
+          PATH: process.env.PATH,
+          HOME: home,
+          DEV_ENGINE_DIR: engineHome,
+          TIDEWELL_ENGINE_V2_PREVIEW: "off",
+          ...env,
+        },
+        stdio: ["ignore", "pipe", "pipe"],
+      });
+      child = started;
+      Object.assign(server, await announcement(started));
+    },
+    async kill(signal) {
+      if (!child || child.exitCode !== null || child.signalCode !== null) return;
+      const exit = once(child, "exit");
+      child.kill(signal);
+      await exit;
+    },
+    request: (workspace, method, path, body) =>
+      call(`${server.url}/workspace/${server.ids[workspace]}${path}`, method, { body }),
+    engines: async () => (await engineLog("processes")).map(({ pid }) => pid),
+    engineLog,
+  };
+  onTestFinished(async () => {
+    await server.kill("SIGKILL");
+    for (const pid of await server.engines()) if (isAlive(pid)) process.kill(pid, "SIGKILL");
+  });
+  await server.start();
+  return server;
+}
+
+async function announcement(child: ChildProcess): Promise<{ url: string; ids: string[] }> {
+  let output = "";
+  let announced = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding("utf8").on("data", (text: string) => {
+      if (announced) return;
+      output += text;
+      announced = /^\{"url".*(?=\n)/m.exec(output)?.[0] ?? "";
+    });
+  }
+  await until(() => {
+    if (child.exitCode !== null) throw new Error(`The server ended: ${output}`);
+    return announced;
+  });
+  return JSON.parse(announced);
+}
