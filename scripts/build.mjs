@@ -3,6 +3,7 @@ import { chmodSync, copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, symlin
 import { createRequire } from "node:module";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { buildPage } from "../apps/page/build.mjs";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const server = join(root, "apps/server");
@@ -14,6 +15,7 @@ const PAGE_SCRIPTS = "page-scripts";
 
 export async function build() {
   const { build: bundle } = await import("esbuild");
+  await buildPage();
   await buildPdfAttachments(bundle);
   // Read as the programs start, so they are there before them.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
@@ -24,11 +26,13 @@ export async function build() {
       "tidewell-server": join(server, "main.ts"),
       index: join(server, "index.ts"),
       paths: join(root, "packages/paths/index.ts"),
+      "tidewell-desktop": join(desktop, "main.ts"),
+      "blank-slate-cleanup": join(desktop, "app/blank-slate-cleanup.ts"),
     },
     outdir: out,
     bundle: true,
     splitting: true,
-    // Half the text is half the time to load it.
+    // Half the text loads in half the time.
     minifyWhitespace: true,
     minifySyntax: true,
     platform: "node",

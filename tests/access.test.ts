@@ -88,7 +88,7 @@ test("a revoked token ends its streams at once, even when that cannot be stored 
     headers: { Authorization: `Bearer ${as}` },
   });
   const write = call("POST", `/workspace/${id}/opencode/session`, { as, body: {} });
-  await until(() => held.length === 1);
+  await until("the write has reached the engine", () => held.length === 1);
 
   const file = join(home, "tokens.json");
   const stored = await readFile(file, "utf8");

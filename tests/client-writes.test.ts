@@ -14,6 +14,7 @@ const NO_WRITES = [
   /^\/ui-control\//,
   /\/engine\/reload$/,
   /\/artifacts\/resolve$/,
+  /\/diagnostics\//,
   // Both may also write; their own tests say when they refuse to.
   /\/claude-plugins$/,
   /^\/experimental\/extensions\/call$/,

@@ -64,6 +64,7 @@ test("what is refused changes nothing", async () => {
     ["POST", "", { name: "own", config }, 403, "write_denied"],
     ["POST", "", { name: "own", config }, 403, "forbidden", viewer],
     ["POST", "", { name: " own", config }, 400, "invalid_mcp_name"],
+    ["POST", "", '{"name":{"toString":null}}', 400, "invalid_mcp_name"],
     ["POST", "", { name: "TideWell-Cloud", config }, 409, "reserved_mcp_name"],
     ["POST", "", { name: "own" }, 400, "invalid_payload"],
     ["POST", "/managed", { name: " own ", url: " " }, 400, "invalid_payload"],
@@ -149,6 +150,27 @@ test("a server that can't be signed in to is not kept", async () => {
   expect([status, body.code]).toEqual([502, "managed_mcp_connection_failed"]);
   expect((await mcp("GET")).body.items).toEqual([]);
   expect((await mcp("GET", "/dev/managed")).status).toBe(404);
+});
+
+test("an attempt that ends late takes nothing from the connection that has its name by then", async () => {
+  const cloud = await startCloud();
+  vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "any text");
+  vi.stubEnv("TIDEWELL_ALLOW_PRIVATE_MCP_URLS", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { call, id } = await startTestServer();
+  const mcp = `/workspace/${id}/mcp`;
+  const add = () => call("POST", `${mcp}/managed`, { body: { name: "dev", url: `${cloud.origin}/mcp` } });
+  cloud.control("hold", { path: "/register" });
+  const first = add();
+  await until(() => cloud.calls.some(({ path }) => path === "/register"));
+  await call("DELETE", `${mcp}/dev`);
+  expect((await add()).status).toBe(201);
+  cloud.control("release");
+  expect((await first).body.code).toBe("managed_mcp_not_found");
+  expect((await call("GET", `${mcp}/dev/managed`)).body).toMatchObject({
+    status: "needs_auth",
+    lastError: null,
+  });
 });
 
 /** Adds the cloud's server as "dev" and does what the person's browser does. */

@@ -13,7 +13,7 @@ const GATEWAY = "ipr_01hzx3v9k2m4n6p8q0r2s4t6v9";
 const VARIABLE = "LPR_4T6V8_ANTHROPIC_API_KEY";
 const KEY = "sk-org-1";
 
-it("brings the keys into a new engine at once, while a turn ends on the old one, and takes back only them", async () => {
+it("brings the keys into a new engine at once, while a turn ends on the old one, and a killed server still takes back only them", async () => {
   const cloud = await startCloud();
   const program = await startProgram({ env: { TIDEWELL_ENGINE_DRAIN_POLL_MS: "50" } });
   const { call, engines, home } = program;
@@ -34,13 +34,17 @@ it("brings the keys into a new engine at once, while a turn ends on the old one,
   expect(file).toMatch(/^\S+env\.json$/);
   expect((await stat(file)).mode & 0o777).toBe(0o600);
 
-  expect((await call("DELETE", "/orvik-session", { as: "host" })).status).toBe(204);
-  const left = await providersOf(program);
+  program.kill("SIGKILL");
+  await program.exit;
+  const restarted = await startProgram({ home });
+  expect(await providersOf(restarted)).toEqual(expect.arrayContaining(["own", PROVIDER]));
+  expect((await restarted.call("DELETE", "/orvik-session", { as: "host" })).status).toBe(204);
+  const left = await providersOf(restarted);
   expect(left).toContain("own");
   expect(left).not.toContain(PROVIDER);
-  const { items } = (await call("GET", "/env", { as: "host" })).body;
+  const { items } = (await restarted.call("GET", "/env", { as: "host" })).body;
   expect(items.map(({ key }: { key: string }) => key)).toEqual(["OWN_API_KEY"]);
-  const removed = (await engineTraffic(program)).filter((line) => line.startsWith("DELETE /auth/"));
+  const removed = (await engineTraffic(restarted)).filter((line) => line.startsWith("DELETE /auth/"));
   expect(removed.sort()).toEqual([GATEWAY, PROVIDER].map((id) => `DELETE /auth/${id}`));
 });
 

@@ -1,9 +1,11 @@
 // The app's page as a person uses it, with real clicks and keys.
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
+import { startDesktop } from "./support/desktop.ts";
 import { type ProgramOptions, startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 const PAGE = resolve("apps/page/dist");
@@ -38,6 +40,22 @@ async function click(page: BrowserPage, name: string) {
   if (!Array.isArray(place)) throw new Error(`No place for ${name}`);
   await page.click(place[0], place[1]);
 }
+
+test("in the desktop app a person opens a folder, sends a prompt, allows a write and finds the file", async () => {
+  const folder = join(await temporaryFolder(), "garden");
+  await mkdir(folder);
+  const desktop = await startDesktop({ answers: [{ kind: "open-dialog", answer: [folder] }] });
+  const page = await desktop.page();
+  await isReady(page);
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  await shows(page, "What shall we do in garden?");
+  await isReady(page);
+  await ask(page, "/write plan.md Tulips first");
+  await click(page, "Allow once");
+  await shows(page, "Wrote plan.md.");
+  expect(await readFile(join(folder, "plan.md"), "utf8")).toBe("Tulips first");
+});
 
 test("a prompt is answered, and a file is written once the person allows it", async () => {
   const { program, page } = await openServedPage();

@@ -9,7 +9,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { connect, isAlive, type Program, spawnProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
 
-const firstEngine = ({ engines }: Program) => until(async () => (await engines())[0]);
+const firstEngine = ({ engines }: Program) =>
+  until("an engine was started", async () => (await engines())[0]);
 
 test("help and version need no readable configuration, a start does and names the file", async () => {
   const home = await temporaryFolder();
@@ -72,7 +73,10 @@ test("is healthy once its engine serves, which knows nothing of the host", async
   const url = engine.env.TIDEWELL_SERVER_URL ?? "";
   const { call } = await connect(program, url);
   expect((await call("GET", "/health", { as: "nobody" })).status).toBe(503);
-  await until(async () => (await call("GET", "/health", { as: "nobody" })).status === 200);
+  await until(
+    "the server is healthy",
+    async () => (await call("GET", "/health", { as: "nobody" })).status === 200,
+  );
   const port = expect.stringMatching(/^\d+$/);
   expect(engine.argv.slice(2)).toEqual(["serve", "--hostname", "127.0.0.1", "--port", port, "--cors", "*"]);
   expect(Object.values(engine.env)).not.toContain("host-token");
@@ -110,7 +114,7 @@ test("ends the engine of a server that was killed, and no other process", async 
   expect(isAlive(orphan)).toBe(true);
 
   const next = await startProgram({ home: killed.home });
-  await until(() => !isAlive(orphan));
+  await until("the orphaned engine has ended", () => !isAlive(orphan));
   next.kill("SIGKILL");
   await next.exit;
 

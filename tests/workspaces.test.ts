@@ -210,15 +210,29 @@ describe("approvals", () => {
     };
     const left = fetch(`${url}/workspace/${id}/commands`, { ...init, signal: leaving.signal });
     left.catch(() => {});
-    await until(async () => (await pending()) === 1);
+    await until("the write waits for the host", async () => (await pending()) === 1);
     leaving.abort();
-    await until(async () => (await pending()) === 0);
+    await until("the write of a client that left is withdrawn", async () => (await pending()) === 0);
 
     const orphaned = fetch(`${url}/workspace/${id}/commands`, init);
-    await until(async () => (await pending()) === 1);
+    await until("the write waits for the host", async () => (await pending()) === 1);
     await call("DELETE", `/workspaces/${id}`, { as: "host" });
     expect(await (await orphaned).json()).toMatchObject({ details: { reason: "workspace_removed" } });
     await expect(stat(join(folder, ".opencode"))).rejects.toThrow("ENOENT");
+  });
+
+  test("what an editor saves while the host decides is not written over", async () => {
+    const { call, id, folder } = await startTestServer({ approvalMode: "manual" });
+    const file = join(folder, "opencode.jsonc");
+    await writeFile(file, "{}\n");
+    const write = call("POST", `/workspace/${id}/opencode-config`, { body: { content: "{ }" } });
+    const { id: requestId } = await until(
+      async () => (await call("GET", "/approvals", { as: "host" })).body.items[0],
+    );
+    await writeFile(file, '{ "model": "a/b" }\n');
+    await call("POST", `/approvals/${requestId}`, { as: "host", body: { reply: "allow" } });
+    expect(await write).toMatchObject({ status: 409, body: { code: "file_changed" } });
+    expect(await readFile(file, "utf8")).toBe('{ "model": "a/b" }\n');
   });
 
   test("nobody's answer is a refusal, and leaves no trace", async () => {

@@ -77,7 +77,10 @@ export class ManagedEngine {
     const generationId = identityOf(handle.pid);
     const served = { workspace, generationId, baseUrl, username, password };
     const deliver = () => deliverCredentials(config, served);
-    await withDeadline(standbyPrepareTimeoutMs(), deliver, { signal });
+    await withDeadline(standbyPrepareTimeoutMs(), deliver, { signal }).catch((cause: unknown) => {
+      signal.throwIfAborted();
+      throw new Error("Managed provider auth delivery failed during startup", { cause });
+    });
     const fingerprint = await computeEngineConfigFingerprint(template);
     signal.throwIfAborted();
     const engine = { handle, fingerprint, registryId, trustedIdentity: generationId };

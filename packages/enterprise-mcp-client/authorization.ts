@@ -7,10 +7,11 @@ import {
   discoverAuthorizationServer,
   knownAuthorizationServer,
 } from "./discovery.ts";
-import { fetchFor, type Operation } from "./operation.ts";
+import { fetchCompleted } from "./oauth-documents.ts";
+import type { Operation } from "./operation.ts";
 import { clientRegistration } from "./registration.ts";
 import { McpSession } from "./session.ts";
-import { storableTokens } from "./tokens.ts";
+import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 
 const AUTHORIZATION_MS = 10 * 60_000;
 
@@ -66,7 +67,7 @@ export async function finishAuthorization(
     authorizationCode: code,
     codeVerifier: pending.codeVerifier,
     redirectUri,
-    fetchFn: fetchFor(operation, "oauth-token"),
+    fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS),
   }).catch(async (error) => {
     // The server has forgotten the client: the next sign-in registers anew.
     if (error instanceof InvalidClientError) await store.clientRegistrations.invalidate({ context });

@@ -47,6 +47,25 @@ describe("signing in", () => {
     expect(await client.connect({ ...at, authorizationId: "again" })).toEqual({ status: "connected" });
   });
 
+  test("takes documents that leave out what goes without saying", async () => {
+    const home = await setUp();
+    const { cloud, client, at } = home;
+    const metadata = {
+      issuer: `${cloud.origin}/`,
+      authorization_endpoint: `${cloud.origin}/authorize`,
+      token_endpoint: `${cloud.origin}/token`,
+      registration_endpoint: `${cloud.origin}/register`,
+      code_challenge_methods_supported: ["S256"],
+      scopes_supported: null,
+    };
+    const registered = { client_id: "dev-client", client_secret: "dev-secret", logo_uri: null };
+    const body = { ...registered, token_endpoint_auth_method: "client_secret_post" };
+    cloud.control("fail", { path: "/.well-known/oauth-authorization-server", status: 200, body: metadata });
+    cloud.control("fail", { path: "/register", status: 201, body });
+    await client.completeAuthorization({ ...at, ...(await consent(await authorizeUrl(home))) });
+    expect(await client.listTools(at)).not.toEqual([]);
+  });
+
   test("asks for the scopes that are wished, with a client known beforehand", async () => {
     const home = await setUp();
     const { cloud, client, at, memory } = home;

@@ -5,7 +5,6 @@ import {
   OAuthMetadataSchema,
   type OAuthProtectedResourceMetadata,
   OAuthProtectedResourceMetadataSchema,
-  OpenIdProviderDiscoveryMetadataSchema,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
 import {
   checkResourceAllowed,
@@ -13,6 +12,7 @@ import {
 } from "@modelcontextprotocol/sdk/shared/auth-utils.js";
 import { isRecord } from "./answers.ts";
 import { EnterpriseMcpAnswerError } from "./errors.ts";
+import { completed } from "./oauth-documents.ts";
 import { fetchFor, type Operation } from "./operation.ts";
 import { discoverRequest } from "./session.ts";
 
@@ -80,7 +80,7 @@ async function findResourceMetadata(
   ].map((place) => new URL(place, serverUrl));
   const document = await findDocument(operation, [...(named ? [named] : []), ...places]);
   if (!document) return undefined;
-  const metadata = OAuthProtectedResourceMetadataSchema.parse(document.value);
+  const metadata = OAuthProtectedResourceMetadataSchema.parse(completed(document));
   const requestedResource = resourceUrlFromServerUrl(serverUrl);
   // A token for another resource would be good there too, in the hands of this server.
   if (!checkResourceAllowed({ requestedResource, configuredResource: metadata.resource })) {
@@ -93,34 +93,28 @@ async function findServerMetadata(
   operation: Operation,
   serverUrl: string,
 ): Promise<Required<Pick<AuthorizationServer, "metadata" | "signsRedirects">> | undefined> {
-  const places = buildDiscoveryUrls(serverUrl);
+  const places = buildDiscoveryUrls(serverUrl).map(({ url }) => url);
   const { origin, pathname } = new URL(operation.connection.serverUrl);
   // Some keep it below the path of the MCP server.
   if (new URL(serverUrl).origin === origin) {
-    const url = new URL(`/.well-known/oauth-authorization-server${pathname.replace(/\/$/, "")}`, origin);
-    places.push({ url, type: "oauth" });
+    places.push(new URL(`/.well-known/oauth-authorization-server${pathname.replace(/\/$/, "")}`, origin));
   }
-  const document = await findDocument(
-    operation,
-    places.map(({ url }) => url),
-  );
+  const document = await findDocument(operation, places);
   if (!document) return undefined;
-  const isOpenId = places.some(({ url, type }) => url.href === document.url.href && type === "oidc");
-  const schema = isOpenId ? OpenIdProviderDiscoveryMetadataSchema : OAuthMetadataSchema;
-  const metadata = schema.parse(document.value);
+  const metadata = OAuthMetadataSchema.parse(completed(document, { response_types_supported: ["code"] }));
   if (!isSameIssuer(metadata.issuer, serverUrl)) {
     throw new Error("the authorization server's metadata names another issuer.");
   }
   await assertEndpoints(operation, metadata);
   const promise = "authorization_response_iss_parameter_supported";
-  return { metadata, signsRedirects: document.value[promise] === true };
+  return { metadata, signsRedirects: document[promise] === true };
 }
 
 /** The first of the places that has a document. One that fails counts only when no other has it. */
 async function findDocument(
   operation: Operation,
   places: readonly URL[],
-): Promise<{ url: URL; value: Record<string, unknown> } | undefined> {
+): Promise<Record<string, unknown> | undefined> {
   const fetch = fetchFor(operation, "mcp-discovery");
   const tried = new Set<string>();
   let failedStatus = 0;
@@ -130,7 +124,7 @@ async function findDocument(
     const answer = await fetch(url, { headers: { accept: "application/json" } });
     // Some sites answer every path with a page.
     const value: unknown = answer.ok ? await answer.json().catch(() => undefined) : undefined;
-    if (isRecord(value)) return { url, value };
+    if (isRecord(value)) return value;
     if (!answer.ok) await answer.body?.cancel();
     if (answer.status >= 500) failedStatus = answer.status;
   }

@@ -21,7 +21,7 @@ export interface Operation {
   failure: (typeof FAILURES)[keyof typeof FAILURES];
 }
 
-/** Tools may answer with pictures; nothing that a provider sends is larger. */
+/** For all answers of one operation: tools may answer with pictures, but nobody sends more than this. */
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
 /** Runs `work` within the operation's time limit and puts its failures into one form. */
@@ -33,7 +33,7 @@ export async function runOperation<T>(
 ): Promise<T> {
   const limit = new AbortController();
   const operation: Operation = {
-    ...{ options, connection, redirectUri },
+    ...{ options: { ...options, fetch: boundAnswers(options.fetch) }, connection, redirectUri },
     store: connection.authorization.persistence,
     context: { signal: limit.signal, commitExpiresAt: Date.now() + options.operationTimeoutMs },
     phase: "mcp-discovery",
@@ -66,7 +66,7 @@ export function fetchFor(
     try {
       const answer = await options.fetch(input, { ...init, signal: context.signal });
       report({ outcome: answer.ok ? "succeeded" : "failed", httpStatus: answer.status });
-      return bounded(answer);
+      return answer;
     } catch (error) {
       report({ outcome: "failed" });
       throw error;
@@ -74,14 +74,17 @@ export function fetchFor(
   };
 }
 
-function bounded({ body, status, statusText, headers }: Response): Response {
+function boundAnswers(fetch: FetchFunction): FetchFunction {
   let bytes = 0;
-  const limit = new TransformStream<Uint8Array, Uint8Array>({
-    transform(chunk, controller) {
-      bytes += chunk.length;
-      if (bytes <= MAX_ANSWER_BYTES) controller.enqueue(chunk);
-      else controller.error(new EnterpriseMcpAnswerError("the MCP server's answer is too large."));
-    },
-  });
-  return new Response(body?.pipeThrough(limit) ?? null, { status, statusText, headers });
+  return async (input, init) => {
+    const { body, status, statusText, headers } = await fetch(input, init);
+    const limit = new TransformStream<Uint8Array, Uint8Array>({
+      transform(chunk, controller) {
+        bytes += chunk.length;
+        if (bytes <= MAX_ANSWER_BYTES) controller.enqueue(chunk);
+        else controller.error(new EnterpriseMcpAnswerError("the MCP server's answer is too large."));
+      },
+    });
+    return new Response(body?.pipeThrough(limit) ?? null, { status, statusText, headers });
+  };
 }

@@ -1,7 +1,8 @@
 // How the client is known to the authorization server: registered beforehand, or by itself (RFC 7591).
 import { registerClient } from "@modelcontextprotocol/sdk/client/auth.js";
 import type { AuthorizationServer } from "./discovery.ts";
-import { fetchFor, type Operation } from "./operation.ts";
+import { fetchCompleted } from "./oauth-documents.ts";
+import type { Operation } from "./operation.ts";
 import type { EnterpriseMcpClientRegistration } from "./types.ts";
 
 export async function clientRegistration(
@@ -47,7 +48,7 @@ function register(operation: Operation, { url, metadata, scope }: AuthorizationS
     ...(metadata && { metadata }),
     clientMetadata,
     ...(scope && { scope }),
-    fetchFn: fetchFor(operation, "oauth-client-registration"),
+    fetchFn: fetchCompleted(operation, "oauth-client-registration", { redirect_uris: [redirectUri] }),
   });
 }
 

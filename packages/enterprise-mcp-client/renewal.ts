@@ -10,8 +10,9 @@ import {
 import { requestOptions } from "./authorization.ts";
 import { knownAuthorizationServer } from "./discovery.ts";
 import { SignInNeededError } from "./errors.ts";
-import { fetchFor, type Operation } from "./operation.ts";
-import { storableTokens } from "./tokens.ts";
+import { fetchCompleted } from "./oauth-documents.ts";
+import type { Operation } from "./operation.ts";
+import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 import type { EnterpriseMcpCredential } from "./types.ts";
 
 /** By connection, across all clients: the end of the last refresh asked for. */
@@ -84,7 +85,7 @@ async function refresh(operation: Operation, { tokens, revision }: EnterpriseMcp
     ...requestOptions(server),
     clientInformation: registration.clientInformation,
     refreshToken: tokens.refresh_token,
-    fetchFn: fetchFor(operation, "oauth-token"),
+    fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS),
   });
   await store.credentials.save({
     context,

@@ -2,6 +2,8 @@
 import type { OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { AuthorizationServer } from "./discovery.ts";
 
+export const USUAL_TOKENS = { token_type: "Bearer" };
+
 /** With the server that issued them, and the moment of their end: what the answer tells is a duration. */
 export function storableTokens(tokens: OAuthTokens, { issuer }: AuthorizationServer) {
   const seconds = tokens.expires_in;

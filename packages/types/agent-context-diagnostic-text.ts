@@ -4,6 +4,8 @@
 export const MAX_DIAGNOSTIC_TEXT_LENGTH = 500;
 const MAX_DIAGNOSTIC_PERCENT_DECODE_ROUNDS = 12;
 const VARIANT_PASSES = 4;
+/** In characters: more than a text of full length with one disguise of each kind needs. */
+const MAX_VARIANTS_LENGTH = 32_000;
 const DIAGNOSTIC_CLOUD_MCP_PATH_SUFFIX = "/mcp/agent";
 
 /** Stands in place of a text that cannot be shown. */
@@ -131,10 +133,17 @@ function containsSensitiveDiagnosticText(text: string): boolean {
   return false;
 }
 
-/** The text in all the readings that a disguise could have; null when it is encoded too deeply to tell. */
+/** The text in all the readings that a disguise could have; null when it is disguised too deeply to tell. */
 function diagnosticTextVariants(text: string): Set<string> | null {
   const variants = new Set<string>();
-  const add = (candidate: string) => variants.add(candidate).add(candidate.normalize("NFKC"));
+  let length = 0;
+  const add = (candidate: string) => {
+    for (const variant of [candidate, candidate.normalize("NFKC")]) {
+      if (variants.has(variant)) continue;
+      variants.add(variant);
+      length += variant.length;
+    }
+  };
   add(text);
   let current = text.normalize("NFKC");
   for (let round = 0; round < MAX_DIAGNOSTIC_PERCENT_DECODE_ROUNDS; round++) {
@@ -147,8 +156,12 @@ function diagnosticTextVariants(text: string): Set<string> | null {
     diagnosticPercentOctetPattern.test(current) ||
     decodeDiagnosticPercentEncoding(current).normalize("NFKC") !== current;
   if (isIncomplete) return null;
+  let expanded = 0;
   for (let pass = 0; pass < VARIANT_PASSES; pass++) {
-    for (const variant of [...variants]) {
+    const latest = [...variants].slice(expanded);
+    expanded = variants.size;
+    for (const variant of latest) {
+      if (length > MAX_VARIANTS_LENGTH) return null;
       add(variant.replaceAll("+", " "));
       add(variant.replace(PUNCTUATION, " "));
       for (const hidden of [ALL_OCTETS, ALL_FORBIDDEN]) {

@@ -153,11 +153,11 @@ const safety = z.strictObject({
 
 /** Judging a text takes time: a caller that has judged the same texts before passes a predicate that remembers. */
 export function createAgentContextDiagnosticsSchemas(isTextSafe: (text: string) => boolean) {
-  const text = (max = MAX_DIAGNOSTIC_TEXT_LENGTH) =>
+  const text = (max = MAX_DIAGNOSTIC_TEXT_LENGTH, isAccepted = isTextSafe) =>
     z
       .string()
       .max(max)
-      .refine(isTextSafe, "diagnostic text cannot contain controls, credentials, URLs, or absolute paths");
+      .refine(isAccepted, "diagnostic text cannot contain controls, credentials, URLs, or absolute paths");
   const label = (max: number) => text(max).min(1);
 
   const registrationFailure = z.strictObject({
@@ -198,8 +198,7 @@ export function createAgentContextDiagnosticsSchemas(isTextSafe: (text: string) 
       .record(
         label(80),
         z.union([
-          text(),
-          origin,
+          text(MAX_DIAGNOSTIC_TEXT_LENGTH, (value) => isTextSafe(value) || origin.safeParse(value).success),
           z.number(),
           z.boolean(),
           z.null(),

@@ -48,7 +48,7 @@ export async function openPage(url: string): Promise<BrowserPage> {
 }
 
 /** The first page of a running Chromium. */
-async function drivePage(send: ReturnType<typeof connect>): Promise<BrowserPage> {
+export async function drivePage(send: Send): Promise<BrowserPage> {
   const target = await until(async () => {
     const { targetInfos } = await send("Target.getTargets", {});
     return targetInfos.find(({ type }: { type: string }) => type === "page");
@@ -79,26 +79,40 @@ async function drivePage(send: ReturnType<typeof connect>): Promise<BrowserPage>
   };
 }
 
-/** Gives the function that sends a command and waits for its result. Messages end with a zero byte. */
-function connect(commands: Writable, answers: Readable) {
-  // biome-ignore lint/suspicious/noExplicitAny: results are as many as commands
-  const waiting = new Map<number, (result: any) => void>();
+function connect(commands: Writable, answers: Readable): Send {
+  // Messages end with a zero byte.
+  const { send, receive } = createProtocol((message) => commands.write(`${message}\0`));
   let text = "";
   answers.setEncoding("utf8").on("data", (chunk: string) => {
     const messages = `${text}${chunk}`.split("\0");
     text = messages.pop() ?? "";
-    for (const message of messages) {
+    messages.forEach(receive);
+  });
+  return send;
+}
+
+/** Sends a command of the DevTools protocol and waits for its result. */
+// biome-ignore lint/suspicious/noExplicitAny: results are as many as commands
+export type Send = (method: string, params: object, sessionId?: string) => Promise<any>;
+
+export function createProtocol(post: (message: string) => void): {
+  send: Send;
+  receive(message: string): void;
+} {
+  // biome-ignore lint/suspicious/noExplicitAny: see above
+  const waiting = new Map<number, (result: any) => void>();
+  let lastId = 0;
+  return {
+    send: (method, params, sessionId) =>
+      new Promise((resolve) => {
+        lastId += 1;
+        waiting.set(lastId, resolve);
+        post(JSON.stringify({ id: lastId, method, params, sessionId }));
+      }),
+    receive(message) {
       const { id, result, error } = JSON.parse(message);
       waiting.get(id)?.(result ?? Promise.reject(new Error(error?.message)));
       waiting.delete(id);
-    }
-  });
-  let lastId = 0;
-  // biome-ignore lint/suspicious/noExplicitAny: see above
-  return (method: string, params: object, sessionId?: string): Promise<any> =>
-    new Promise((resolve) => {
-      lastId += 1;
-      waiting.set(lastId, resolve);
-      commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
-    });
+    },
+  };
 }

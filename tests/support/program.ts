@@ -148,7 +148,7 @@ function collectOutput(child: ChildProcess): Program["output"] {
   return output;
 }
 
-async function readRecords<T>(path: string): Promise<T[]> {
+export async function readRecords<T>(path: string): Promise<T[]> {
   const text = await readFile(path, "utf8").catch(() => "");
   return text
     .split("\n")

@@ -95,6 +95,7 @@ async function answerRoute(
 ): Promise<Response> {
   const { request, url } = scope;
   scope.authMode = route.auth;
+  scope.closesOnFailure = route.closesOnFailure ?? false;
   const isEvaluation = route.auth === "policy" && policy?.authenticatesEvaluation(request);
   const actor = isEvaluation ? undefined : await authenticate(scope, route, tokens);
   await policy?.assertRequest(request, url.pathname);

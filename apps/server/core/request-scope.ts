@@ -1,6 +1,7 @@
 // What belongs to one request while it is answered: its log line, its finishing step, its failures.
 import { ApiError, errorMessage, formatError } from "../platform/base/errors.ts";
 import { isRecord } from "../platform/base/util.ts";
+import { closingJsonResponse } from "../platform/http/closing-response.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { logRequest, type ServerLogger } from "../platform/log/logger.ts";
@@ -17,6 +18,7 @@ export class RequestScope {
   readonly startedAt = Date.now();
   /** The access level, for the log. */
   authMode = "none";
+  closesOnFailure = false;
   proxyService: string | undefined;
   proxyBaseUrl: string | undefined;
   errorMessage: string | undefined;
@@ -61,7 +63,8 @@ export class RequestScope {
   failureResponse(failure: unknown, route: string): Response {
     const error = this.#apiError(failure, route);
     this.recordApiError(error);
-    return jsonResponse(formatError(error), error.status);
+    const answer = this.closesOnFailure ? closingJsonResponse : jsonResponse;
+    return answer(formatError(error), error.status);
   }
 
   #apiError(failure: unknown, route: string): ApiError {

@@ -38,6 +38,8 @@ export interface Route {
   keys: string[];
   auth: AccessLevel;
   handler: RouteHandler;
+  /** A refused request may still be sending: its connection ends with the answer instead of taking the rest. */
+  closesOnFailure?: boolean;
 }
 
 export interface RouteMatch extends Route {
@@ -51,6 +53,7 @@ export function addRoute(
   path: string,
   auth: AccessLevel,
   handler: RouteHandler,
+  options: Pick<Route, "closesOnFailure"> = {},
 ): void {
   const keys: string[] = [];
   const pattern = path
@@ -61,7 +64,7 @@ export function addRoute(
       return "([^/]+)";
     })
     .join("");
-  routes.push({ method, regex: new RegExp(`^${pattern}$`), keys, auth, handler });
+  routes.push({ method, regex: new RegExp(`^${pattern}$`), keys, auth, handler, ...options });
 }
 
 export function matchRoute(routes: readonly Route[], method: string, path: string): RouteMatch | undefined {

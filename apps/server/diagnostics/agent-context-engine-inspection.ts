@@ -1,5 +1,5 @@
 // What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
-import { isRecord } from "../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../platform/base/util.ts";
 import { matchesWildcard } from "../platform/base/wildcard.ts";
 import type { Transport } from "../platform/http/transports.ts";
 import {
@@ -11,13 +11,15 @@ import {
 
 export interface EngineMcpEntry {
   name: string;
-  config: {
-    type?: string;
-    url?: string;
-    enabled?: boolean;
-    hasHeaders: boolean;
-    oauth?: false | "configured";
-  };
+  config: McpConfigShape;
+}
+
+export interface McpConfigShape {
+  type?: string;
+  url?: string;
+  enabled?: boolean;
+  hasHeaders: boolean;
+  oauth?: false | "configured";
 }
 
 export interface EffectiveEngineSnapshot {
@@ -114,20 +116,18 @@ function readRule(entry: unknown): PermissionRule[] {
 }
 
 function readMcpEntry([name, config]: [string, unknown]): EngineMcpEntry[] {
-  if (!isRecord(config)) return [];
-  const { type, url, enabled, headers, oauth } = config;
-  return [
-    {
-      name,
-      config: {
-        ...(typeof type === "string" && { type }),
-        ...(typeof url === "string" && { url }),
-        ...(typeof enabled === "boolean" && { enabled }),
-        hasHeaders: isRecord(headers) && Object.keys(headers).length > 0,
-        ...oauthShape(oauth),
-      },
-    },
-  ];
+  return isRecord(config) ? [{ name, config: mcpConfigShape(config) }] : [];
+}
+
+/** An MCP entry without its headers, its command and its environment. */
+export function mcpConfigShape({ type, url, enabled, headers, oauth }: JsonRecord): McpConfigShape {
+  return {
+    ...(typeof type === "string" && { type }),
+    ...(typeof url === "string" && { url }),
+    ...(typeof enabled === "boolean" && { enabled }),
+    hasHeaders: isRecord(headers) && Object.keys(headers).length > 0,
+    ...oauthShape(oauth),
+  };
 }
 
 function oauthShape(oauth: unknown): { oauth?: false | "configured" } {

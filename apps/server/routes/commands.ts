@@ -2,7 +2,7 @@
 import { dirname } from "node:path";
 import { requireHost } from "../core/auth.ts";
 import { addRoute, type Route } from "../core/route-table.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
+import { asText, ensurePlainObject } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   commandFilePath,
@@ -18,7 +18,7 @@ export function registerCommandRoutes(routes: Route[]): void {
   addRoute(routes, "GET", "/workspace/:id/commands", "client", async (context) => {
     const { config, params, request, tokens, url } = context;
     const scope = url.searchParams.get("scope") === "global" ? "global" : "workspace";
-    // The user's own commands are no client's business.
+    // Clients do not see the user's own commands.
     if (scope === "global") await requireHost(request, config, tokens);
     const workspace = await resolveWorkspace(config, params.id ?? "");
     return jsonResponse({ items: await listCommands(workspace.path, scope, { repair: !config.readOnly }) });
@@ -27,7 +27,7 @@ export function registerCommandRoutes(routes: Route[]): void {
   addRoute(routes, "POST", "/workspace/:id/commands", "client", async (context) => {
     const workspace = await beginWrite(context);
     const body = ensurePlainObject(await readJsonBody(context.request));
-    const name = String(body.name ?? "");
+    const name = asText(body.name);
     const action = "commands.upsert";
     await requireFileApproval(context, workspace, {
       action,
@@ -37,7 +37,7 @@ export function registerCommandRoutes(routes: Route[]): void {
 
     const path = await upsertCommand(workspace.path, {
       name,
-      template: String(body.template ?? ""),
+      template: asText(body.template),
       description: optionalText(body.description),
       agent: optionalText(body.agent),
       model: optionalText(body.model),

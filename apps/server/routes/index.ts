@@ -11,6 +11,7 @@ import { registerConnectRoutes } from "./connect.ts";
 import { registerCoreRoutes } from "./core.ts";
 import { registerDesktopCloudSyncRoutes } from "./desktop-cloud-sync.ts";
 import { registerDevLogRoutes } from "./dev-log.ts";
+import { registerDiagnosticsRoutes } from "./diagnostics.ts";
 import { registerEngineV2Routes } from "./engine-v2.ts";
 import { registerEnvRoutes } from "./env.ts";
 import { registerExportRoutes } from "./export.ts";
@@ -49,6 +50,7 @@ const FAMILIES: ((routes: Route[], services: ServerServices) => void)[] = [
   registerWorkspaceRoutes,
   registerSessionGroupRoutes,
   registerCloudMcpRoutes,
+  registerDiagnosticsRoutes,
   registerConfigRoutes,
   registerDesktopCloudSyncRoutes,
   registerManagedPolicyRoutes,

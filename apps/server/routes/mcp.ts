@@ -20,7 +20,7 @@ import {
 import { getLocalManagedMcpConnection, listLocalManagedMcpConnectionsSafe } from "../mcp/managed/vault.ts";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
+import { asText, ensurePlainObject } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
 import type { ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
@@ -120,7 +120,7 @@ export function registerMcpRoutes(routes: Route[], { engineMcpState }: Services)
   addRoute(routes, "POST", "/workspace/:id/mcp", "client", async (context) => {
     const workspace = await beginWrite(context);
     const body = ensurePlainObject(await readJsonBody(context.request));
-    const name = String(body.name ?? "");
+    const name = asText(body.name);
     validateUserMcpName(name);
     if (!body.config) throw new ApiError(400, "invalid_payload", "MCP config is required");
     await approve(context, workspace, "mcp.add", `Add MCP ${name}`);

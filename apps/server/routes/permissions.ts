@@ -3,20 +3,18 @@ import { resolve } from "node:path";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import {
-  createAgentDiagnosticsEngineFetch,
   type EffectiveEngineSnapshot,
   validateEffectiveEngineSnapshot,
 } from "../diagnostics/agent-context-engine-inspection.ts";
+import { effectiveEngineReader } from "../diagnostics/effective-engine-reader.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
-import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../engine/proxy/client.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import { reloadOpencodeEngineInPlace } from "../engine/sync/reload.ts";
 import { deadlineSignal } from "../platform/base/deadline.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
-import { loopbackFetch } from "../platform/http/transports.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
@@ -211,14 +209,8 @@ async function readEngineSnapshot(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<EffectiveEngineSnapshot | null> {
-  const fetch = createAgentDiagnosticsEngineFetch(loopbackFetch);
-  const client = createWorkspaceOpencodeClient(config, workspace, { fetch });
-  const read = async (path: string) => {
-    const signal = deadlineSignal(ENGINE_READ_LIMIT_MS);
-    return unwrapOpencodeResult(await client.get(path, { signal }), path);
-  };
-  const [engineConfig, agents] = await Promise.all([read("/config"), read("/agent")]);
-  return validateEffectiveEngineSnapshot({ config: engineConfig, agents });
+  const read = effectiveEngineReader(config, workspace);
+  return validateEffectiveEngineSnapshot(await read(deadlineSignal(ENGINE_READ_LIMIT_MS)));
 }
 
 async function requireEngineSnapshot(

@@ -1,9 +1,8 @@
 // A record on disk of every engine process that a server started, so that a later start can find those
 // whose server is gone.
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { jsonFileText, writeFileAtOnce } from "../../platform/base/files.ts";
 import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
@@ -27,13 +26,11 @@ export interface EngineRegistryRecord {
   bin: string;
 }
 
-const changes = new KeyedChain();
-
 export function engineRegistryFilePath(config: ServerConfig): string {
   return join(runtimeStorageDir(config), "engine-instances.json");
 }
 
-export function readEngineRegistry(config: ServerConfig): Promise<EngineRegistryRecord[]> {
+export async function readEngineRegistry(config: ServerConfig): Promise<EngineRegistryRecord[]> {
   return readRegistryFile(engineRegistryFilePath(config));
 }
 
@@ -60,22 +57,29 @@ export function buildEngineAuthProbeHeader(username: string, password: string): 
   return `Basic ${Buffer.from(`${username}:${password}`, "utf8").toString("base64")}`;
 }
 
-function mutateRegistry(
+/** Read and written without a wait: no other change comes in between, and an engine is on record when its spawn is. */
+async function mutateRegistry(
   config: ServerConfig,
   change: (records: EngineRegistryRecord[]) => EngineRegistryRecord[],
 ): Promise<void> {
   const path = engineRegistryFilePath(config);
-  return changes.run(path, async () => {
-    const entries = change(await readRegistryFile(path));
-    await writeFileAtomic(path, jsonFileText({ version: 1, entries }), { mode: 0o600, dirMode: 0o700 });
-  });
+  const entries = change(readRegistryFile(path));
+  writeFileAtOnce(path, jsonFileText({ version: 1, entries }));
 }
 
 /** A file that cannot be understood must not keep a server from starting: it counts as empty. */
-async function readRegistryFile(path: string): Promise<EngineRegistryRecord[]> {
-  const content = parseJsonOrNothing(await readFile(path, "utf8").catch(() => ""));
+function readRegistryFile(path: string): EngineRegistryRecord[] {
+  const content = parseJsonOrNothing(readText(path));
   if (!isRecord(content) || !Array.isArray(content.entries)) return [];
   return content.entries.flatMap((entry) => parseEntry(entry) ?? []);
+}
+
+function readText(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
 }
 
 function parseEntry(entry: unknown): EngineRegistryRecord | undefined {

@@ -6,7 +6,7 @@ import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, type EngineCall, engineAddress, errorBody } from "../calls/call.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import { resolveWorkspaceOpencodeConnection, type WorkspaceEngineConnection } from "./connection.ts";
+import { type EngineTarget, engineTarget } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 
 export interface EngineClientOptions {
@@ -43,17 +43,15 @@ export function createWorkspaceOpencodeClient(
   workspace: WorkspaceInfo,
   options: EngineClientOptions = {},
 ): EngineClient {
-  const connection = connectionFor(config, workspace, options.sessionId);
-  const baseUrl = connection.baseUrl?.trim();
-  if (!baseUrl) {
+  const address = targetFor(config, workspace, options.sessionId);
+  if (!address) {
     throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace", {
       workspaceId: workspace.id,
       workspaceType: workspace.workspaceType,
     });
   }
-  noteEngineUse(config, workspace, baseUrl);
+  noteEngineUse(config, workspace, address.baseUrl);
 
-  const address = { ...connection, baseUrl, directory: resolveOpencodeDirectory(workspace) };
   const call =
     (method: string): ClientCall =>
     (path, callOptions) =>
@@ -93,17 +91,17 @@ export function unwrapOpencodeResult(result: EngineResult, path: string): unknow
   });
 }
 
-function connectionFor(
+function targetFor(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   sessionId: string | undefined,
-): WorkspaceEngineConnection {
+): EngineTarget | null {
   if (sessionId !== undefined && workspace.workspaceType !== "remote") {
     const path = `/session/${encodeURIComponent(sessionId)}`;
     const target = enginePoolForConfig(config)?.routeRequest("GET", path)?.target;
-    if (target) return engineAddress(target);
+    if (target) return engineAddress(target, resolveOpencodeDirectory(workspace));
   }
-  return resolveWorkspaceOpencodeConnection(config, workspace);
+  return engineTarget(config, workspace);
 }
 
 async function readResult(send: () => Promise<EngineAnswer>): Promise<EngineResult> {

@@ -111,8 +111,7 @@ export class EngineV2Run {
       env: { OPENCODE_MODELS_URL: await resolveOpencodeModelsUrl() },
       permissions: async () => {
         const { managedPolicy } = await readGlobalRuntimeOpencodeConfig(config);
-        const rules = executionRules(managedPolicy?.execution);
-        return rules.length > 0 ? rules : undefined;
+        return executionRules(managedPolicy?.execution);
       },
       signal,
     });

@@ -84,7 +84,7 @@ export async function createManagedOpencodeV2Server(
   const engine = new ManagedEngineV2(child, password, configFile);
   try {
     await engine.boot({ hostname, port, timeoutMs: options.bootTimeoutMs ?? BOOT_TIMEOUT_MS, signal });
-    await addAddress(engine.url);
+    addAddress(engine.url);
     return engine;
   } catch (error) {
     if (child.pid !== undefined) await engine.close();

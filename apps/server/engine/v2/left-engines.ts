@@ -1,10 +1,10 @@
 // Finds the engines whose server was killed: they would go on with their tasks, and nobody could stop them. Each
 // process has a small file in the engine's state folder for as long as it lives.
 import type { ChildProcess } from "node:child_process";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { writeFileAtomic } from "../../platform/base/files.ts";
+import { writeFileAtOnce } from "../../platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
 import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import { type EngineTrace, judgeEngine, killEngines } from "../process/orphans.ts";
@@ -18,20 +18,21 @@ export function traceEngineV2(
   rootDir: string,
   child: ChildProcess,
   engine: Pick<EngineTrace, "bin" | "authProbe">,
-): (url: string) => Promise<void> {
+): (url: string) => void {
   const { pid } = child;
-  if (pid === undefined) return async () => {};
-  const folder = traceFolder(rootDir);
-  const path = join(folder, `${pid}.json`);
-  const trace: EngineTrace = { pid, ownerPid: process.pid, startedAt: Date.now(), url: "", ...engine };
-  // An engine without a file still serves; only a later server could not find it.
-  try {
-    // Without waiting: the server may be killed at the next moment.
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    writeFileSync(path, JSON.stringify(trace), { mode: 0o600 });
-  } catch {}
+  if (pid === undefined) return () => {};
+  const path = join(traceFolder(rootDir), `${pid}.json`);
+  const startedAt = Date.now();
+  const write = (url: string) => {
+    const trace: EngineTrace = { pid, ownerPid: process.pid, startedAt, url, ...engine };
+    // An engine without a file still serves; only a later server could not find it.
+    try {
+      writeFileAtOnce(path, JSON.stringify(trace));
+    } catch {}
+  };
+  write("");
   child.once("exit", () => rmSync(path, { force: true }));
-  return (url) => writeFileAtomic(path, JSON.stringify({ ...trace, url }), { mode: 0o600 }).catch(() => {});
+  return write;
 }
 
 /** How many there were. Engines of a server that lives are spared. Never fails. */

@@ -6,7 +6,12 @@ import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts
 import { type ComponentPath, collectMarkdown, collectSkills, skillFolderName } from "./bundle-components.ts";
 import { collectServers } from "./bundle-servers.ts";
 import { fetchFile, type Repository } from "./code-host.ts";
-import { type CloudPluginResolved, MAX_COMPONENTS, type PluginMembership } from "./contracts.ts";
+import {
+  type CloudPluginResolved,
+  MAX_COMPONENTS,
+  MAX_PLUGIN_BYTES,
+  type PluginMembership,
+} from "./contracts.ts";
 import { locatePluginRoot, MANIFEST, type PluginFolder, parseJson, resolveRefAndTree } from "./repository.ts";
 import { parseClaudePluginSource } from "./source.ts";
 
@@ -42,7 +47,13 @@ export async function resolveClaudePluginBundle({
   const { ref, dir, tree } = await resolveRefAndTree(repository, source, nonBlank(explicitRef));
   const root = locatePluginRoot(tree, dir);
   const warnings: string[] = [];
-  const read = (path: string) => fetchFile(repository, ref, path);
+  let size = 0;
+  const read = async (path: string) => {
+    const text = await fetchFile(repository, ref, path);
+    size += text.length;
+    if (size > MAX_PLUGIN_BYTES) throw tooLarge(`${MAX_PLUGIN_BYTES} bytes`);
+    return text;
+  };
   const folder = { root, files: tree.files, read, warn: (text: string) => void warnings.push(text) };
   if (tree.truncated) {
     folder.warn("GitHub did not list all files of this repository. Parts of the plugin may be missing.");
@@ -111,8 +122,7 @@ async function readComponents(folder: PluginFolder, manifest: JsonRecord): Promi
     ...collectMarkdown("agent", paths, { root, declared: manifest.agents }),
   ];
   if (components.length > MAX_COMPONENTS) {
-    const message = `This plugin has more than ${MAX_COMPONENTS} skills, commands and agents.`;
-    throw new ApiError(400, "plugin_too_large", message);
+    throw tooLarge(`${MAX_COMPONENTS} skills, commands and agents`);
   }
   const texts = await mapWithConcurrency(components, PARALLEL_DOWNLOADS, ({ path }) => read(path));
   return components.flatMap((component, index) => {
@@ -125,6 +135,10 @@ async function readComponents(folder: PluginFolder, manifest: JsonRecord): Promi
       return [];
     }
   });
+}
+
+function tooLarge(limit: string): ApiError {
+  return new ApiError(400, "plugin_too_large", `This plugin has more than ${limit}.`);
 }
 
 function componentMembership(

@@ -78,5 +78,8 @@ export const installedCloudPluginSchema = z.object({
 export type InstalledCloudPluginFile = z.infer<typeof installedFileSchema>;
 export type InstalledCloudPlugin = z.infer<typeof installedCloudPluginSchema>;
 
+/** Of all files of a plugin together. */
+export const MAX_PLUGIN_BYTES = 32 * 1024 * 1024;
+
 /** The list of skills takes no longer file. */
 export const MAX_COMPONENT_BYTES = 1024 * 1024;

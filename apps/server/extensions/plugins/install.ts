@@ -11,7 +11,13 @@ import type {
   InstalledCloudPluginFile,
   PluginMembership,
 } from "./contracts.ts";
-import { type PluginPlace, planServers, replaceEntries } from "./mcp-servers.ts";
+import {
+  expectedFingerprints,
+  type PluginPlace,
+  planServers,
+  replaceEntries,
+  type ServerPlan,
+} from "./mcp-servers.ts";
 import { missingFolders, placeFiles, removeEmptyFolders, removeFiles } from "./placed-files.ts";
 import {
   changePluginRegistry,
@@ -79,7 +85,11 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
   const files = await planFiles(workspaceRoot, resolved, new Set(before.paths));
   const placed = [...files.files.values()];
   const folders = await missingFolders(workspaceRoot, placed);
-  const trace = { ...before, paths: [...new Set([...before.paths, ...placed.map(({ path }) => path)])] };
+  const servers = planAllServers(resolved.memberships);
+  const trace = {
+    paths: [...new Set([...before.paths, ...placed.map(({ path }) => path)])],
+    mcp: { ...(await expectedFingerprints(installation, entriesOf(servers))), ...before.mcp },
+  };
 
   // Written down first: what an interrupted installation leaves, the next one or a removal finds.
   await changePluginRegistry(serverConfig, workspaceId, (current) => ({
@@ -88,7 +98,7 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
     madeFolders: [...new Set([...current.madeFolders, ...folders])],
   }));
   try {
-    return await carryOut(installation, files, trace);
+    return await carryOut(installation, { ...files, servers }, trace);
   } catch (error) {
     // An earlier version stays listed, so that it can be installed again or removed.
     const cleanUp = installedPlugin(registry, pluginId)
@@ -105,17 +115,14 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
 /** The trace holds what there is of the plugin, at every moment. */
 async function carryOut(
   installation: PluginInstallation,
-  { files, warnings }: FilePlan,
+  { files, warnings, servers }: FilePlan & { servers: PlannedServers },
   trace: InstallationTrace,
 ): Promise<InstallationResult> {
   const { serverConfig, workspaceId, workspaceRoot, marketplace = null, resolved } = installation;
   const { id: pluginId, name, updatedAt } = resolved.plugin;
   await placeFiles(workspaceRoot, [...files.values()]);
 
-  const components = resolved.memberships.filter(({ configObject }) => configObject.objectType === "mcp");
-  const servers = new Map(components.map((membership) => [membership, planServers(membership)]));
-  const entries = new Map([...servers.values()].flatMap((plan) => [...plan.entries]));
-  const replaced = await replaceEntries(installation, trace.mcp, entries);
+  const replaced = await replaceEntries(installation, trace.mcp, entriesOf(servers));
   trace.mcp = replaced.fingerprints;
 
   const paths = [...files.values()].map(({ path }) => path);
@@ -138,6 +145,17 @@ async function carryOut(
   await sweepFolders(installation);
   const ofServers = [...servers.values()].flatMap((plan) => plan.warnings);
   return { item, warnings: [...warnings, ...ofServers, ...replaced.warnings] };
+}
+
+type PlannedServers = ReadonlyMap<PluginMembership, ServerPlan>;
+
+function planAllServers(memberships: readonly PluginMembership[]): PlannedServers {
+  const components = memberships.filter(({ configObject }) => configObject.objectType === "mcp");
+  return new Map(components.map((membership) => [membership, planServers(membership)]));
+}
+
+function entriesOf(servers: PlannedServers): Map<string, JsonRecord> {
+  return new Map([...servers.values()].flatMap((plan) => [...plan.entries]));
 }
 
 function installedFile(

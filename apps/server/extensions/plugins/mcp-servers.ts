@@ -1,6 +1,6 @@
 // A plugin's MCP servers as entries of the workspace. A name that anybody else uses stays theirs, and an entry that
 // somebody has changed since is no longer the plugin's.
-import { listMcpFromRuntimeSnapshot } from "../../mcp/entries/listing.ts";
+import { listMcp, listMcpFromRuntimeSnapshot } from "../../mcp/entries/listing.ts";
 import { editMcp } from "../../mcp/entries/workspace-mcp.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import {
@@ -66,6 +66,16 @@ export interface PluginPlace {
   serverConfig: ServerConfig;
   workspaceId: string;
   workspaceRoot: string;
+}
+
+/** What entries will be known by, of those whose names are free. */
+export async function expectedFingerprints(
+  { serverConfig, workspaceId, workspaceRoot }: PluginPlace,
+  entries: ReadonlyMap<string, JsonRecord>,
+): Promise<Record<string, string>> {
+  const taken = new Set((await listMcp(serverConfig, workspaceId, workspaceRoot)).map(({ name }) => name));
+  const free = [...entries].filter(([name]) => !taken.has(name));
+  return Object.fromEntries(free.map(([name, entry]) => [name, fingerprint(entry)]));
 }
 
 /**

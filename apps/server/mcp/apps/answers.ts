@@ -3,7 +3,7 @@
 
 export type AppFetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
 
-/** Far above the largest tool list or page that the host takes. */
+/** For all answers of one connection: far above the largest tool list and page that the host takes. */
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
 
 /** An HTTP refusal whose status is known. */
@@ -17,16 +17,16 @@ export class RefusedPostError extends Error {
   }
 }
 
-/** A longer answer breaks off, and `onOversized` is called. */
+/** What goes beyond the limit breaks off, and `onOversized` is called. */
 export function boundAnswers(
   fetch: AppFetch,
   onOversized: () => void,
   maxBytes = MAX_ANSWER_BYTES,
 ): AppFetch {
+  let size = 0;
   return async (input, init) => {
     const answer = await fetch(input, init);
     if (!answer.body) return answer;
-    let size = 0;
     const bounded = answer.body.pipeThrough(
       new TransformStream<Uint8Array, Uint8Array>({
         transform(chunk, controller) {

@@ -1,6 +1,7 @@
 // Adding an MCP server whose sign-in is ours: it is kept only if the first handshake gets somewhere.
+import { randomUUID } from "node:crypto";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
+import { asText, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { validateUserMcpName } from "../../workspace/resources/validators.ts";
 import { cleanConnectionError } from "../managed/connection-status.ts";
@@ -19,7 +20,7 @@ const MAX_CAUSE_LENGTH = 300;
 
 export function readManagedMcpRequest(body: unknown): ManagedMcpRequest {
   const given = ensurePlainObject(body);
-  const name = String(given.name ?? "").trim();
+  const name = asText(given.name).trim();
   validateUserMcpName(name);
   const serverUrl = nonBlank(given.url);
   if (!serverUrl) throw new ApiError(400, "invalid_payload", "Managed MCP URL is required");
@@ -54,11 +55,13 @@ export async function addManagedMcp(
   request: ManagedMcpRequest,
 ): Promise<ManagedMcpAuthorizationStart> {
   const { name } = request;
-  await createLocalManagedMcpConnection(config, { workspaceId: workspace.id, ...request });
+  const id = randomUUID();
+  await createLocalManagedMcpConnection(config, { ...request, id, workspaceId: workspace.id });
   try {
     return await startLocalManagedMcpAuthorization(config, workspace.id, name);
   } catch (failure) {
-    await deleteLocalManagedMcp(config, workspace.id, name).catch(() => {});
+    // The handshake may have taken a while: by now the name may be another connection's.
+    await deleteLocalManagedMcp(config, workspace.id, name, id).catch(() => {});
     throw failure instanceof ApiError ? failure : signInFailed(failure);
   }
 }

@@ -9,6 +9,10 @@ type PermissionMap = Map<string, PermissionAction | Record<string, PermissionAct
 /** The deprecated one comes last, so it wins. */
 const AGENT_CONTAINERS = ["agent", "mode"] as const;
 
+/** The files may be made to keep the server busy. Real ones stay far below these limits. */
+const MAX_NAME_LENGTH = 1024;
+const MAX_TESTS = 1_000_000;
+
 /** Of the given ids those that the agent may not use. `files` in layer order, the global one first. */
 export function deniedToolIds(
   files: readonly JsonRecord[],
@@ -32,9 +36,14 @@ function toolDenial(files: readonly JsonRecord[], agentName: string): (toolId: s
   // A rule for single resources counts when the tool is called, and never hides it.
   const rules = [...general, ...ofAgent].flatMap(([name, rule]) => {
     const action = typeof rule === "string" ? rule : rule["*"];
-    return action === undefined ? [] : [{ name, action }];
+    return action === undefined || name.length > MAX_NAME_LENGTH ? [] : [{ name, action }];
   });
-  return (id) => rules.findLast(({ name }) => matchesPermissionPattern(id, name))?.action === "deny";
+  let testsLeft = MAX_TESTS;
+  return (id) => {
+    if (testsLeft <= 0 || id.length > MAX_NAME_LENGTH) return false;
+    testsLeft -= rules.length;
+    return rules.findLast(({ name }) => matchesPermissionPattern(id, name))?.action === "deny";
+  };
 }
 
 /** Whether the engine would accept the parts of the file that matter here. */

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { JsonRecord } from "../../platform/base/util.ts";
-import { diagnoseMcpToolDeniesFromConfigs } from "./tool-denies.ts";
+import { diagnoseMcpToolDeniesFromConfigs, toolDenyFinder } from "./tool-denies.ts";
 
 const SEARCH = "tidewell-cloud_search_capabilities";
 const EXECUTE = "tidewell-cloud_execute_capability";
@@ -61,4 +61,13 @@ it("is not kept busy by a pattern that was made for it", () => {
   const started = performance.now();
   expect(denies(name, { tools })).toEqual([]);
   expect(performance.now() - started).toBeLessThan(1000);
+});
+
+it("is not kept busy by thousands of servers and patterns", () => {
+  const rules = Array.from({ length: 20_000 }, (_one, index) => ({ pattern: `*${index}`, action: "deny" }));
+  const find = toolDenyFinder({ permission: rules, tools: { last: false } }, {});
+  const started = performance.now();
+  for (let server = 0; server < 10_000; server++) find(`s${server}`);
+  expect(find("last")).toHaveLength(1);
+  expect(performance.now() - started).toBeLessThan(5000);
 });

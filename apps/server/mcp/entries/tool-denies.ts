@@ -50,18 +50,15 @@ export function toolDenyFinder(
   projectConfig: JsonRecord,
   globalConfig: JsonRecord,
 ): (name: string, toolIds?: readonly string[]) => McpToolDeny[] {
-  const projectAllows = collectRules(projectConfig, "allow");
-  const projectDenies = collectRules(projectConfig, "deny");
-  const globalDenies = collectRules(globalConfig, "deny");
+  const projectAllows = matchFinder(projectConfig, "allow", "config.project");
+  const projectDenies = matchFinder(projectConfig, "deny", "config.project");
+  const globalDenies = matchFinder(globalConfig, "deny", "config.global");
   return (name, toolIds = name === TIDEWELL_CLOUD_MCP_NAME ? CLOUD_TOOL_IDS : []) => {
     const probed = probedIds(name, toolIds);
-    const allows = findMatches(projectAllows, probed, "config.project");
+    const allows = projectAllows(probed);
     const isAllowed = ({ matched }: McpToolDeny) =>
       allows.some((allow) => allow.matched === matched || matchesGlob(matched, allow.pattern));
-    return [
-      ...findMatches(projectDenies, probed, "config.project"),
-      ...findMatches(globalDenies, probed, "config.global").filter((deny) => !isAllowed(deny)),
-    ];
+    return [...projectDenies(probed), ...globalDenies(probed).filter((deny) => !isAllowed(deny))];
   };
 }
 
@@ -128,12 +125,12 @@ function hasVerdict(value: unknown, verdict: Verdict): boolean {
 /** A tool id, with every text under which a rule may mean it. */
 interface ProbedId {
   id: string;
-  candidates: Set<string>;
+  candidates: string[];
 }
 
 function probedIds(name: string, toolIds: readonly string[]): ProbedId[] {
   const ids = toolIds.length > 0 ? toolIds : [name];
-  return ids.map((id) => ({ id, candidates: new Set(candidatesOf(id, name)) }));
+  return ids.map((id) => ({ id, candidates: candidatesOf(id, name) }));
 }
 
 function candidatesOf(id: string, name: string): string[] {
@@ -144,28 +141,50 @@ function candidatesOf(id: string, name: string): string[] {
   return [...general, `mcp.${name}.${tool}`, `mcp:${name}:${tool}`];
 }
 
-function findMatches(rules: readonly Rule[], probed: readonly ProbedId[], source: Source): McpToolDeny[] {
-  const found = new Map<string, McpToolDeny>();
-  for (const { style, pattern, coversAll } of rules) {
-    for (const { id, candidates } of probed) {
-      if (!coversAll && !covers(pattern, candidates)) continue;
-      const deny = {
+/** A file of thousands of servers and patterns must not keep the server busy; real ones stay far below this. */
+const MAX_PATTERN_TESTS = 100_000;
+
+/** Finds the rules of one file that cover a tool id: most by their plain text, the others by trying them. */
+function matchFinder(
+  config: JsonRecord,
+  verdict: Verdict,
+  source: Source,
+): (probed: readonly ProbedId[]) => McpToolDeny[] {
+  const rules = unique(collectRules(config, verdict)).map((one, order) => ({
+    ...one,
+    order,
+    matches: one.coversAll ? () => true : globMatcher(one.pattern),
+  }));
+  const byText = new Map<string, typeof rules>();
+  for (const one of rules) byText.set(one.pattern, [...(byText.get(one.pattern) ?? []), one]);
+  const open = rules.filter(({ matches }) => matches);
+  let testsLeft = MAX_PATTERN_TESTS;
+
+  const covering = ({ candidates }: ProbedId) => {
+    const tried = open.slice(0, Math.max(0, testsLeft));
+    testsLeft -= tried.length;
+    return new Set([
+      ...candidates.flatMap((text) => byText.get(text) ?? []),
+      ...tried.filter(({ matches }) => matches && candidates.some(matches)),
+    ]);
+  };
+  return (probed) => {
+    const found = probed.flatMap((one) => [...covering(one)].map((each) => ({ ...each, id: one.id })));
+    // In the file's order; the ids of one rule stay in theirs.
+    found.sort((a, b) => a.order - b.order);
+    return unique(
+      found.map(({ style, pattern, id }) => ({
         source,
         style,
         pattern: sanitizeDiagnosticString(pattern),
         matched: sanitizeDiagnosticString(id),
-      };
-      const key = JSON.stringify(deny);
-      if (!found.has(key)) found.set(key, deny);
-    }
-  }
-  return [...found.values()];
+      })),
+    );
+  };
 }
 
-function covers(pattern: string, candidates: ReadonlySet<string>): boolean {
-  if (candidates.has(pattern)) return true;
-  const matches = globMatcher(pattern);
-  return matches !== undefined && [...candidates].some(matches);
+function unique<T>(records: readonly T[]): T[] {
+  return [...new Map(records.map((one) => [JSON.stringify(one), one])).values()];
 }
 
 function matchesGlob(text: string, pattern: string): boolean {
@@ -180,22 +199,22 @@ const MAX_GLOB_LENGTH = 256;
 
 /**
  * The patterns come from the workspace's own file, so none of them may keep the server busy. Patterns of stars and
- * question marks alone are matched in linear time, and of others only simple ones are tried at all.
+ * question marks alone are matched in little time, and of others only simple ones are tried at all.
  */
 function globMatcher(pattern: string): ((text: string) => boolean) | undefined {
-  if (!/[*?[{!\\]/.test(pattern)) return undefined;
+  if (!/[*?[{!\\]/.test(pattern) || pattern.length > MAX_GLOB_LENGTH) return undefined;
+  const isShort = (text: string) => text.length <= MAX_GLOB_LENGTH;
   if (PLAIN.test(pattern)) {
     const seesDots = pattern.startsWith(".");
     return (text) =>
-      !text.includes("/") && (seesDots || !text.startsWith(".")) && matchesWildcard(text, pattern);
+      isShort(text) &&
+      !text.includes("/") &&
+      (seesDots || !text.startsWith(".")) &&
+      matchesWildcard(text, pattern);
   }
   const count = (sign: string) => pattern.split(sign).length - 1;
-  const isSimple =
-    pattern.length <= MAX_GLOB_LENGTH &&
-    !/[(+|]/.test(pattern) &&
-    count("{") <= MAX_GROUPS &&
-    count("*") <= MAX_STARS;
+  const isSimple = !/[(+|]/.test(pattern) && count("{") <= MAX_GROUPS && count("*") <= MAX_STARS;
   if (!isSimple) return undefined;
   const matches = picomatch(pattern);
-  return (text) => text.length <= MAX_GLOB_LENGTH && matches(text);
+  return (text) => isShort(text) && matches(text);
 }

@@ -12,6 +12,12 @@ const OAUTH_VALUES = [
   /("(?:access_token|refresh_token|client_secret|code|state)"\s*:\s*")[^"]*/gi,
 ];
 
+export interface ConnectionReference {
+  workspaceId: string;
+  name: string;
+  connectionId: string;
+}
+
 /** For every text of a failure that a person gets to see: credentials blanked, at most 500 characters. */
 export function cleanConnectionError(message: string): string {
   return OAUTH_VALUES.reduce(
@@ -22,13 +28,12 @@ export function cleanConnectionError(message: string): string {
 
 export function updateConnectionStatus(
   config: ServerConfig,
-  workspaceId: string,
-  name: string,
+  { workspaceId, name, connectionId }: ConnectionReference,
   status: ManagedMcpStatus,
   message?: string,
 ): Promise<void> {
   return withVaultMutation(config, (vault) =>
-    setStatus(requireConnection(vault, workspaceId, name), status, message),
+    setStatus(requireConnection(vault, workspaceId, name, connectionId), status, message),
   );
 }
 

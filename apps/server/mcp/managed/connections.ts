@@ -25,6 +25,8 @@ import type {
 } from "./vault-records.ts";
 
 export interface ManagedMcpConnectionInput {
+  /** Chosen by callers that go on with exactly this connection. */
+  id?: string | undefined;
   workspaceId: string;
   name: string;
   serverUrl: string;
@@ -48,12 +50,11 @@ export interface ManagedMcpAppIdentity {
 
 export async function createLocalManagedMcpConnection(
   config: ServerConfig,
-  { workspaceId, name, serverUrl, oauth }: ManagedMcpConnectionInput,
+  { id = randomUUID(), workspaceId, name, serverUrl, oauth }: ManagedMcpConnectionInput,
 ): Promise<ManagedMcpPublicConnection> {
   const now = Date.now();
   const record: ManagedMcpConnection = {
-    id: randomUUID(),
-    ...{ workspaceId, name, serverUrl: await admittedUrl(serverUrl), enabled: true },
+    ...{ id, workspaceId, name, serverUrl: await admittedUrl(serverUrl), enabled: true },
     oauth: oauthSettings(oauth),
     status: "needs_auth",
     ...{ createdAt: now, updatedAt: now, authorizations: {} },
@@ -69,7 +70,7 @@ export async function createLocalManagedMcpConnection(
     if (!(await addManagedRuntimeEntry(config, workspaceId, name))) throw mcpExists(name);
   } catch (error) {
     // Without its entry the connection would be there for nobody, and in the way of the next attempt.
-    await removeRecord(config, workspaceId, name).catch(() => {});
+    await removeRecord(config, workspaceId, name, id).catch(() => {});
     throw error;
   }
   return publicConnection(record);
@@ -106,12 +107,14 @@ export async function disconnectLocalManagedMcp(
   return isManaged;
 }
 
+/** With an `id` only while that connection still has the name. */
 export async function deleteLocalManagedMcp(
   config: ServerConfig,
   workspaceId: string,
   name: string,
+  id?: string,
 ): Promise<boolean> {
-  const wasManaged = await removeRecord(config, workspaceId, name);
+  const wasManaged = await removeRecord(config, workspaceId, name, id);
   if (wasManaged) await removeManagedRuntimeEntry(config, workspaceId, name);
   return wasManaged;
 }
@@ -182,14 +185,20 @@ function changeExisting(
   );
 }
 
-function removeRecord(config: ServerConfig, workspaceId: string, name: string): Promise<boolean> {
+function removeRecord(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  id?: string,
+): Promise<boolean> {
   return withVaultMutation(
     config,
     ({ connections }) => {
       const key = connectionKey(workspaceId, name);
-      const wasThere = connections[key] !== undefined;
+      const record = connections[key];
+      if (!record || (id !== undefined && record.id !== id)) return false;
       delete connections[key];
-      return wasThere;
+      return true;
     },
     Boolean,
   );

@@ -47,7 +47,7 @@ export async function enterpriseConnection(
     serverUrl,
     authorization: {
       type: "oauth",
-      persistence: createPersistence(config, workspaceId, name),
+      persistence: createPersistence(config, workspaceId, name, id),
       configuration: {
         applicationType,
         ...(requestedScopes && { requestedScopes }),
@@ -61,13 +61,14 @@ export function createPersistence(
   config: ServerConfig,
   workspaceId: string,
   name: string,
+  connectionId?: string,
 ): EnterpriseMcpPersistence {
   async function read<T>(
     context: EnterpriseMcpPersistenceContext,
     from: (record: ManagedMcpConnection) => T,
   ): Promise<T> {
     ensurePersistenceContext(context);
-    return withVaultRead(config, (vault) => from(requireConnection(vault, workspaceId, name)));
+    return withVaultRead(config, (vault) => from(requireConnection(vault, workspaceId, name, connectionId)));
   }
 
   async function change<T>(
@@ -78,7 +79,7 @@ export function createPersistence(
     return withVaultMutation(config, (vault) => {
       // The wait for the vault may have outlasted the operation.
       ensurePersistenceContext(context);
-      const record = requireConnection(vault, workspaceId, name);
+      const record = requireConnection(vault, workspaceId, name, connectionId);
       const result = apply(record);
       record.updatedAt = Date.now();
       return result;

@@ -2,14 +2,10 @@
 import type { EnterpriseMcpDiagnosticEvent } from "@tidewell/enterprise-mcp-client";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { setStatus, updateConnectionStatus } from "./connection-status.ts";
+import { type ConnectionReference, setStatus, updateConnectionStatus } from "./connection-status.ts";
 import { localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
 import { externalHandshakeApiError } from "./handshake-failure.ts";
-import {
-  createAuthorizationState,
-  type ManagedMcpOAuthState,
-  verifyAuthorizationState,
-} from "./oauth-state.ts";
+import { createAuthorizationState, verifyAuthorizationState } from "./oauth-state.ts";
 import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
 import {
   getLocalManagedMcpConnection,
@@ -36,11 +32,13 @@ export async function startLocalManagedMcpAuthorization(
   workspaceId: string,
   name: string,
 ): Promise<ManagedMcpAuthorizationStart> {
-  await withVaultMutation(config, (vault) => {
+  const connectionId = await withVaultMutation(config, (vault) => {
     const record = requireConnection(vault, workspaceId, name);
     record.enabled = true;
     setStatus(record, "connecting");
+    return record.id;
   });
+  const reference = { workspaceId, name, connectionId };
   await writeManagedRuntimeEntry(config, workspaceId, name, true);
   const authorizationId = await createAuthorizationState(config, workspaceId, name);
   const redirectUri = localManagedMcpCallbackUrl(config);
@@ -49,15 +47,15 @@ export async function startLocalManagedMcpAuthorization(
     const connection = await enterpriseConnection(config, workspaceId, name);
     const result = await enterpriseClient(diagnostics).connect({ connection, redirectUri, authorizationId });
     if (result.status === "connected") {
-      await verifyTools(config, { workspaceId, name, redirectUri }, diagnostics);
+      await verifyTools(config, { ...reference, redirectUri }, diagnostics);
       return { status: "connected" };
     }
-    await updateConnectionStatus(config, workspaceId, name, "needs_auth");
+    await updateConnectionStatus(config, reference, "needs_auth");
     return { status: "needs_auth", authorizeUrl: result.authorizeUrl };
   } catch (error) {
     const failure = externalHandshakeApiError(error, diagnostics);
     const message = failure?.message ?? "Connection failed";
-    await updateConnectionStatus(config, workspaceId, name, "reconnect_required", message);
+    await updateConnectionStatus(config, reference, "reconnect_required", message);
     throw failure ?? error;
   }
 }
@@ -107,12 +105,12 @@ async function complete(
 /** A connection counts as connected only once its tools could be read. */
 async function verifyTools(
   config: ServerConfig,
-  { workspaceId, name, redirectUri }: Pick<ManagedMcpOAuthState, "workspaceId" | "name" | "redirectUri">,
+  { redirectUri, ...reference }: ConnectionReference & { redirectUri: string },
   diagnostics: EnterpriseMcpDiagnosticEvent[],
 ): Promise<void> {
-  const connection = await enterpriseConnection(config, workspaceId, name);
+  const connection = await enterpriseConnection(config, reference.workspaceId, reference.name);
   await enterpriseClient(diagnostics).listTools({ connection, redirectUri });
-  await updateConnectionStatus(config, workspaceId, name, "connected");
+  await updateConnectionStatus(config, reference, "connected");
 }
 
 /** A second sign-in that fails takes nothing from a connection that works with the first. */
@@ -124,7 +122,7 @@ function markFailedSignIn(
   return withVaultMutation(
     config,
     (vault) => {
-      const record = requireConnection(vault, before.workspaceId, before.name);
+      const record = requireConnection(vault, before.workspaceId, before.name, before.id);
       const isUntouched = isWorking(record) && record.credential?.revision === before.credential?.revision;
       if (!isUntouched) setStatus(record, "reconnect_required", message);
       return !isUntouched;

@@ -65,13 +65,16 @@ export function connectionKey(workspaceId: string, name: string): string {
   return `${workspaceId.length}:${workspaceId}${name}`;
 }
 
+/** `id` for work that began earlier: another connection may have taken the name meanwhile. */
 export function requireConnection(
   vault: ManagedMcpVault,
   workspaceId: string,
   name: string,
+  id?: string,
 ): ManagedMcpConnection {
   const record = vault.connections[connectionKey(workspaceId, name)];
-  if (!record) throw new ApiError(404, "managed_mcp_not_found", `Managed MCP ${name} was not found`);
+  if (!record || (id !== undefined && record.id !== id))
+    throw new ApiError(404, "managed_mcp_not_found", `Managed MCP ${name} was not found`);
   return record;
 }
 

@@ -58,6 +58,6 @@ function hasQuery(url: URL): boolean {
 }
 
 /** The parser has already written numeric addresses as four numbers. */
-function isLoopbackName(hostname: string): boolean {
+export function isLoopbackName(hostname: string): boolean {
   return hostname === "localhost" || hostname === "[::1]" || /^127(\.\d+){3}$/.test(hostname);
 }

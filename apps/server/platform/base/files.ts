@@ -1,5 +1,6 @@
 // Writing files that others read, and perhaps write, at the same time.
 import { randomUUID } from "node:crypto";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { open, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { canonicalPath, realTarget } from "./contain.ts";
@@ -51,6 +52,22 @@ export async function writeFileAtomic(
   }
 }
 
+/**
+ * The same for a small private file, without a single wait: for what a later process must find even when this one
+ * is killed at the next moment.
+ */
+export function writeFileAtOnce(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const temporary = temporaryPath(path);
+  try {
+    writeFileSync(temporary, content, { flag: "wx", mode: 0o600 });
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
 const changes = new KeyedChain();
 
 /** Runs changes of one file one after another, under whatever name each of them knows it. */
@@ -85,7 +102,7 @@ export function editTextFile(
       const text = before && decodeExactly(path, before);
       const after = edit(text);
       if (after === undefined || after === text) return false;
-      // Nobody could read it back.
+      // It could not be read again.
       if (Buffer.byteLength(after) > maxBytes) throw fileTooLarge(path, maxBytes);
       const unchanged = async () => {
         if (!isSame(before, await read())) throw changedMeanwhile(path);

@@ -42,6 +42,15 @@ export function nonBlank(value: unknown): string | undefined {
   return value.trim() || undefined;
 }
 
+/** Any value as text; empty for nothing, and for an object that has no text. */
+export function asText(value: unknown): string {
+  try {
+    return String(value ?? "");
+  } catch {
+    return "";
+  }
+}
+
 /** In one pass: a pattern would take quadratic time on a long run of slashes. */
 export function withoutTrailingSlashes(text: string): string {
   let end = text.length;

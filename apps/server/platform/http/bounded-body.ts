@@ -1,4 +1,4 @@
-// Bodies that others send have no end that one could rely on.
+// Reads a body that another program sends, up to a limit.
 
 /** All of it in one piece, or nothing once it is longer than the limit; the rest is then not waited for. */
 export async function readBoundedBody(

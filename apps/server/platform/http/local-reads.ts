@@ -36,7 +36,7 @@ const idle: Connection[] = [];
 /** One buffer serves all connections, for each deals at once with what it has received. */
 const received = Buffer.alloc(64 * 1024);
 
-/** Whoever suspects this file of a fault can do without it. */
+/** With `TIDEWELL_LEAN_HTTP_READS=off` these reads take the way of all others too. */
 export function isLocalRead(method: string, origin: string): boolean {
   const isLocal = method === "GET" && origin.startsWith(LOCAL_ORIGIN);
   return isLocal && parseFlag(process.env.TIDEWELL_LEAN_HTTP_READS) !== false;

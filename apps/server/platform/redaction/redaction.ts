@@ -5,7 +5,7 @@ import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[redacted]";
 
-/** Whoever fills in one of these maps puts credentials under names of any kind. */
+/** In these maps any name may stand for a credential. */
 const SECRET_MAPS = new Set(["headers", "environment"]);
 
 /** Keys directly below these are names that people chose ("github-token"), not names of settings. */

@@ -1,4 +1,4 @@
-// The road to configuration files that people and other programs write: JSON with comments.
+// Reads and changes configuration files that people and other programs write too: JSON with comments.
 import { errorCode } from "../base/errors.ts";
 import { editTextFile, jsonFileText, writeFileAtomic } from "../base/files.ts";
 import { readBoundedRegularTextFile } from "../base/read-file.ts";

@@ -1,4 +1,4 @@
-// A home of its own for each test, and hands on its database that do not belong to the store.
+// A home of its own for each test, and access to its database from outside the store.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -38,7 +38,7 @@ export interface ListCommandsOptions {
 /** Far above any prompt. */
 const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
 
-/** A workspace's commands lie in the workspace; where the user's own lie is the user's affair. */
+/** A workspace's commands must lie in the workspace; the user's own may lie anywhere. */
 export async function listCommands(
   workspaceRoot: string,
   scope: CommandScope,

@@ -71,7 +71,7 @@ export async function readSkillText(workspaceRoot: string, { path, scope }: Skil
 interface SkillPlace {
   directory: string;
   scope: SkillScope;
-  /** Where its files must really lie; where the user's own skills lie is the user's affair. */
+  /** Where its files must really lie. The user's own skills may lie anywhere. */
   within?: string;
 }
 

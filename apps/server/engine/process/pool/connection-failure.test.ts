@@ -18,9 +18,9 @@ it.each([
   ["a connection that the dead engine cut", { cause: new Error("other side closed") }, true],
   ["a text", "Socket Hang Up", true],
   [
-    "a call that takes long",
+    "an engine that takes the request and sends nothing",
     new TypeError("fetch failed", { cause: { code: "UND_ERR_HEADERS_TIMEOUT" } }),
-    false,
+    true,
   ],
   ["a time limit of the caller", new DOMException("The operation was aborted", "TimeoutError"), false],
   ["a cause on the sixth level", nested(6), true],

@@ -1,15 +1,25 @@
 // Tells a dead engine from a request that failed for another reason.
 import { isRecord } from "../../../platform/base/util.ts";
 
-const CODES = ["ECONNREFUSED", "ECONNRESET", "ETIMEDOUT", "UND_ERR_CONNECT_TIMEOUT"];
-const MARKERS = [...CODES, "socket hang up", "other side closed", "Unable to connect"].map((marker) =>
-  marker.toLowerCase(),
-);
+const CODES = [
+  "ECONNREFUSED",
+  "ECONNRESET",
+  "ETIMEDOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+  "UND_ERR_HEADERS_TIMEOUT",
+];
+const MARKERS = [
+  ...CODES,
+  "socket hang up",
+  "other side closed",
+  "Unable to connect",
+  "Headers Timeout Error",
+].map((marker) => marker.toLowerCase());
 const MAX_CAUSES = 6;
 
 /**
- * Whether a request to the managed engine found nobody at the other end. A call that merely takes long is no
- * such failure: the engine may be at work on it. Only for traffic to the engine, never for other hosts.
+ * Whether a request to the managed engine found nobody at the other end, or nobody who answers. A time limit of the
+ * caller's own is no such failure. Only for traffic to the engine, never for other hosts.
  */
 export function isEngineConnectionFailure(error: unknown): boolean {
   // The HTTP client can lose the cause of a transport failure.

@@ -34,7 +34,7 @@ it("replaces a dead engine after three failures in a row, once, and not again wi
   pool.reportRequestSuccess(`${pool.primaryUrl()}/session`);
   fail();
   fail();
-  fail({ code: "UND_ERR_HEADERS_TIMEOUT" });
+  fail(new DOMException("The operation was aborted", "AbortError"));
   pool.reportRequestFailure("http://127.0.0.1:1", { code: "ECONNREFUSED" }, workspace("/a"));
   await settle();
   expect(engines).toHaveLength(1);

@@ -1,0 +1,44 @@
+// The app's identifier, and the profile folder that is named after it. Development copies can have their own.
+import { hash } from "node:crypto";
+import { join } from "node:path";
+
+export interface AppIdentifierOptions {
+  appIdentifierOverride: string | undefined;
+  /** Of the source tree that the app runs from. */
+  appRootPath: string;
+  baseAppIdentifier: string;
+  devAppIdentifier: string;
+  devProfile: string | undefined;
+  isDevMode: boolean;
+  isPackaged: boolean;
+}
+
+export function resolveAppIdentifier(options: AppIdentifierOptions): string {
+  const { appIdentifierOverride, appRootPath, baseAppIdentifier, devAppIdentifier, devProfile } = options;
+  if (appIdentifierOverride) return appIdentifierOverride;
+  if (options.isPackaged || !options.isDevMode || !devProfile) return baseAppIdentifier;
+  const profile = devProfile === "auto" ? deriveAutoDevProfileName(appRootPath) : profileName(devProfile);
+  return profile ? `${devAppIdentifier}.${profile}` : baseAppIdentifier;
+}
+
+/** The same for one source tree every time. */
+export function deriveAutoDevProfileName(appRootPath: string): string {
+  return `tidewell-${hash("sha256", appRootPath).slice(0, 10)}`;
+}
+
+export function resolveUserDataPath(options: {
+  appDataPath: string;
+  appIdentifier: string;
+  userDataOverride: string | undefined;
+}): string {
+  return options.userDataOverride || join(options.appDataPath, options.appIdentifier);
+}
+
+/** Becomes part of a folder's name, so nothing but letters, digits, dots and hyphens stays. */
+function profileName(text: string): string {
+  const name = text
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}._]+/gu, "-");
+  return name.replace(/^[-.]+|[-.]+$/g, "");
+}

@@ -1,0 +1,51 @@
+// Where the main window's page may go, and what becomes of the rest.
+import { fileURLToPath } from "node:url";
+import type { AppWindow } from "../shell/index.ts";
+import { runDetachedTask } from "./process-resilience.ts";
+
+export interface NavigationTargets {
+  openExternal(url: string): unknown;
+  openPath(path: string): unknown;
+}
+
+const OWN_MACHINE = new Set(["127.0.0.1", "localhost", "[::1]"]);
+const WEB_ADDRESS = /^https?:/i;
+
+export function isMainWindowAllowedNavigation(url: string, currentUrl: string): boolean {
+  if (url === "" || url.startsWith("file://") || url.startsWith("data:")) return true;
+  if (currentUrl === "" || currentUrl === "about:blank" || !URL.canParse(url)) return true;
+  const target = new URL(url);
+  if (OWN_MACHINE.has(target.hostname)) return true;
+  // Addresses without an origin all say "null", and have nothing in common.
+  return target.origin !== "null" && URL.canParse(currentUrl) && target.origin === new URL(currentUrl).origin;
+}
+
+/** The page stays where it is; addresses of the web and of other programs open outside. */
+export function guardNavigation(window: AppWindow, targets: NavigationTargets): void {
+  const { page } = window;
+  page.on("will-navigate", ({ url, refuse }) => {
+    if (isMainWindowAllowedNavigation(url, page.url)) return;
+    refuse();
+    if (WEB_ADDRESS.test(url)) openOutside(url, targets);
+  });
+  page.on("new-window", ({ url, userGesture }) => {
+    // What is embedded in the page could otherwise start programs by itself.
+    if (!userGesture) return;
+    const path = localPath(url);
+    if (path === undefined) openOutside(url, targets);
+    else runDetachedTask("open local file", () => targets.openPath(path));
+  });
+}
+
+function openOutside(url: string, { openExternal }: NavigationTargets): void {
+  runDetachedTask("open external URL", () => openExternal(url));
+}
+
+function localPath(url: string): string | undefined {
+  if (!url.startsWith("file://")) return undefined;
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,87 @@
+// The one window that shows the app's page: made when first needed, and again after it was closed.
+import { type AppWindow, createWindow, type ShellHost } from "../shell/index.ts";
+import { guardNavigation, type NavigationTargets } from "./main-window-navigation.ts";
+import { createRendererCrashRecovery } from "./process-resilience.ts";
+
+export interface MainWindowOptions extends NavigationTargets {
+  host: ShellHost;
+  pageUrl: string;
+  /** What the window is called now; the page has no say in it. */
+  title(): string;
+  /** Gives a new window its bridge, before its page is loaded. */
+  connect(window: AppWindow): void;
+  /** Each time the page has loaded. */
+  onPageLoaded(): void;
+  quitInProgress(): boolean;
+  onRepeatedCrash(reason: string): void;
+}
+
+export interface MainWindow {
+  /** The existing window at once, else a new one when its page has loaded. */
+  createMainWindow(): Promise<AppWindow>;
+  current(): AppWindow | undefined;
+  /** "light", "dark" or, for any other text, what the system uses. */
+  applyNativeTheme(mode: string): Promise<true>;
+}
+
+const SIZE = { width: 1180, height: 820 };
+
+export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
+  let current: AppWindow | undefined;
+  let creating: Promise<AppWindow> | undefined;
+  let theme: "system" | "light" | "dark" = "system";
+
+  const create = async (): Promise<AppWindow> => {
+    const window = await createWindow({ host: options.host, title: options.title(), ...SIZE });
+    if (window.destroyed) throw new Error("The window was closed");
+    current = window;
+    window.on("closed", () => {
+      current = undefined;
+    });
+    if (theme !== "system") await window.setTheme(theme);
+    options.connect(window);
+    guardNavigation(window, options);
+    recoverFromCrashes(window, options);
+    window.page.on("loaded", options.onPageLoaded);
+    try {
+      await window.page.load(options.pageUrl);
+    } finally {
+      // Also after a failure: the window is there, and nobody could close what cannot be seen.
+      if (!window.destroyed) await window.show();
+    }
+    return window;
+  };
+
+  return {
+    current: () => current,
+    createMainWindow: async () => {
+      if (current) return current;
+      creating ??= create().finally(() => {
+        creating = undefined;
+      });
+      return creating;
+    },
+    applyNativeTheme: async (mode) => {
+      theme = mode === "light" || mode === "dark" ? mode : "system";
+      await current?.setTheme(theme);
+      return true;
+    },
+  };
+}
+
+/** Brings the window before the user, wherever it is. */
+export async function bringForward(window: AppWindow): Promise<void> {
+  if (window.destroyed) return;
+  if ((await window.state()) === "minimized") await window.restore();
+  await window.focus();
+}
+
+function recoverFromCrashes({ page }: AppWindow, options: MainWindowOptions): void {
+  const recover = createRendererCrashRecovery({
+    reload: () => (page.destroyed ? undefined : page.reload()),
+    onRepeatedCrash: ({ reason }) => options.onRepeatedCrash(reason || "unknown reason"),
+  });
+  page.on("crashed", (details) => {
+    if (!options.quitInProgress()) recover(details);
+  });
+}

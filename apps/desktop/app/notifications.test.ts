@@ -1,0 +1,41 @@
+import { describe, expect, it, vi } from "vitest";
+import type { DesktopNotification } from "../shell/index.ts";
+import { showDesktopNotification } from "./notifications.ts";
+
+function setUp(notify: (notification: DesktopNotification) => Promise<void>, isSupported = true) {
+  const createMainWindow = vi.fn(() => Promise.reject(new Error("no window")));
+  const desk = { notificationsSupported: async () => isSupported, notify };
+  return {
+    createMainWindow,
+    show: (input: unknown) => showDesktopNotification(input, { desk, createMainWindow }),
+  };
+}
+
+describe("a notification", () => {
+  it("says what it can, and brings the window when it is clicked", async () => {
+    const shown: DesktopNotification[] = [];
+    const { show, createMainWindow } = setUp(async (notification) => void shown.push(notification));
+    expect(await show({ title: " Done ", body: " ", silent: "yes" })).toEqual({ ok: true });
+    expect(shown).toEqual([{ title: "Done", silent: false, onClick: expect.any(Function) }]);
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    shown[0]?.onClick?.();
+    await vi.waitFor(() => expect(createMainWindow).toHaveBeenCalledOnce());
+  });
+
+  it("never fails the one who asked", async () => {
+    const broken = (message: string) => setUp(() => Promise.reject(new Error(message)));
+    expect([
+      await setUp(async () => {}, false).show({ title: "a" }),
+      await setUp(async () => {}).show(["a"]),
+      await broken("no bus").show({ title: "a" }),
+      await broken("").show({ title: "a" }),
+    ]).toEqual(
+      ["notifications unsupported", "missing title", "no bus", "failed to show notification"].map(
+        (reason) => ({
+          ok: false,
+          reason,
+        }),
+      ),
+    );
+  });
+});

@@ -1,0 +1,42 @@
+// The shell's name, folders and switches: none of them can be changed once it is ready.
+import { parseFlag } from "../../server/platform/base/env.ts";
+import { type App, createApp } from "../shell/index.ts";
+import { addSwitches, chooseDevToolsPort, devToolsSwitches, extraSwitches } from "./devtools-port.ts";
+import type { Identity } from "./identity.ts";
+import type { Installation } from "./installation.ts";
+import { FAKE_MEDIA_SWITCHES } from "./media.ts";
+
+export async function prepareShell(
+  installation: Installation,
+  identity: Identity,
+  env: NodeJS.ProcessEnv,
+): Promise<App> {
+  const { isPackaged, rootPath, version } = installation;
+  const { launch, isDevMode } = identity;
+  const app = createApp({ name: identity.appName, version, isPackaged, appPath: rootPath });
+  app.setPath("userData", identity.userDataPath(app.path("appData")));
+  if (launch.enabled || env.TIDEWELL_DESKTOP_USE_MOCK_KEYCHAIN === "1") app.appendSwitch("use-mock-keychain");
+
+  const port = await chooseDevToolsPort(env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT);
+  // Never for the app's own window: whoever reached its page there would have all that the page may do.
+  addSwitches(app, devToolsSwitches(port), "browser");
+  env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT = String(port);
+  if (isDevMode && !isPackaged) {
+    const address = port === 0 ? "disabled" : `http://127.0.0.1:${port}`;
+    console.log(`[tidewell] dev profile=${app.path("userData")} cdp=${address}`);
+  }
+  addSwitches(app, extraSwitches(env.TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS));
+  if (parseFlag(env.TIDEWELL_DESKTOP_FAKE_MEDIA)) addSwitches(app, FAKE_MEDIA_SWITCHES);
+  return app;
+}
+
+/** Only an installed app, and none that is here for a moment, becomes the system's program for its links. */
+export async function registerAsLinkHandler(
+  app: App,
+  { distribution, launch }: Identity,
+  env: NodeJS.ProcessEnv,
+): Promise<void> {
+  const isOff = env.TIDEWELL_DESKTOP_DISABLE_PROTOCOL_REGISTRATION === "1" || Boolean(env.APPIMAGE);
+  if (!app.isPackaged || launch.enabled || isOff) return;
+  await app.registerLinkScheme(distribution.protocolScheme);
+}

@@ -1,0 +1,60 @@
+// From the moment when the shell is ready until the main window stands.
+import { join } from "node:path";
+import type { Components } from "../composition.ts";
+import { createSystemCaCertificateVerifyProc } from "../runtime/certificate-trust.ts";
+import { openPartition } from "../shell/index.ts";
+import { installMediaPermissionHandlers } from "./media.ts";
+import { runDetachedTask } from "./process-resilience.ts";
+
+export async function startUp(components: Components): Promise<void> {
+  const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow } = components;
+
+  await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
+  await trustSystemCertificates(components);
+  await installMediaPermissionHandlers(openPartition("app", components.app), components.pageUrl);
+  // Engines that an earlier run left behind; the server looks again before it starts one.
+  await runtimeManager.prepareFreshRuntime().catch(() => {});
+  await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
+  const problem = await openFirstWorkspace(components);
+  await orWarn("[ui-control] failed to start", () => uiControl.start());
+  // Not waited for: the page tells how far it is.
+  void runtimeBoot.ensureRuntimeBootstrap();
+  deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
+  await mainWindow.createMainWindow();
+  if (problem)
+    runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
+}
+
+async function orWarn(message: string, step: () => Promise<unknown>): Promise<void> {
+  await step().catch((error) => console.warn(message, error));
+}
+
+function writeEngineConfig({ app, identity, runtimeManager }: Components): Promise<void> {
+  const own = join(app.path("userData"), "tidewell-dev-data/config/opencode");
+  return runtimeManager.ensureVelmoraEngineConfig({ configDir: identity.isDevMode ? own : "" });
+}
+
+async function trustSystemCertificates({ app, runtimeManager }: Components): Promise<void> {
+  const certificates = await runtimeManager.systemCaCertificates();
+  openPartition("app", app).onCertificate(createSystemCaCertificateVerifyProc(certificates));
+}
+
+/** On the first launch on a machine that no organisation has set up. */
+async function openFirstWorkspace({ identity, workspaceStore }: Components) {
+  const { fromFile, requireSignin } = await workspaceStore.getDesktopBootstrapConfig();
+  if (identity.distribution.flavor !== "public" || fromFile || requireSignin) return undefined;
+  const problem = await workspaceStore.bootstrapFirstLaunchWorkspace();
+  if (problem) {
+    console.warn("[workspace] default folder unavailable; continuing without a workspace", problem);
+  }
+  return problem;
+}
+
+async function showWorkspaceWarning({ desk }: Components, { error }: { error: string }): Promise<void> {
+  await desk.messageBox({
+    type: "warning",
+    message: "Velmora could not prepare its default folder",
+    detail: `Velmora is open without a workspace. Use Add workspace in the sidebar to choose another folder.\n\n${error}`,
+    buttons: ["Continue"],
+  });
+}

@@ -1,0 +1,25 @@
+// How programs of this computer find and start what drives the app's user interface.
+import { join } from "node:path";
+import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { exists, isRecord, type JsonRecord, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+
+const MAX_BYTES = 65_536;
+
+export function uiControlDiscoveryPath(userData: string): string {
+  return join(userData, "tidewell-ui-control.json");
+}
+
+/** Null while the app does not listen. */
+export async function readUiControlBridgeInfo(userData: string): Promise<JsonRecord | null> {
+  const path = uiControlDiscoveryPath(userData);
+  const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(() => "");
+  const info = parseJsonOrNothing(text);
+  return isRecord(info) ? info : null;
+}
+
+/** Only the client that came with the app: nothing is fetched to be run. */
+export async function uiMcpCommand(appPath: string): Promise<string[]> {
+  const client = join(appPath, "packages/tidewell-ui-mcp/index.js");
+  if (await exists(client)) return [process.execPath, client];
+  throw new Error("This installation has no UI control client.");
+}

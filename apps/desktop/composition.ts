@@ -1,0 +1,169 @@
+// The app, put together: every component made once, in the order in which they need each other.
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { buildSettings } from "@tidewell/types";
+import { envText } from "../server/platform/base/env.ts";
+import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
+import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
+import { createDeepLinks } from "./app/deep-links.ts";
+import { resolveIdentity } from "./app/identity.ts";
+import { readInstallation } from "./app/installation.ts";
+import { createMainWindowKeeper } from "./app/main-window.ts";
+import { openExternalUrl } from "./app/open-external.ts";
+import { prepareShell, registerAsLinkHandler } from "./app/prepare-shell.ts";
+import { installSocketTypeOfServiceGuard } from "./app/process-resilience.ts";
+import { createQuitSequencer } from "./app/quit-sequence.ts";
+import { createUiControlServer } from "./automation/ui-control-server.ts";
+import { pageBridgeScript, registerPageRequests } from "./bridge/page-requests.ts";
+import { createDesktopCommandHandlers } from "./commands/command-table.ts";
+import { createRuntimeBoot } from "./runtime/boot.ts";
+import { createConnectLinkReplayGuard, createConnectLinks } from "./runtime/connect-links/index.ts";
+import { createRuntimeManager } from "./runtime/manager/index.ts";
+import { createWorkspaceStore } from "./runtime/store/index.ts";
+import { createDesktopVaultKeyProvider } from "./runtime/vault-key.ts";
+import { type Bridge, createBridge, createDesk } from "./shell/index.ts";
+
+const { env } = process;
+const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
+
+export type Components = Awaited<ReturnType<typeof composeApp>>;
+
+export async function composeApp() {
+  guardStandardOutputs();
+  installSocketTypeOfServiceGuard();
+  const installation = readInstallation();
+  const identity = resolveIdentity(installation, processBlankSlateProfile, env);
+  // One engine configuration for the server in this process and for all that it starts.
+  env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
+  const app = await prepareShell(installation, identity, env);
+  void registerAsLinkHandler(app, identity, env);
+  const desk = createDesk(app);
+  const inProfile = (name: string) => join(app.path("userData"), name);
+
+  const workspaceStore = createWorkspaceStore({
+    app,
+    baseUrl: buildSettings().cloud.webApp,
+    requireSignin: identity.requireSignin,
+    forceRequireSignin: identity.requireSignin,
+  });
+  const runtimeManager = createRuntimeManager({
+    userDataPath: app.path("userData"),
+    listLocalWorkspacePaths: () => workspaceStore.listLocalWorkspacePaths(),
+    vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")
+      ? undefined
+      : createDesktopVaultKeyProvider({
+          filePath: inProfile("local-managed-mcp-vault-key.bin"),
+          loadSafeStorage: () => desk.secureStorage,
+        }),
+  });
+  const connectLinks = createConnectLinks({
+    store: workspaceStore,
+    replayGuard: createConnectLinkReplayGuard({ filePath: inProfile("connect-link-seen.json") }),
+    // Windows keep the app's own icon.
+    applyBrandIcon: async () => ({ ok: false, reason: "not-supported" }),
+    isDevMode: identity.isDevMode,
+  });
+
+  /** Of the main window, as long as it is there. */
+  let bridge: Bridge | undefined;
+  const openExternal = (url: string) =>
+    openExternalUrl(url, {
+      host: {
+        isPackaged: app.isPackaged,
+        userData: () => app.path("userData"),
+        openExternal: (target) => desk.openExternal(target),
+      },
+    });
+  const deepLinks = createDeepLinks({
+    scheme: identity.distribution.protocolScheme,
+    isPackaged: app.isPackaged,
+    deliver(urls) {
+      if (!mainWindow.current()) return false;
+      bridge?.emit("tidewell:app:deep-links", urls);
+      return true;
+    },
+  });
+  const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
+  const mainWindow = createMainWindowKeeper({
+    host: app,
+    pageUrl,
+    title: () => identity.appName,
+    connect(window) {
+      // The one gate of all requests: nobody is heard but the window's main frame while it shows the app's page.
+      bridge = createBridge(window, { pages: [pageUrl], pageScript: pageBridgeScript() });
+      registerPageRequests(bridge, {
+        handlers,
+        workspaceStore,
+        distribution: identity.distribution,
+        openExternal,
+        relaunch() {
+          app.relaunch();
+          app.quit();
+        },
+      });
+    },
+    onPageLoaded: deepLinks.flushPendingDeepLinks,
+    openExternal,
+    openPath: (path) => desk.openPath(path),
+    quitInProgress: () => quitSequencer.phase() !== "idle",
+    onRepeatedCrash: (reason) =>
+      showError(
+        `${identity.appName} could not recover`,
+        `The app renderer stopped repeatedly (${reason}). Quit and reopen Velmora. Your workspace files were not deleted.`,
+      ),
+  });
+  const { createMainWindow } = mainWindow;
+  const runtimeBoot = createRuntimeBoot({ workspaceStore, runtimeManager, getWindow: mainWindow.current });
+  const uiControl = createUiControlServer({
+    app,
+    appName: identity.appName,
+    appIdentifier: identity.appIdentifier,
+    getWindow: createMainWindow,
+    // What a caller is told until there is a built-in browser.
+    browserTask: async () => ({ ok: false, code: "browser_unavailable" }),
+    listWebMcpTools: async () => BROWSER_NOT_READY,
+    executeWebMcpTool: async () => BROWSER_NOT_READY,
+  });
+  const handlers = createDesktopCommandHandlers({
+    app,
+    desk,
+    workspaceStore,
+    runtimeManager,
+    runtimeBoot,
+    connectLinks,
+    createMainWindow,
+    applyNativeTheme: mainWindow.applyNativeTheme,
+  });
+  const quitSequencer = createQuitSequencer({
+    async stop() {
+      runtimeBoot.showShutdownScreen();
+      const stops = await Promise.allSettled([runtimeBoot.disposeRuntimeBeforeQuit(), uiControl.stop()]);
+      // Only now: what fails must not keep the rest from ending in order.
+      for (const stop of stops) if (stop.status === "rejected") throw stop.reason;
+    },
+    quit() {
+      scheduleBlankSlateProfileCleanup(join(installation.programFolder, "blank-slate-cleanup.js"));
+      app.quit();
+    },
+    forceKill: () => runtimeManager.forceStop(),
+    exit: () => app.exit(0),
+  });
+  const showError = async (title: string, message: string) => {
+    await desk.messageBox({ type: "error", title, message });
+  };
+
+  return {
+    app,
+    desk,
+    identity,
+    pageUrl,
+    workspaceStore,
+    runtimeManager,
+    runtimeBoot,
+    uiControl,
+    deepLinks,
+    mainWindow,
+    quitSequencer,
+    showError,
+  };
+}

@@ -1,0 +1,5 @@
+// The desktop app's program. Its profile is settled first: what loads after it reads folders from the environment.
+import "./app/blank-slate-profile.ts";
+
+const { runDesktop } = await import("./app/run-desktop.ts");
+await runDesktop();

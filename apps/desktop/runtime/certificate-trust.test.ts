@@ -1,0 +1,52 @@
+import { writeFile } from "node:fs/promises";
+import { createServer } from "node:https";
+import { join } from "node:path";
+import { rootCertificates } from "node:tls";
+import { expect, it, onTestFinished } from "vitest";
+import { temporaryFolder } from "../../../tests/support/server.ts";
+import { cert, key } from "../shell/test-certificate.ts";
+import {
+  createSystemCaCertificateVerifyProc,
+  createSystemFetch,
+  readSystemCaCertificates,
+} from "./certificate-trust.ts";
+
+const AUTHORITY = "net::ERR_CERT_AUTHORITY_INVALID";
+
+/** For the name "localhost" alone. */
+async function startSecureServer(): Promise<number> {
+  const server = createServer({ key, cert }, (_request, response) => response.end("secure"));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const address = server.address();
+  if (address === null || typeof address === "string") throw new Error("The server does not listen");
+  return address.port;
+}
+
+it("accepts what the system's own authorities vouch for, and nothing else", async () => {
+  const port = await startSecureServer();
+  const url = `https://localhost:${port}/`;
+  const verify = createSystemCaCertificateVerifyProc([...rootCertificates, cert]);
+  expect(await verify({ url, error: AUTHORITY })).toBe(true);
+  expect(await verify({ url, error: "net::ERR_CERT_DATE_INVALID" })).toBe(false);
+  expect(await verify({ url: `https://127.0.0.1:${port}/`, error: AUTHORITY })).toBe(false);
+  const withoutIt = createSystemCaCertificateVerifyProc([...rootCertificates]);
+  expect(await withoutIt({ url, error: AUTHORITY })).toBe(false);
+});
+
+it("reads the first bundle that holds certificates, and reaches other hosts with them", async () => {
+  const folder = await temporaryFolder();
+  const [empty, bundle] = [join(folder, "empty"), join(folder, "bundle")];
+  await writeFile(empty, "# none");
+  await writeFile(bundle, `# Ours\n${cert}\n\n${rootCertificates[0]}\n`);
+  const bundles = [join(folder, "missing"), empty, bundle];
+  expect(await readSystemCaCertificates(bundles)).toEqual([cert, rootCertificates[0]]);
+
+  const url = `https://localhost:${await startSecureServer()}/`;
+  await expect(fetch(url)).rejects.toThrow();
+  const systemFetch = await createSystemFetch(() => readSystemCaCertificates(bundles));
+  expect(await (await systemFetch(url)).text()).toBe("secure");
+});

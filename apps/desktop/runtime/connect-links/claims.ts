@@ -1,0 +1,69 @@
+// What an organisation states in a connect link, checked field by field.
+import type { ConnectLinkClaims, ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
+import { parseUrl } from "../../../server/platform/base/http-url.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/util.ts";
+
+export interface ClaimOptions {
+  /** Addresses of this computer may be plain http. */
+  allowInsecureLoopback?: boolean;
+}
+
+const AUDIENCE = "tidewell-desktop-connect";
+const VERSION = 1;
+const CLOCK_SKEW_SECONDS = 60;
+const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"];
+
+export function refusal(code: ConnectLinkFailureCode, message: string): ConnectLinkFailure {
+  return { ok: false, code, message };
+}
+
+export function checkClaims(value: unknown, options: ClaimOptions): ConnectLinkClaims | ConnectLinkFailure {
+  if (!isRecord(value)) return refusal("malformed_claims", "The connect link says nothing readable.");
+  if (value.aud !== AUDIENCE) return refusal("wrong_audience", "This link is not meant for this app.");
+  if (value.v !== VERSION) return refusal("wrong_version", "This link needs another version of the app.");
+  const claims = readClaims(value);
+  if (!claims) return refusal("malformed_claims", "The connect link is incomplete.");
+
+  const now = Date.now() / 1000;
+  if (claims.iat > now + CLOCK_SKEW_SECONDS) {
+    return refusal("not_yet_valid", "This connect link is not valid yet. Check this computer's clock.");
+  }
+  if (claims.exp < now - CLOCK_SKEW_SECONDS) return refusal("expired", "This connect link has expired.");
+  const { orvik, brand } = claims;
+  const addresses = [orvik.baseUrl, orvik.apiBaseUrl, brand.logoUrl, brand.iconUrl];
+  const isSecure = addresses.every((url) => url === undefined || isSecureUrl(url, options));
+  return isSecure ? claims : refusal("insecure_url", "The connect link names an address without https.");
+}
+
+export function isSecureUrl(text: string, { allowInsecureLoopback = false }: ClaimOptions): boolean {
+  const url = parseUrl(text);
+  if (url?.protocol === "https:") return true;
+  return allowInsecureLoopback && url?.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname);
+}
+
+/** Only known fields pass. */
+function readClaims(value: Record<string, unknown>): ConnectLinkClaims | undefined {
+  const { iat, exp, requireSignin } = value;
+  const [iss, jti] = [nonBlank(value.iss), nonBlank(value.jti)];
+  const orvik = ensurePlainObject(value.orvik);
+  const [name, baseUrl] = [nonBlank(ensurePlainObject(value.org).name), nonBlank(orvik.baseUrl)];
+  if (!iss || !jti || !name || !baseUrl || typeof requireSignin !== "boolean") return undefined;
+  if (typeof iat !== "number" || typeof exp !== "number") return undefined;
+  return {
+    ...{ iss, aud: AUDIENCE, iat, exp, jti, v: VERSION, requireSignin },
+    org: { name },
+    brand: texts(value.brand, ["appName", "logoUrl", "iconUrl"]),
+    orvik: { baseUrl, ...texts(orvik, ["apiBaseUrl"]) },
+  };
+}
+
+/** Those of the fields that hold something. */
+function texts<Name extends string>(value: unknown, names: readonly Name[]): { [name in Name]?: string } {
+  const fields = ensurePlainObject(value);
+  const found: { [name in Name]?: string } = {};
+  for (const name of names) {
+    const text = nonBlank(fields[name]);
+    if (text) found[name] = text;
+  }
+  return found;
+}

@@ -1,0 +1,27 @@
+// The text of a connect link. Its claims are proven elsewhere; nothing here is to be believed.
+import { parseUrl } from "../../../server/platform/base/http-url.ts";
+
+export type ConnectLink = { token: string } | { code: string; apiBaseUrl: string };
+
+const SCHEMES = ["tidewell:", "tidewell-dev:"];
+const CODE = /^[A-Za-z0-9_-]{24,128}$/;
+
+/** Nothing for what is no connect link, or one of both kinds. */
+export function parseConnectLink(rawUrl: string): ConnectLink | undefined {
+  const url = parseUrl(rawUrl.trim());
+  if (!url || !SCHEMES.includes(url.protocol)) return undefined;
+  // "tidewell://connect" and "tidewell:///connect".
+  const route = [url.hostname, ...url.pathname.split("/")].filter((part) => part !== "");
+  if (route.length !== 1 || route[0] !== "connect") return undefined;
+
+  const parameter = (name: string) => url.searchParams.get(name) ?? "";
+  const [token, code, apiBaseUrl] = [parameter("token"), parameter("code"), parameter("apiBaseUrl")];
+  if (token) return code || apiBaseUrl ? undefined : { token };
+  return CODE.test(code) && apiBaseUrl ? { code, apiBaseUrl } : undefined;
+}
+
+/** The keyless kind, which the control plane resolves. */
+export function extractConnectExchange(rawUrl: string): { code: string; apiBaseUrl: string } | undefined {
+  const link = parseConnectLink(rawUrl);
+  return link && "code" in link ? link : undefined;
+}

@@ -1,0 +1,33 @@
+// Remembers which signed connect links were accepted on this machine, so that each works once.
+import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
+import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
+import { parseJsonOrNothing } from "../../../server/platform/base/util.ts";
+
+export interface ConnectLinkReplayGuard {
+  has(tokenId: string): Promise<boolean>;
+  /** False when the id was used already; fails when it cannot be stored. */
+  remember(tokenId: string): Promise<boolean>;
+}
+
+const MAX_ENTRIES = 512;
+const MAX_FILE_BYTES = 1024 * 1024;
+
+export function createConnectLinkReplayGuard({ filePath }: { filePath: string }): ConnectLinkReplayGuard {
+  const changes = new KeyedChain();
+  const read = async (): Promise<string[]> => {
+    const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(ifMissing);
+    const ids = parseJsonOrNothing(text ?? "[]");
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
+  };
+  return {
+    has: (tokenId) => changes.run("", async () => (await read()).includes(tokenId)),
+    remember: (tokenId) =>
+      changes.run("", async () => {
+        const ids = await read();
+        if (ids.includes(tokenId)) return false;
+        await writeFileAtomic(filePath, jsonFileText([...ids, tokenId].slice(-MAX_ENTRIES)), { mode: 0o600 });
+        return true;
+      }),
+  };
+}

@@ -1,0 +1,29 @@
+// Bundles the page into dist/: one document, one script, one style sheet, with addresses relative to each other.
+import { copyFileSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const folder = fileURLToPath(new URL(".", import.meta.url));
+
+export async function buildPage() {
+  const { build: bundle } = await import("esbuild");
+  const out = join(folder, "dist");
+  mkdirSync(out, { recursive: true });
+  await bundle({
+    absWorkingDir: folder,
+    entryPoints: { page: "src/main.tsx", style: "src/styles/index.css" },
+    outdir: out,
+    bundle: true,
+    minify: true,
+    platform: "browser",
+    target: "chrome120",
+    // A module script would not load from a file.
+    format: "iife",
+    jsx: "automatic",
+    jsxImportSource: "preact",
+    logLevel: "warning",
+  });
+  copyFileSync(join(folder, "src/index.html"), join(out, "index.html"));
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildPage();

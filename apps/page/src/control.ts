@@ -1,0 +1,106 @@
+// Lets programs on this computer drive the page as a person would. The agent itself is among them, so nothing here
+// answers a permission request or an approval: those are for the person alone.
+import type { State, Store } from "./model/state.ts";
+import type { Workbench } from "./model/workbench.ts";
+import { record, text } from "./server/values.ts";
+
+type Result = Record<string, unknown>;
+
+export interface ControlSurface {
+  snapshot(): Result;
+  listActions(): { id: string; title: string; args: Record<string, string> }[];
+  context(): Result;
+  query(input: unknown): Result;
+  command(input: unknown): Promise<Result>;
+  execute(actionId: string, args: unknown): Promise<Result>;
+}
+
+interface Action {
+  title: string;
+  /** Each argument with what it is. */
+  args: Record<string, string>;
+  /** Gives false when it failed. */
+  run(args: Record<string, string>): unknown;
+}
+
+export function createControlSurface(store: Store, workbench: Workbench): ControlSurface {
+  const actions = new Map<string, Action>([
+    [
+      "workspace.select",
+      {
+        title: "Turn to another workspace",
+        args: { id: "The workspace's id" },
+        run: ({ id = "" }) => workbench.selectWorkspace(id),
+      },
+    ],
+    [
+      "conversation.new",
+      { title: "Begin a new conversation", args: {}, run: () => workbench.openConversation("") },
+    ],
+    [
+      "conversation.open",
+      {
+        title: "Open a conversation",
+        args: { id: "The conversation's id" },
+        run: ({ id = "" }) => workbench.openConversation(id),
+      },
+    ],
+    [
+      "prompt.send",
+      {
+        title: "Send a prompt in the open conversation",
+        args: { text: "The prompt" },
+        run: ({ text = "" }) => workbench.send(text),
+      },
+    ],
+    ["run.stop", { title: "Stop the agent", args: {}, run: () => workbench.stop() }],
+  ]);
+
+  const execute = async (actionId: string, given: unknown): Promise<Result> => {
+    const action = actions.get(actionId);
+    if (!action) return { ok: false, error: `There is no action "${actionId}".` };
+    const values = record(given);
+    const args = Object.fromEntries(Object.keys(action.args).map((name) => [name, text(values[name])]));
+    const missing = Object.keys(args).find((name) => !args[name]?.trim());
+    if (missing) return { ok: false, error: `The argument "${missing}" is missing.` };
+    if ((await action.run(args)) === false)
+      return { ok: false, error: store.get().notice?.text ?? "It failed." };
+    return { ok: true };
+  };
+
+  const queries = new Map<string, (state: State) => unknown>([
+    ["workspaces", (state) => state.workspaces],
+    ["conversations", (state) => state.conversations],
+    ["messages", (state) => state.messages],
+  ]);
+
+  return {
+    snapshot: () => describe(store.get()),
+    listActions: () => [...actions].map(([id, { title, args }]) => ({ id, title, args })),
+    context: () => {
+      const { workspaceId, conversationId } = store.get();
+      return { workspaceId, conversationId, queries: [...queries.keys()] };
+    },
+    query(input) {
+      const id = text(record(input).id);
+      const read = queries.get(id);
+      return read
+        ? { ok: true, result: read(store.get()) }
+        : { ok: false, error: `There is nothing named "${id}" to read.` };
+    },
+    command: (input) => execute(text(record(input).id), record(input).args),
+    execute,
+  };
+}
+
+function describe(state: State): Result {
+  const { phase, workspaceId, workspaces, conversationId, conversations, busy, permissions } = state;
+  return {
+    phase: phase.name,
+    workspace: workspaces.find(({ id }) => id === workspaceId) ?? null,
+    conversation: conversations.find(({ id }) => id === conversationId) ?? null,
+    isWorking: busy.has(conversationId),
+    /** The agent waits for the person. */
+    isWaiting: permissions.some((request) => request.conversationId === conversationId),
+  };
+}

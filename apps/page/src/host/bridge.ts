@@ -1,0 +1,27 @@
+// What the desktop app and the local server lay into the page before its script runs.
+import type { DesktopCommand, DesktopCommandMap, DesktopDistribution } from "@tidewell/types";
+import type { ControlSurface } from "../control.ts";
+
+export interface DesktopBridge {
+  invokeDesktop<Command extends DesktopCommand>(
+    command: Command,
+    ...args: Parameters<DesktopCommandMap[Command]>
+  ): Promise<ReturnType<DesktopCommandMap[Command]>>;
+  meta: { distribution: DesktopDistribution | null };
+}
+
+declare global {
+  interface Window {
+    /** Only in the desktop app. */
+    __TIDEWELL_DESKTOP__?: DesktopBridge;
+    /** Only in a page that the local server gave out. */
+    __TIDEWELL_BOOTSTRAP__?: { token: string };
+    /** Offered by the page, for programs that drive it. */
+    __tidewellControl?: ControlSurface;
+  }
+  /** Events by which the desktop app speaks to the page. */
+  interface WindowEventMap {
+    "tidewell:app:deep-links": CustomEvent<string[]>;
+    "tidewell:app:toggle-sidebar": CustomEvent<undefined>;
+  }
+}

@@ -1,0 +1,21 @@
+// A browser as the page's host: the server that gave out the page is the one it talks to.
+import { createClient } from "../server/client.ts";
+import { type Host, TokenMissing } from "./host.ts";
+
+const TOKEN = "velmora:token";
+
+/** A typed token is kept for as long as the browser's tab. */
+export function createBrowserHost({ location, sessionStorage, __TIDEWELL_BOOTSTRAP__ }: Window): Host {
+  const address = () => {
+    const token = sessionStorage.getItem(TOKEN) || __TIDEWELL_BOOTSTRAP__?.token;
+    if (!token) throw new TokenMissing("This page needs an access token.");
+    return { baseUrl: location.origin, token };
+  };
+  return {
+    appName: "Velmora",
+    connect: async () => address(),
+    openFolder: (path) => createClient(address()).addWorkspace(path),
+    select: async () => {},
+    signIn: (token) => sessionStorage.setItem(TOKEN, token),
+  };
+}

@@ -1,0 +1,25 @@
+// Where the page runs: in the desktop app, which has a server of its own, or in a browser.
+import type { ServerAddress } from "../server/client.ts";
+import type { Workspace } from "../server/shapes.ts";
+
+export interface Host {
+  appName: string;
+  /**
+   * The server as it is now; it may have moved since the last time. Nothing while there is no folder to serve.
+   * Fails with the reason when the server didn't start.
+   */
+  connect(): Promise<ServerAddress | undefined>;
+  /** Asks the person for a folder; nothing when they think better of it. Absent where there is no such dialog. */
+  pickFolder?(): Promise<string | undefined>;
+  /** Makes a workspace of a folder and gives its id, or nothing when that is the server's first one. */
+  openFolder(path: string): Promise<string | undefined>;
+  /** Remembers the choice for the next start. */
+  select(workspace: Workspace): Promise<void>;
+  /** Starts server and engine once more after a failure. Absent where the page can only wait for them. */
+  restart?(): Promise<void>;
+  /** Takes a token that the person has typed. Absent where none is needed. */
+  signIn?(token: string): void;
+}
+
+/** The server wants a token that the page doesn't have. */
+export class TokenMissing extends Error {}

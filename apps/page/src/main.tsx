@@ -1,0 +1,58 @@
+// Puts the page together and keeps it in step with its state.
+import { render } from "preact";
+import { createControlSurface } from "./control.ts";
+import { createBrowserHost } from "./host/browser.ts";
+import { createDesktopHost } from "./host/desktop.ts";
+import { ConnectLinks } from "./model/connect-links.ts";
+import { createMemory } from "./model/memory.ts";
+import { createStore } from "./model/state.ts";
+import { Workbench } from "./model/workbench.ts";
+import { App, type AppProps } from "./view/app.tsx";
+
+// Another site could lay the page under its own and have the person click on what they don't see.
+if (window === window.top) start();
+
+function start(): void {
+  const desktop = window.__TIDEWELL_DESKTOP__;
+  const host = desktop ? createDesktopHost(desktop) : createBrowserHost(window);
+  const store = createStore();
+  const memory = createMemory(localStorage);
+  const workbench = new Workbench(host, store, memory);
+  const links = desktop && new ConnectLinks(desktop, store, sessionStorage);
+
+  document.title = host.appName;
+  window.__tidewellControl = createControlSurface(store, workbench);
+  if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
+  window.addEventListener("keydown", (event) => onKey(event, workbench));
+  drawOnChange({ appName: host.appName, store, workbench, memory, links });
+  void workbench.run();
+}
+
+function onKey(event: KeyboardEvent, workbench: Workbench): void {
+  const isCommand = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
+  if (isCommand && event.key.toLowerCase() === "n") {
+    event.preventDefault();
+    void workbench.openConversation("");
+  }
+  // Escape closes an open menu first.
+  if (event.key === "Escape" && !event.isComposing && !document.querySelector(":popover-open")) {
+    void workbench.stop();
+  }
+}
+
+/** Changes that come together are drawn once. */
+function drawOnChange(props: AppProps): void {
+  const root = document.querySelector("#app");
+  if (!root) return;
+  let isDue = false;
+  const draw = () => {
+    isDue = false;
+    render(<App {...props} state={props.store.get()} />, root);
+  };
+  props.store.subscribe(() => {
+    if (isDue) return;
+    isDue = true;
+    queueMicrotask(draw);
+  });
+  draw();
+}

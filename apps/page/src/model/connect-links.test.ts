@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { ConnectLinks } from "./connect-links.ts";
+import { createStore } from "./state.ts";
+
+const LINK = "tidewell://connect?token=x";
+
+function createLinks() {
+  const calls: string[] = [];
+  const claims = { org: { name: "Harbour" }, orvik: { baseUrl: "https://harbour.example" } };
+  // biome-ignore lint/suspicious/noExplicitAny: a stand-in for 95 commands
+  const invokeDesktop = async (command: string, ...[link]: any[]): Promise<any> => {
+    calls.push(`${command} ${link}`);
+    return { ok: true, claims };
+  };
+  const store = createStore();
+  const accepted = new Map<string, string>();
+  const memory = {
+    getItem: (name: string) => accepted.get(name) ?? null,
+    setItem: (name: string, value: string) => void accepted.set(name, value),
+  };
+  const links = () => new ConnectLinks({ invokeDesktop, meta: { distribution: null } }, store, memory);
+  return { calls, store, links };
+}
+
+test("a connect link does nothing before the person agrees, and nothing again after a reload", async () => {
+  const { calls, store, links } = createLinks();
+  await links().take([LINK, LINK]);
+  expect(store.get().offers).toEqual([
+    { link: LINK, organisation: "Harbour", address: "https://harbour.example" },
+  ]);
+  expect(calls).not.toContain(`connectLinkAccept ${LINK}`);
+
+  const [offer] = store.get().offers;
+  if (offer) await links().accept(offer);
+  expect(calls.at(-1)).toBe(`connectLinkAccept ${LINK}`);
+  expect(store.get()).toMatchObject({ offers: [], notice: { text: "Connected to Harbour." } });
+
+  const before = calls.length;
+  await links().take([LINK]);
+  expect(calls).toHaveLength(before);
+});
+
+test("other links are only named", async () => {
+  const { calls, store, links } = createLinks();
+  await links().take(["https://example.org/connect", "tidewell://connected"]);
+  expect(calls).toEqual([]);
+  expect(store.get().notice?.text).toContain("tidewell://connected");
+});

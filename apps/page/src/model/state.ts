@@ -1,0 +1,94 @@
+// All that the page shows, in one record. Whoever changes it gives new values, never changed old ones.
+import type {
+  Approval,
+  Conversation,
+  Message,
+  PermissionRequest,
+  Question,
+  Workspace,
+} from "../server/shapes.ts";
+
+/** How far the page has come with the server and its engine. */
+export type Phase =
+  | { name: "starting" }
+  | { name: "no-folder" }
+  | { name: "needs-token"; wasRefused: boolean }
+  | { name: "ready" }
+  /** It was there and will be back; the page keeps trying. */
+  | { name: "lost"; reason: string }
+  | { name: "failed"; reason: string };
+
+export interface Notice {
+  tone: "info" | "error";
+  text: string;
+}
+
+/** An organisation's link that would set up this app. */
+export interface ConnectOffer {
+  link: string;
+  organisation: string;
+  address: string;
+}
+
+export interface State {
+  phase: Phase;
+  workspaces: readonly Workspace[];
+  workspaceId: string;
+  /** The page may add folders and decide on the writes of others. */
+  isOwner: boolean;
+  conversations: readonly Conversation[];
+  /** Empty for a conversation that has not begun. */
+  conversationId: string;
+  isLoading: boolean;
+  messages: readonly Message[];
+  hasEarlier: boolean;
+  /** A prompt on its way to the engine. */
+  sending?: { conversationId: string; text: string } | undefined;
+  /** The conversations in which the agent works. */
+  busy: ReadonlySet<string>;
+  permissions: readonly PermissionRequest[];
+  questions: readonly Question[];
+  approvals: readonly Approval[];
+  offers: readonly ConnectOffer[];
+  notice?: Notice | undefined;
+}
+
+/** Of one workspace: gone when the person turns to another. */
+export const NO_CONVERSATIONS = {
+  conversations: [],
+  conversationId: "",
+  isLoading: false,
+  messages: [],
+  hasEarlier: false,
+  sending: undefined,
+  busy: new Set<string>(),
+  permissions: [],
+  questions: [],
+} satisfies Partial<State>;
+
+export interface Store {
+  get(): State;
+  set(change: Partial<State>): void;
+  subscribe(listener: () => void): void;
+}
+
+export function createStore(): Store {
+  const listeners = new Set<() => void>();
+  let state: State = {
+    ...NO_CONVERSATIONS,
+    phase: { name: "starting" },
+    workspaces: [],
+    workspaceId: "",
+    isOwner: false,
+    approvals: [],
+    offers: [],
+  };
+  return {
+    get: () => state,
+    set(change) {
+      state = { ...state, ...change };
+      for (const listener of listeners) listener();
+    },
+    subscribe: (listener) => void listeners.add(listener),
+  };
+}

@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import type { Message } from "../server/shapes.ts";
+import { mergeMessages, withoutFirstParts } from "./transcript.ts";
+
+const message = (id: string, ...texts: string[]): Message => ({
+  id,
+  role: "assistant",
+  parts: texts.map((text, index) => ({ kind: "text", id: `${id}-${index}`, text })),
+});
+const ids = (messages: readonly Message[]) => messages.map(({ id }) => id).join("");
+
+test("new messages join the known ones, and only what changed is a new object", () => {
+  const known = { messages: [message("a"), message("b", "1"), message("c", "1", "2")], hasEarlier: true };
+  const fresh = [message("b", "1"), message("c", "1", "2 and more"), message("d")];
+  const merged = mergeMessages(known, fresh, 3);
+  expect(ids(merged.messages)).toBe("abcd");
+  expect(merged.hasEarlier).toBe(true);
+  expect(merged.messages[1]).toBe(known.messages[1]);
+  expect(merged.messages[2]).not.toBe(known.messages[2]);
+  expect(merged.messages[2]?.parts[0]).toBe(known.messages[2]?.parts[0]);
+});
+
+test.each([
+  ["fewer than asked for are all there are", "abc", "bc", 8, "bc", false],
+  ["too many came to join on", "abc", "xyz", 3, "xyz", true],
+  ["earlier ones were asked for", "cd", "abcd", 4, "abcd", true],
+  ["one was taken back and another written", "abcd", "bce", 3, "abce", false],
+])("%s", (_, known, fresh, limit, expected, hasEarlier) => {
+  const toMessages = (text: string) => [...text].map((id) => message(id));
+  const merged = mergeMessages({ messages: toMessages(known), hasEarlier: false }, toMessages(fresh), limit);
+  expect(ids(merged.messages)).toBe(expected);
+  expect(merged.hasEarlier).toBe(hasEarlier);
+});
+
+test("the first parts are cut across messages", () => {
+  const messages = [message("a", "1", "2"), message("b", "3", "4", "5"), message("c", "6")];
+  const texts = (count: number) =>
+    withoutFirstParts(messages, count)
+      .flatMap(({ parts }) => parts)
+      .map((part) => (part.kind === "text" ? part.text : ""))
+      .join("");
+  expect([0, 1, 2, 4, 5, 6].map(texts)).toEqual(["123456", "23456", "3456", "56", "6", ""]);
+});

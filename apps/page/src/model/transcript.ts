@@ -1,0 +1,57 @@
+// Puts newly read messages into those that are known. What has not changed stays the same object, so that the page
+// need not draw it again.
+import type { Message, Part } from "../server/shapes.ts";
+
+export interface Transcript {
+  messages: readonly Message[];
+  hasEarlier: boolean;
+}
+
+/** `fresh` holds the newest messages, at most `limit` of them. */
+export function mergeMessages(known: Transcript, fresh: readonly Message[], limit: number): Transcript {
+  const earlier = new Map(known.messages.map((message) => [message.id, message]));
+  const merged = fresh.map((message) => reuse(earlier.get(message.id), message));
+  if (fresh.length < limit) return { messages: merged, hasEarlier: false };
+  const seam = known.messages.findIndex(({ id }) => id === fresh[0]?.id);
+  // So much has come meanwhile that the known ones no longer join on.
+  if (seam < 0) return { messages: merged, hasEarlier: true };
+  return { messages: [...known.messages.slice(0, seam), ...merged], hasEarlier: known.hasEarlier };
+}
+
+function reuse(old: Message | undefined, message: Message): Message {
+  if (!old) return message;
+  const parts = message.parts.map((part, index) => {
+    const before = old.parts[index];
+    return before && isSame(before, part) ? before : part;
+  });
+  const isUnchanged =
+    parts.length === old.parts.length &&
+    parts.every((part, index) => part === old.parts[index]) &&
+    message.failure?.name === old.failure?.name &&
+    message.failure?.message === old.failure?.message;
+  return isUnchanged ? old : { ...message, parts };
+}
+
+function isSame(before: Part, after: Part): boolean {
+  if (before.id !== after.id) return false;
+  if (before.kind === "text") return after.kind === "text" && before.text === after.text;
+  return (
+    after.kind === "tool" &&
+    before.status === after.status &&
+    before.input === after.input &&
+    before.output === after.output &&
+    before.tool === after.tool
+  );
+}
+
+/** Without the first `count` parts. What remains whole is the same object as before. */
+export function withoutFirstParts(messages: readonly Message[], count: number): readonly Message[] {
+  let left = count;
+  for (const [index, message] of messages.entries()) {
+    if (left === 0) return messages.slice(index);
+    const { parts } = message;
+    if (left < parts.length) return [{ ...message, parts: parts.slice(left) }, ...messages.slice(index + 1)];
+    left -= parts.length;
+  }
+  return [];
+}

@@ -1,0 +1,242 @@
+// The page's connection to server and engine, and everything that a person can do with them.
+import { type Host, TokenMissing } from "../host/host.ts";
+import { type Client, createClient, type PermissionReply, Refusal, Unreachable } from "../server/client.ts";
+import { reason } from "../server/values.ts";
+import { draftOf, type Memory } from "./memory.ts";
+import { NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
+import { WorkspaceFeed } from "./workspace-feed.ts";
+
+const FIRST_RETRY_MS = 250;
+const LAST_RETRY_MS = 3000;
+const APPROVALS_MS = 2000;
+const TITLE_LENGTH = 60;
+
+export class Workbench {
+  readonly #host: Host;
+  readonly #store: Store;
+  readonly #memory: Memory;
+  #client: Client | undefined;
+  #feed: WorkspaceFeed | undefined;
+  #wake = () => {};
+  /** The person has done something that needs a new connection, at once. */
+  #isHurried = false;
+  /** The host is starting the server; no answer counts before that is done. */
+  #starting: Promise<void> | undefined;
+
+  constructor(host: Host, store: Store, memory: Memory) {
+    this.#host = host;
+    this.#store = store;
+    this.#memory = memory;
+  }
+
+  /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
+  async run(): Promise<never> {
+    setInterval(() => void this.#readApprovals(), APPROVALS_MS);
+    let retryMs = FIRST_RETRY_MS;
+    for (;;) {
+      try {
+        await this.#connect(() => {
+          retryMs = FIRST_RETRY_MS;
+        });
+      } catch (error) {
+        if (!this.#isHurried) this.#store.set({ phase: this.#phaseAfter(error) });
+      }
+      await this.#pause(retryMs);
+      retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
+    }
+  }
+
+  async #connect(onReady: () => void): Promise<void> {
+    this.#isHurried = false;
+    await this.#starting;
+    const address = await this.#host.connect();
+    this.#client = address && createClient(address);
+    if (this.#client) this.#store.set({ isOwner: await this.#client.isOwner() });
+    const { items, activeId } = (await this.#client?.workspaces()) ?? { items: [], activeId: "" };
+    if (!this.#client || items.length === 0) {
+      this.#store.set({ ...NO_CONVERSATIONS, workspaces: [], workspaceId: "", phase: { name: "no-folder" } });
+      return;
+    }
+    const wanted = [this.#memory.recall("workspace"), activeId, items[0]?.id ?? ""];
+    const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
+    if (workspaceId !== this.#store.get().workspaceId) {
+      const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
+      const isLoading = conversationId !== "";
+      this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, isLoading });
+    }
+    this.#store.set({ workspaces: items });
+    if (this.#isHurried) return;
+    this.#feed = new WorkspaceFeed(this.#client.engine(workspaceId), this.#store);
+    await this.#feed.follow(() => {
+      onReady();
+      const { phase, notice } = this.#store.get();
+      // What failed for want of a connection can be tried again now.
+      this.#store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? undefined : notice });
+    });
+  }
+
+  #phaseAfter(error: unknown): Phase {
+    const status = error instanceof Refusal ? error.status : undefined;
+    const wasRefused = status === 401;
+    if (error instanceof TokenMissing || (wasRefused && this.#host.signIn)) {
+      return { name: "needs-token", wasRefused };
+    }
+    // The server serves already, its engine not yet.
+    if (status === 503) return { name: "starting" };
+    const before = this.#store.get().phase.name;
+    const isLost = error instanceof Unreachable || before === "ready" || before === "lost";
+    return { name: isLost ? "lost" : "failed", reason: reason(error) };
+  }
+
+  #pause(ms: number): Promise<void> {
+    if (this.#isHurried) return Promise.resolve();
+    return new Promise((resolve) => {
+      this.#wake = resolve;
+      setTimeout(resolve, ms);
+    });
+  }
+
+  #reconnect(): void {
+    this.#isHurried = true;
+    this.#feed?.end();
+    this.#wake();
+  }
+
+  /** Whatever fails is told to the person; the answer says whether it went well. */
+  async #attempt(act: () => Promise<void>): Promise<boolean> {
+    try {
+      this.#store.set({ notice: undefined });
+      await act();
+      return true;
+    } catch (error) {
+      this.#store.set({ notice: { tone: "error", text: reason(error) } });
+      return false;
+    }
+  }
+
+  get canPickFolder(): boolean {
+    return this.#host.pickFolder !== undefined;
+  }
+
+  get canRestart(): boolean {
+    return this.#host.restart !== undefined;
+  }
+
+  async pickFolder(): Promise<void> {
+    await this.#attempt(async () => {
+      const path = await this.#host.pickFolder?.();
+      if (path) await this.#openFolder(path);
+    });
+  }
+
+  openFolder(path: string): Promise<boolean> {
+    return this.#attempt(() => this.#openFolder(path));
+  }
+
+  async #openFolder(path: string): Promise<void> {
+    await this.#startWith(async () => {
+      this.#memory.keep("workspace", (await this.#host.openFolder(path)) ?? "");
+    });
+  }
+
+  async #startWith(start: () => Promise<void>): Promise<void> {
+    this.#store.set({ phase: { name: "starting" } });
+    const started = start();
+    this.#starting = started.catch(() => {});
+    this.#reconnect();
+    await started;
+  }
+
+  selectWorkspace(id: string): void {
+    const workspace = this.#store.get().workspaces.find((one) => one.id === id);
+    if (!workspace) return;
+    this.#memory.keep("workspace", id);
+    this.#store.set({ phase: { name: "starting" } });
+    this.#reconnect();
+    void this.#attempt(() => this.#host.select(workspace));
+  }
+
+  signIn(token: string): void {
+    this.#host.signIn?.(token);
+    this.#store.set({ phase: { name: "starting" } });
+    this.#reconnect();
+  }
+
+  async restart(): Promise<void> {
+    await this.#attempt(() => this.#startWith(async () => this.#host.restart?.()));
+  }
+
+  /** An empty id begins a new conversation. */
+  async openConversation(id: string): Promise<void> {
+    this.#memory.keep(`conversation:${this.#store.get().workspaceId}`, id);
+    this.#store.set({ conversationId: id, messages: [], hasEarlier: false, isLoading: id !== "" });
+    await this.#attempt(async () => this.#feed?.readMessages());
+  }
+
+  /** What the person has gone on writing comes along. */
+  async #enterCreated(id: string): Promise<void> {
+    const { workspaceId } = this.#store.get();
+    this.#memory.keep(draftOf(workspaceId, id), this.#memory.recall(draftOf(workspaceId, "")));
+    this.#memory.keep(draftOf(workspaceId, ""), "");
+    await this.openConversation(id);
+  }
+
+  async showEarlier(): Promise<void> {
+    await this.#attempt(async () => this.#feed?.showEarlier());
+  }
+
+  /** False when the prompt didn't reach the engine. */
+  async send(prompt: string): Promise<boolean> {
+    const feed = this.#feed;
+    const isSent = await this.#attempt(async () => {
+      if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
+      const { conversationId } = this.#store.get();
+      this.#store.set({ sending: { conversationId, text: prompt } });
+      const id = conversationId || (await feed.engine.create(titleFor(prompt))).id;
+      await feed.engine.prompt(id, prompt);
+      this.#store.set({ sending: { conversationId: id, text: prompt } });
+      // The person may have turned to another conversation meanwhile.
+      if (!conversationId && !this.#store.get().conversationId) await this.#enterCreated(id);
+      await feed.catchUp().catch(() => {});
+    });
+    this.#store.set({ sending: undefined });
+    return isSent;
+  }
+
+  async stop(): Promise<void> {
+    const { conversationId, busy } = this.#store.get();
+    if (!busy.has(conversationId)) return;
+    await this.#attempt(async () => {
+      await this.#feed?.engine.stop(conversationId);
+      await this.#feed?.catchUp();
+    });
+  }
+
+  async reply(permissionId: string, reply: PermissionReply): Promise<void> {
+    await this.#attempt(async () => this.#feed?.engine.reply(permissionId, reply));
+    await this.#feed?.readRequests().catch(() => {});
+  }
+
+  async skipQuestion(id: string): Promise<void> {
+    await this.#attempt(async () => this.#feed?.engine.skip(id));
+    await this.#feed?.readRequests().catch(() => {});
+  }
+
+  async decide(approvalId: string, reply: "allow" | "deny"): Promise<void> {
+    await this.#attempt(async () => this.#client?.decide(approvalId, reply));
+    await this.#readApprovals();
+  }
+
+  async #readApprovals(): Promise<void> {
+    const { isOwner, phase, approvals } = this.#store.get();
+    if (!isOwner || phase.name !== "ready" || !this.#client || document.hidden) return;
+    // The next look comes soon; a server that is gone shows elsewhere.
+    const waiting = await this.#client.approvals().catch(() => approvals);
+    if (waiting.length > 0 || approvals.length > 0) this.#store.set({ approvals: waiting });
+  }
+}
+
+function titleFor(prompt: string): string {
+  const [line = ""] = prompt.trim().split("\n");
+  return line.length > TITLE_LENGTH ? `${line.slice(0, TITLE_LENGTH - 1).trimEnd()}…` : line;
+}

@@ -1,0 +1,165 @@
+// What the page shows of the server's and the engine's answers, read from their JSON.
+import { isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
+
+export interface Workspace {
+  id: string;
+  name: string;
+  path: string;
+}
+
+export interface Conversation {
+  id: string;
+  title: string;
+  updated: number;
+}
+
+export interface Message {
+  id: string;
+  role: "user" | "assistant";
+  parts: readonly Part[];
+  failure?: Failure;
+}
+
+export interface Failure {
+  name: string;
+  message: string;
+}
+
+export type Part = TextPart | ToolPart;
+
+export interface TextPart {
+  kind: "text";
+  id: string;
+  text: string;
+}
+
+export interface ToolPart {
+  kind: "tool";
+  id: string;
+  tool: string;
+  status: "pending" | "running" | "completed" | "error";
+  /** The one value that says best what it is about: a file, a command. */
+  subject: string;
+  input: string;
+  output: string;
+}
+
+/** The agent may not go on before a person has decided. */
+export interface PermissionRequest {
+  id: string;
+  conversationId: string;
+  permission: string;
+  patterns: string[];
+  always: string[];
+}
+
+export interface Question {
+  id: string;
+  conversationId: string;
+  question: string;
+}
+
+/** A change by another program that waits for the host. */
+export interface Approval {
+  id: string;
+  workspaceId: string;
+  summary: string;
+  paths: string[];
+}
+
+export function readWorkspace(value: unknown): Workspace[] {
+  const { id, name, displayName, path } = record(value);
+  if (!text(id)) return [];
+  return [{ id: text(id), name: text(displayName) || text(name) || "Workspace", path: text(path) }];
+}
+
+export function readConversation(value: unknown): Conversation[] {
+  const { id, title, time } = record(value);
+  const { created, updated, archived } = record(time);
+  if (!text(id) || archived) return [];
+  return [{ id: text(id), title: text(title), updated: number(updated) || number(created) }];
+}
+
+export function readMessage(value: unknown): Message[] {
+  const { info, parts } = record(value);
+  const { id, role, error } = record(info);
+  if (!text(id) || (role !== "user" && role !== "assistant")) return [];
+  const read = list(parts).flatMap(readPart);
+  return [{ id: text(id), role, parts: read, ...(isRecord(error) && { failure: readFailure(error) }) }];
+}
+
+function readPart(value: unknown, index: number): Part[] {
+  const { type, tool, state, ...part } = record(value);
+  const id = text(part.id) || String(index);
+  if (type === "text") return [{ kind: "text", id, text: text(part.text) }];
+  if (type !== "tool") return [];
+  const { status, input, output, error } = record(state);
+  return [
+    {
+      kind: "tool",
+      id,
+      tool: text(tool) || "tool",
+      status: readStatus(status),
+      subject: findSubject(record(input)),
+      input: print(input),
+      output: print(error ?? output),
+    },
+  ];
+}
+
+function readStatus(status: unknown): ToolPart["status"] {
+  return status === "running" || status === "completed" || status === "error" ? status : "pending";
+}
+
+const SUBJECTS = ["description", "file", "filePath", "path", "command", "pattern", "query", "url"];
+
+function findSubject(input: JsonRecord): string {
+  const named = SUBJECTS.map((name) => text(input[name])).find(Boolean);
+  return named ?? text(Object.values(input).find((value) => typeof value === "string"));
+}
+
+/** Nobody reads more in a step, and a page can't hold thousands of such texts. */
+const MAX_PRINTED = 20_000;
+
+function print(value: unknown): string {
+  if (value === undefined || value === null) return "";
+  const printed = typeof value === "string" ? value : JSON.stringify(value, null, 2);
+  if (printed.length <= MAX_PRINTED) return printed;
+  return `${printed.slice(0, MAX_PRINTED)}\n… ${printed.length - MAX_PRINTED} more characters`;
+}
+
+function readFailure({ name, message, data }: JsonRecord): Failure {
+  return { name: text(name), message: text(message) || text(record(data).message) };
+}
+
+export function readPermissionRequest(value: unknown): PermissionRequest[] {
+  const { id, sessionID, permission, patterns, always } = record(value);
+  if (!text(id)) return [];
+  return [
+    {
+      id: text(id),
+      conversationId: text(sessionID),
+      permission: text(permission),
+      patterns: texts(patterns),
+      always: texts(always),
+    },
+  ];
+}
+
+export function readQuestion(value: unknown): Question[] {
+  const { id, sessionID, question } = record(value);
+  return text(id) ? [{ id: text(id), conversationId: text(sessionID), question: text(question) }] : [];
+}
+
+export function readApproval(value: unknown): Approval[] {
+  const { id, workspaceId, summary, action, paths } = record(value);
+  if (!text(id)) return [];
+  return [
+    {
+      id: text(id),
+      workspaceId: text(workspaceId),
+      summary: text(summary) || text(action),
+      paths: texts(paths),
+    },
+  ];
+}

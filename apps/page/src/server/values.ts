@@ -1,0 +1,32 @@
+// Looks into JSON from outside without trusting its form.
+
+export type JsonRecord = Record<string, unknown>;
+
+export function isRecord(value: unknown): value is JsonRecord {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function record(value: unknown): JsonRecord {
+  return isRecord(value) ? value : {};
+}
+
+export function list(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+export function texts(value: unknown): string[] {
+  return list(value).filter((entry) => typeof entry === "string");
+}
+
+export function number(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) ? value : 0;
+}
+
+/** What a person is told of anything that was thrown. */
+export function reason(error: unknown): string {
+  return (error instanceof Error ? error.message : String(error)) || "Something went wrong.";
+}

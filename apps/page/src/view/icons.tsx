@@ -1,0 +1,24 @@
+// The few signs that the page uses, drawn in the colour of the text around them.
+
+const PATHS = {
+  plus: "M10 4v12M4 10h12",
+  send: "M10 16V4M5 9l5-5 5 5",
+  stop: "M6 6h8v8H6z",
+  folder:
+    "M3 6.5A1.5 1.5 0 0 1 4.5 5H8l2 2h5.5A1.5 1.5 0 0 1 17 8.5v6A1.5 1.5 0 0 1 15.5 16h-11A1.5 1.5 0 0 1 3 14.5z",
+  down: "M5.5 8l4.5 4.5L14.5 8",
+  right: "M8 5.5l4.5 4.5L8 14.5",
+  check: "M4.5 10.5l3.5 3.5 7.5-8",
+  cross: "M5.5 5.5l9 9M14.5 5.5l-9 9",
+  sidebar: "M3.5 5h13v10h-13zM8 5v10",
+};
+
+export type IconName = keyof typeof PATHS;
+
+export function Icon({ name }: { name: IconName }) {
+  return (
+    <svg class={`icon icon-${name}`} viewBox="0 0 20 20" width="20" height="20" aria-hidden="true">
+      <path d={PATHS[name]} />
+    </svg>
+  );
+}

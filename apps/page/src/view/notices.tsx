@@ -1,0 +1,70 @@
+// What the page has to tell above the composer: trouble with the engine, a failure, an organisation's link.
+import type { ConnectLinks } from "../model/connect-links.ts";
+import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
+import { Icon } from "./icons.tsx";
+import { plainText } from "./plain-text.ts";
+
+interface Props {
+  state: State;
+  store: Store;
+  workbench: Workbench;
+  links: ConnectLinks | undefined;
+}
+
+export function Notices({ state: { phase, notice, offers }, store, workbench, links }: Props) {
+  return (
+    <div class="notices" aria-live="polite">
+      {links && offers.map((offer) => <OfferCard key={offer.link} offer={offer} links={links} />)}
+      <EngineNotice phase={phase} workbench={workbench} />
+      {notice && (
+        <p class={`notice notice-${notice.tone}`}>
+          <span>{plainText(notice.text)}</span>
+          <button type="button" aria-label="Dismiss" onClick={() => store.set({ notice: undefined })}>
+            <Icon name="cross" />
+          </button>
+        </p>
+      )}
+    </div>
+  );
+}
+
+function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench }) {
+  if (phase.name === "starting") {
+    return (
+      <p class="notice">
+        <span class="working-dot" aria-hidden="true" /> <span>The engine is starting</span>
+      </p>
+    );
+  }
+  if (phase.name !== "lost" && phase.name !== "failed") return null;
+  return (
+    <p class="notice notice-error">
+      <span>{phase.reason.replace(/[^.!?]$/, "$&.")} Trying again.</span>
+      {workbench.canRestart && (
+        <button type="button" onClick={() => void workbench.restart()}>
+          Restart
+        </button>
+      )}
+    </p>
+  );
+}
+
+function OfferCard({ offer, links }: { offer: ConnectOffer; links: ConnectLinks }) {
+  const { organisation, address } = offer;
+  return (
+    <section class="card" aria-label="Connect to an organisation">
+      <h2>Connect to {plainText(organisation)}?</h2>
+      <p>A link asks to set up this app for the organisation at:</p>
+      <pre>{plainText(address)}</pre>
+      <div class="buttons">
+        <button type="button" class="primary" onClick={() => void links.accept(offer)}>
+          Connect
+        </button>
+        <button type="button" onClick={() => links.decline(offer)}>
+          Not now
+        </button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,92 @@
+// What stands in the page while there is no workspace to show: the way to get one, or why there is none.
+import type { ComponentChildren } from "preact";
+import { useState } from "preact/hooks";
+import type { State } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
+import { FolderForm } from "./folder-form.tsx";
+
+interface Props {
+  appName: string;
+  state: State;
+  workbench: Workbench;
+}
+
+export function Welcome({ appName, state: { phase, isOwner }, workbench }: Props) {
+  switch (phase.name) {
+    case "no-folder":
+      return (
+        <Panel title={`Welcome to ${appName}`}>
+          <p>Choose a folder, and the agent works in it with you.</p>
+          {workbench.canPickFolder || isOwner ? (
+            <FolderForm workbench={workbench} />
+          ) : (
+            <p class="quiet-text">This server has no workspace yet. Its owner can add one.</p>
+          )}
+        </Panel>
+      );
+    case "needs-token":
+      return (
+        <Panel title="Sign in">
+          {phase.wasRefused ? (
+            <p class="failure" role="alert">
+              The server doesn't accept this token. Reload the page, or enter another one.
+            </p>
+          ) : (
+            <p>Enter an access token of this server.</p>
+          )}
+          <TokenForm workbench={workbench} />
+        </Panel>
+      );
+    case "failed":
+    case "lost":
+      return (
+        <Panel title={`${appName} could not start`}>
+          <p class="failure" role="alert">
+            {phase.reason}
+          </p>
+          <button type="button" class="primary" onClick={() => void workbench.restart()}>
+            Try again
+          </button>
+        </Panel>
+      );
+    default:
+      return (
+        <div class="welcome starting" role="status">
+          <span class="working-dot" aria-hidden="true" /> Starting
+        </div>
+      );
+  }
+}
+
+function Panel({ title, children }: { title: string; children: ComponentChildren }) {
+  return (
+    <main class="welcome">
+      <h1>{title}</h1>
+      {children}
+    </main>
+  );
+}
+
+function TokenForm({ workbench }: { workbench: Workbench }) {
+  const [token, setToken] = useState("");
+  return (
+    <form
+      class="line-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (token.trim()) workbench.signIn(token.trim());
+      }}
+    >
+      <input
+        type="password"
+        value={token}
+        onInput={(event) => setToken(event.currentTarget.value)}
+        aria-label="Access token"
+        autocomplete="off"
+      />
+      <button type="submit" class="primary" disabled={!token.trim()}>
+        Sign in
+      </button>
+    </form>
+  );
+}

@@ -1,0 +1,110 @@
+// The workspace's default agent: as the engine resolved it, or else as this server configured it.
+import { join } from "node:path";
+import type { PromptEvidence } from "@tidewell/types";
+import { exists, hashToken, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { EngineAgent } from "../../platform/model/permissions.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { readJsoncFile } from "../../platform/store/jsonc.ts";
+import { opencodeConfigPath } from "../../workspace/records/files.ts";
+import type { EffectiveEngineSnapshot } from "../agent-context-engine-inspection.ts";
+
+export const TIDEWELL_AGENT_NAME = "tidewell";
+
+/** What in the workspace's folder may change the configured agent. */
+export interface ProjectAgentEvidence {
+  /** Whether the folder could be looked at. */
+  available: boolean;
+  defaultAgentOverride: boolean;
+  agentConfigOverride: boolean;
+  agentFileOverride: boolean;
+}
+
+export interface AgentEvidence {
+  /** From the configuration that this server gives the engine. */
+  configured: JsonRecord | null;
+  effective: EngineAgent | null;
+  defaultAgent: string | null;
+  prompt: PromptEvidence;
+  isPromptCanonical: boolean;
+  project: ProjectAgentEvidence;
+}
+
+/** Parts of the prompt that every version of it has. */
+const PROMPT_MARKERS = {
+  searchCapabilities: "velmora-legal",
+  executeCapability: "## Legal source of truth",
+  artifacts: "## Artifacts",
+};
+
+const NO_PROJECT_EVIDENCE: ProjectAgentEvidence = {
+  available: false,
+  defaultAgentOverride: false,
+  agentConfigOverride: false,
+  agentFileOverride: false,
+};
+
+export async function inspectAgent(
+  workspace: WorkspaceInfo,
+  snapshot: EffectiveEngineSnapshot | null,
+  expected: JsonRecord,
+  signal: AbortSignal | undefined,
+): Promise<AgentEvidence> {
+  const agents = isRecord(expected.agent) ? expected.agent : {};
+  const configured = isRecord(agents[TIDEWELL_AGENT_NAME]) ? agents[TIDEWELL_AGENT_NAME] : null;
+  const effective = snapshot?.agents.find(({ name }) => name === TIDEWELL_AGENT_NAME) ?? null;
+  const prompt = promptEvidence(snapshot ? effective : configured);
+  const defaultAgent = snapshot ? snapshot.defaultAgent : expected.default_agent;
+  return {
+    configured,
+    effective,
+    defaultAgent: typeof defaultAgent === "string" ? defaultAgent : null,
+    prompt,
+    isPromptCanonical: prompt.sha256 !== null && prompt.sha256 === promptEvidence(configured).sha256,
+    project: snapshot ? NO_PROJECT_EVIDENCE : await inspectProjectAgent(workspace, signal),
+  };
+}
+
+/** What an agent needs to be the default is the engine's own rule. */
+export function isPrimaryAgent({ mode }: EngineAgent): boolean {
+  return mode === "primary" || mode === "all";
+}
+
+export function promptEvidence(agent: { prompt?: unknown } | null): PromptEvidence {
+  const prompt = typeof agent?.prompt === "string" ? agent.prompt : "";
+  const { searchCapabilities, executeCapability, artifacts } = PROMPT_MARKERS;
+  return {
+    length: prompt.length,
+    sha256: prompt === "" ? null : hashToken(prompt),
+    markers: {
+      searchCapabilities: prompt.includes(searchCapabilities),
+      executeCapability: prompt.includes(executeCapability),
+      artifacts: prompt.includes(artifacts),
+    },
+  };
+}
+
+/** Fails only with the signal's reason. */
+export async function inspectProjectAgent(
+  { path, workspaceType }: WorkspaceInfo,
+  signal: AbortSignal | undefined,
+): Promise<ProjectAgentEvidence> {
+  if (workspaceType !== "local" || path.trim() === "") return NO_PROJECT_EVIDENCE;
+  try {
+    const options = { allowInvalid: true, regularFileOnly: true, ...(signal && { signal }) };
+    const { data, invalid } = await readJsoncFile(opencodeConfigPath(path), {}, options);
+    if (invalid) return NO_PROJECT_EVIDENCE;
+    const config = isRecord(data) ? data : {};
+    const files = ["agent", "agents"].map((folder) =>
+      exists(join(path, ".opencode", folder, `${TIDEWELL_AGENT_NAME}.md`)),
+    );
+    return {
+      available: true,
+      defaultAgentOverride: typeof config.default_agent === "string",
+      agentConfigOverride: isRecord(config.agent) && Object.hasOwn(config.agent, TIDEWELL_AGENT_NAME),
+      agentFileOverride: (await Promise.all(files)).includes(true),
+    };
+  } catch {
+    signal?.throwIfAborted();
+    return NO_PROJECT_EVIDENCE;
+  }
+}

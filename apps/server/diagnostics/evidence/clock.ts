@@ -1,0 +1,11 @@
+// The time of one run, and its end.
+
+export interface RunClock {
+  now: () => number;
+  /** Fires when nobody waits for the report any more. */
+  signal: AbortSignal | undefined;
+}
+
+export function elapsed({ now }: RunClock, sinceMs: number): number {
+  return Math.max(0, Math.round(now() - sinceMs));
+}

@@ -1,0 +1,66 @@
+// What the workspace's engine says of itself, read at most once per run.
+import { resolveWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { nonBlank } from "../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import {
+  type EffectiveEngineSnapshot,
+  validateEffectiveEngineSnapshot,
+} from "../agent-context-engine-inspection.ts";
+import type { EffectiveEngineReader } from "../effective-engine-reader.ts";
+import { elapsed, type RunClock } from "./clock.ts";
+
+/** "invalid": it answered, but not with what an engine should say. */
+export type UnobservedEngineStatus = "not-configured" | "not-supplied" | "invalid" | "unavailable";
+
+type EngineAnswer =
+  | { status: "observed"; snapshot: EffectiveEngineSnapshot }
+  | { status: UnobservedEngineStatus; snapshot: null };
+
+export type EngineEvidence = EngineAnswer & {
+  isConfigured: boolean;
+  /** Whether a read was tried, whatever came of it. */
+  wasRead: boolean;
+  isReachable: boolean;
+  durationMs: number;
+};
+
+const READ_TIMEOUT_MS = 10_000;
+
+export async function inspectEngine(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  read: EffectiveEngineReader | undefined,
+  clock: RunClock,
+): Promise<EngineEvidence> {
+  const startedMs = clock.now();
+  const isConfigured = nonBlank(resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) !== undefined;
+  const reader = isConfigured && workspace.workspaceType === "local" ? read : undefined;
+  const answer = reader
+    ? await readSnapshot(reader, clock.signal)
+    : unobserved(isConfigured ? "not-supplied" : "not-configured");
+  return {
+    isConfigured,
+    ...answer,
+    wasRead: reader !== undefined,
+    isReachable: answer.status === "observed" || answer.status === "invalid",
+    durationMs: elapsed(clock, startedMs),
+  };
+}
+
+async function readSnapshot(
+  read: EffectiveEngineReader,
+  signal: AbortSignal | undefined,
+): Promise<EngineAnswer> {
+  try {
+    const snapshot = validateEffectiveEngineSnapshot(await withDeadline(READ_TIMEOUT_MS, read, { signal }));
+    return snapshot ? { status: "observed", snapshot } : unobserved("invalid");
+  } catch {
+    signal?.throwIfAborted();
+    return unobserved("unavailable");
+  }
+}
+
+function unobserved(status: UnobservedEngineStatus): EngineAnswer {
+  return { status, snapshot: null };
+}

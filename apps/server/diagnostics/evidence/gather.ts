@@ -1,0 +1,146 @@
+// Everything that the checks of one run judge, in a fixed order: the engine before the files that describe it, and
+// the cloud last, so that no credential goes out once the caller has left.
+import { buildTidewellRuntimeConfigObjectFromSnapshot } from "../../engine/configuration/runtime-config-file.ts";
+import { readLinkedOrvikOrigin } from "../../organisation/cloud/linked-origin.ts";
+import { isRecord } from "../../platform/base/util.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { runtimeMcpMap, runtimePluginList } from "../../platform/store/engine-config-merge.ts";
+import type { EffectiveEngineReader } from "../effective-engine-reader.ts";
+import {
+  type CloudEndpointTransportResult,
+  probeCloudEndpointTransport,
+} from "../probe/agent-context-transport-probe.ts";
+import { probeTidewellCloudCatalog } from "../probe/cloud-catalog.ts";
+import type { CloudCatalogProbeResult } from "../probe/contracts.ts";
+import type { DiagnosticTextGate } from "../text-safety.ts";
+import { type AgentEvidence, inspectAgent } from "./agent.ts";
+import type { RunClock } from "./clock.ts";
+import { type ConnectSteering, inspectConnectSteering } from "./connect.ts";
+import { type EngineEvidence, inspectEngine } from "./engine.ts";
+import { inspectMcps, type McpInventoryEvidence } from "./mcp-inventory.ts";
+import { inspectPlugins, type PluginEvidence } from "./plugins.ts";
+import {
+  inspectRegistrations,
+  type Registration,
+  type RegistrationEvidence,
+  type RegistrationInspector,
+  summarizeRegistrations,
+} from "./registrations.ts";
+import { inspectRuntimeRows, type RuntimeEvidence } from "./runtime-rows.ts";
+import { inspectToolPolicy, type ToolPolicyEvidence } from "./tool-policy.ts";
+
+export interface EvidenceSources {
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  inspectRegistration: RegistrationInspector;
+  /** Without it the engine is not asked. */
+  inspectEffectiveEngine?: EffectiveEngineReader | undefined;
+  readLinkedOrvikOrigin?: ((signal: AbortSignal | undefined) => Promise<string | null>) | undefined;
+  /** For the cloud's catalog only. */
+  fetchImpl?: Transport | undefined;
+}
+
+export interface Run {
+  id: string;
+  clock: RunClock;
+  gate: DiagnosticTextGate;
+}
+
+export interface DiagnosticsEvidence extends CloudEvidence {
+  engine: EngineEvidence;
+  runtime: RuntimeEvidence;
+  agent: AgentEvidence;
+  plugins: PluginEvidence;
+  connect: ConnectSteering;
+  mcps: McpInventoryEvidence;
+  policy: ToolPolicyEvidence;
+  registrations: RegistrationEvidence;
+}
+
+interface CloudEvidence {
+  catalog: CloudCatalogProbeResult;
+  transport: CloudEndpointTransportResult;
+  /** The engine is connected, so the way there cannot be the fault. */
+  isTransportProven: boolean;
+}
+
+/** Of a row in such a state, nothing may be used. */
+const BROKEN_ROWS: readonly RuntimeEvidence["status"][] = ["unreadable", "invalid-row", "table-missing"];
+
+export async function gatherEvidence(sources: EvidenceSources, run: Run): Promise<DiagnosticsEvidence> {
+  const { config, workspace, inspectEffectiveEngine, inspectRegistration } = sources;
+  const { clock, gate } = run;
+  const { signal } = clock;
+
+  const engine = await inspectEngine(config, workspace, inspectEffectiveEngine, clock);
+  signal?.throwIfAborted();
+  const runtime = await inspectRuntimeRows(config, workspace, clock);
+  signal?.throwIfAborted();
+
+  const { snapshot, isReachable } = engine;
+  const expected = buildTidewellRuntimeConfigObjectFromSnapshot(runtime.engineGlobal);
+  const expectedPlugins = runtimePluginList(expected);
+  const plugins = inspectPlugins(snapshot?.pluginSpecs ?? expectedPlugins, expectedPlugins, gate);
+  const agent = await inspectAgent(workspace, snapshot, expected, signal);
+  const connect = await inspectConnectSteering(config, workspace, runtime.effective, signal);
+  const mcps = await inspectMcps(workspace, runtime.effective, snapshot, signal);
+  const registrations = inspectRegistrations(runtime.effective, inspectRegistration);
+  return {
+    engine,
+    runtime,
+    agent,
+    plugins,
+    connect,
+    mcps,
+    policy: inspectToolPolicy(snapshot, mcps.layers.toolPolicy),
+    registrations: summarizeRegistrations(registrations, isReachable, gate),
+    ...(await probeCloud(sources, run, runtime, registrations)),
+  };
+}
+
+/** Neither a policy that hides the tools nor a failed registration keeps the probe from running. */
+async function probeCloud(
+  { workspace, fetchImpl, readLinkedOrvikOrigin: readOrigin = readOwnLinkedOrigin }: EvidenceSources,
+  { id, clock: { signal, now }, gate }: Run,
+  runtime: RuntimeEvidence,
+  registrations: readonly Registration[],
+): Promise<CloudEvidence> {
+  const { workspaceType } = workspace;
+  const isLocal = workspaceType === "local";
+  // The origin is this installation's own: it says nothing about a workspace of another server.
+  const linkedOrvikOrigin = isLocal ? await readOrigin(signal).catch(() => null) : null;
+  signal?.throwIfAborted();
+
+  const entry = runtimeMcpMap(runtime.effective)[TIDEWELL_CLOUD_MCP_NAME];
+  const registration = registrations.find(({ name }) => name === TIDEWELL_CLOUD_MCP_NAME)?.inspection;
+  const catalog = await probeTidewellCloudCatalog({
+    workspaceType,
+    runtimeConfigAvailable: runtime.status === "available",
+    config: BROKEN_ROWS.includes(runtime.status) ? null : entry,
+    linkedOrvikOrigin,
+    requestId: id,
+    engineRegistration: registration ?? { status: "not-recorded", source: null, recordAgeMs: null },
+    textGate: gate,
+    signal,
+    fetchImpl,
+    now,
+  });
+  signal?.throwIfAborted();
+
+  const isConnected = registration?.status === "connected";
+  const isApplicable = isLocal && isRecord(entry) && entry.type === "remote" && entry.enabled === true;
+  const transport = await probeCloudEndpointTransport({
+    endpointUrl: isRecord(entry) && typeof entry.url === "string" ? entry.url : null,
+    performProbe: isApplicable && !isConnected,
+    textGate: gate,
+    signal,
+  });
+  signal?.throwIfAborted();
+  return { catalog, transport, isTransportProven: isApplicable && isConnected };
+}
+
+function readOwnLinkedOrigin(signal: AbortSignal | undefined): Promise<string | null> {
+  return readLinkedOrvikOrigin(signal && { signal });
+}

@@ -1,0 +1,181 @@
+// Looks below HTTP for why the cloud's endpoint can't be reached: names, ports, TLS versions, certificates. It
+// knows no credential and sends no request.
+import { type ConnectionOptions, connect, rootCertificates, type TLSSocket } from "node:tls";
+import type { ServedChainEntry } from "@tidewell/types";
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { envText } from "../../platform/base/env.ts";
+import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { type DiagnosticTextGate, diagnosticOrigin } from "../text-safety.ts";
+import { safeCatalogEndpoint } from "./admission.ts";
+import { EXTRA_CA_VARIABLE } from "./cloud-catalog.ts";
+import {
+  describeServedChain,
+  performTlsHandshake,
+  type TlsConnectionOptions,
+  tlsConnectionOptions,
+} from "./tls-handshake.ts";
+
+export interface TransportProbeOptions {
+  /** Of the entry as stored. */
+  endpointUrl: string | null;
+  /** False: only the endpoint and the local trust are told. */
+  performProbe: boolean;
+  /** The run's own, for the names in certificates. */
+  textGate: DiagnosticTextGate;
+  signal?: AbortSignal | undefined;
+  timeoutMs?: number | undefined;
+  /** Opens the connection whose certificate counts. */
+  connector?: ((options: TlsConnectionOptions) => TLSSocket) | undefined;
+  env?: NodeJS.ProcessEnv | undefined;
+  caFileReader?: ((path: string) => Promise<string>) | undefined;
+}
+
+type HandshakeState = "ok" | "failed" | "not-performed";
+
+/** What this process trusts, found out for every report. */
+interface LocalTrust {
+  systemCaCertificateCount: number | null;
+  bundledCaCertificateCount: number | null;
+  extraCaCertsSet: boolean;
+  extraCaCertsFileReadable: boolean | null;
+  extraCaCertsCertCount: number | null;
+}
+
+interface HandshakeEvidence {
+  performed: boolean;
+  verifiedHandshake: HandshakeState;
+  verifyErrorCode: string | null;
+  tls13Handshake: HandshakeState;
+  tls13ErrorCode: string | null;
+  tls12Handshake: HandshakeState;
+  tls12ErrorCode: string | null;
+  tls12Protocol: string | null;
+  dnsResolved: boolean | null;
+  tcpConnected: boolean | null;
+  /** Null when no certificate arrived. */
+  servedChainLength: number | null;
+  servedChain: ServedChainEntry[];
+}
+
+export interface CloudEndpointTransportResult extends LocalTrust, HandshakeEvidence {
+  endpointOrigin: string | null;
+  endpointProtocol: string | null;
+  skipReason: "missing_endpoint" | "invalid_endpoint" | "perform_probe_false" | "http_loopback_no_tls" | null;
+}
+
+/** Of the run's 24 seconds, engine and cloud leave two. */
+const TIMEOUT_MS = 1500;
+const MAX_CA_FILE_BYTES = 16 * 1024 * 1024;
+const NO_HANDSHAKE: HandshakeEvidence = {
+  performed: false,
+  verifiedHandshake: "not-performed",
+  verifyErrorCode: null,
+  tls13Handshake: "not-performed",
+  tls13ErrorCode: null,
+  tls12Handshake: "not-performed",
+  tls12ErrorCode: null,
+  tls12Protocol: null,
+  dnsResolved: null,
+  tcpConnected: null,
+  servedChainLength: null,
+  servedChain: [],
+};
+
+/** Never fails. With the caller's signal it ends early, as after a timeout. */
+export async function probeCloudEndpointTransport(
+  options: TransportProbeOptions,
+): Promise<CloudEndpointTransportResult> {
+  const endpoint = safeCatalogEndpoint(options.endpointUrl);
+  const skipReason = findSkipReason(options, endpoint);
+  const [trust, evidence] = await Promise.all([
+    readLocalTrust(options),
+    endpoint && skipReason === null ? performHandshakes(endpoint, options) : NO_HANDSHAKE,
+  ]);
+  return {
+    endpointOrigin: endpoint ? diagnosticOrigin(endpoint.origin) : null,
+    endpointProtocol: endpoint?.protocol ?? null,
+    skipReason,
+    ...evidence,
+    ...trust,
+  };
+}
+
+/** Certificates are only known of a handshake that came to its end; then nothing else can have failed. */
+export function isCloudEndpointCertificateVerificationFailure({
+  verifiedHandshake,
+  servedChainLength,
+}: Pick<CloudEndpointTransportResult, "verifiedHandshake" | "servedChainLength">): boolean {
+  return verifiedHandshake === "failed" && servedChainLength !== null;
+}
+
+function findSkipReason(
+  { endpointUrl, performProbe }: TransportProbeOptions,
+  endpoint: URL | undefined,
+): CloudEndpointTransportResult["skipReason"] {
+  if (!endpointUrl?.trim()) return "missing_endpoint";
+  if (!endpoint) return "invalid_endpoint";
+  if (!performProbe) return "perform_probe_false";
+  return endpoint.protocol === "http:" ? "http_loopback_no_tls" : null;
+}
+
+/**
+ * All at once, as a device on the way may let each of them run into the limit. The two with one TLS version tell a
+ * device that stalls the newer version from an endpoint that is gone.
+ */
+async function performHandshakes(
+  endpoint: URL,
+  { textGate, signal, timeoutMs = TIMEOUT_MS, connector = openConnection }: TransportProbeOptions,
+): Promise<HandshakeEvidence> {
+  const target = tlsConnectionOptions(endpoint);
+  const deadline = deadlineSignal(timeoutMs, signal);
+  const only = (version: "TLSv1.2" | "TLSv1.3") => () =>
+    openConnection({ ...target, minVersion: version, maxVersion: version });
+  const [verified, tls13, tls12] = await Promise.all([
+    performTlsHandshake(() => connector(target), target, deadline),
+    performTlsHandshake(only("TLSv1.3"), target, deadline),
+    performTlsHandshake(only("TLSv1.2"), target, deadline),
+  ]);
+  const verifyErrorCode = verified.errorCode ?? verified.certificateErrorCode;
+  return {
+    performed: true,
+    verifiedHandshake: stateOf(verifyErrorCode),
+    verifyErrorCode,
+    tls13Handshake: stateOf(tls13.errorCode),
+    tls13ErrorCode: tls13.errorCode,
+    tls12Handshake: stateOf(tls12.errorCode),
+    tls12ErrorCode: tls12.errorCode,
+    tls12Protocol: tls12.protocol,
+    dnsResolved: verified.dnsResolved,
+    tcpConnected: verified.tcpConnected,
+    servedChainLength: verified.certificates.length || null,
+    servedChain: describeServedChain(verified.certificates, textGate),
+  };
+}
+
+function stateOf(errorCode: string | null): HandshakeState {
+  return errorCode === null ? "ok" : "failed";
+}
+
+function openConnection(options: ConnectionOptions): TLSSocket {
+  return connect({ ...options, rejectUnauthorized: false });
+}
+
+async function readLocalTrust({
+  env = process.env,
+  caFileReader = readCaFile,
+}: TransportProbeOptions): Promise<LocalTrust> {
+  const path = envText(EXTRA_CA_VARIABLE, env);
+  const text = path === undefined ? null : await caFileReader(path).catch(() => null);
+  return {
+    // This runtime does not look into the system's store.
+    systemCaCertificateCount: null,
+    bundledCaCertificateCount: rootCertificates.length,
+    extraCaCertsSet: path !== undefined,
+    extraCaCertsFileReadable: path === undefined ? null : text !== null,
+    extraCaCertsCertCount: text === null ? null : text.split("-----BEGIN CERTIFICATE-----").length - 1,
+  };
+}
+
+function readCaFile(path: string): Promise<string> {
+  return readBoundedRegularTextFile(path, { maxBytes: MAX_CA_FILE_BYTES });
+}

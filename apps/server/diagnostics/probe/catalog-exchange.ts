@@ -1,0 +1,285 @@
+// One MCP handshake with the cloud's endpoint that ends with its list of tools. It calls no tool, follows no
+// redirect and sends the credential nowhere but to the prepared address.
+import { withDeadline } from "../../platform/base/deadline.ts";
+import type { Transport } from "../../platform/http/transports.ts";
+import type { DiagnosticTextGate } from "../text-safety.ts";
+import type { PreparedCloudProbe } from "./admission.ts";
+import { type CatalogExchangeOutcome, type ExchangeStage, REQUIRED_CLOUD_TOOL_IDS } from "./contracts.ts";
+import {
+  classifyNetworkError,
+  httpFailureCode,
+  ProbeFailure,
+  retryableFor,
+  stepPhaseFor,
+} from "./failure-classification.ts";
+import {
+  answerReader,
+  countCatalogTools,
+  jsonRpcResult,
+  MCP_PROTOCOL_VERSION,
+  requireSupportedProtocolVersion,
+  sessionHeaders,
+} from "./mcp-answers.ts";
+
+export interface CatalogExchangeInput extends PreparedCloudProbe {
+  requestId: string;
+  textGate: DiagnosticTextGate;
+  fetch: Transport;
+  now: () => number;
+  timeoutMs: number;
+  signal: AbortSignal | undefined;
+}
+
+const INITIALIZE_REQUEST_ID = "tidewell-agent-diagnostics-initialize";
+const INITIALIZE = {
+  jsonrpc: "2.0",
+  id: INITIALIZE_REQUEST_ID,
+  method: "initialize",
+  params: {
+    capabilities: {},
+    clientInfo: { name: "tidewell-server-agent-context-diagnostics", version: "1.0.0" },
+    protocolVersion: MCP_PROTOCOL_VERSION,
+  },
+};
+const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
+
+/** Over all answers together. */
+const MAX_RESPONSE_BYTES = 64 * 1024;
+const REFERENCE_ID = /^[\w.:-]{1,64}$/;
+
+/** Never fails. The limit covers everything, the end of the session included. */
+export async function exchangeCatalog(input: CatalogExchangeInput): Promise<CatalogExchangeOutcome> {
+  const exchange = new CatalogExchange(input);
+  try {
+    await withDeadline(input.timeoutMs, (signal) => exchange.run(signal), { signal: input.signal });
+  } catch {
+    exchange.stopInTime();
+  }
+  return exchange.outcome;
+}
+
+/** A request that ignores its signal may return after the end: nothing is written down any more by then. */
+class CatalogExchange {
+  readonly #input: CatalogExchangeInput;
+  readonly #baseHeaders: Record<string, string>;
+  #session: Record<string, string> = {};
+  #stage: ExchangeStage = "initialize_request";
+  #httpStatus: number | null = null;
+  #bytesLeft = MAX_RESPONSE_BYTES;
+  #phaseStart: number;
+  #outcome: CatalogExchangeOutcome = {
+    status: "failed",
+    stage: this.#stage,
+    code: "timeout",
+    networkCode: null,
+    retryable: true,
+    httpStatus: null,
+    toolsListPerformed: false,
+    sessionEstablished: false,
+    cleanupAttempted: false,
+    cleanupSucceeded: null,
+    toolIds: [],
+    totalToolCount: null,
+    requiredToolsPresent: null,
+    referenceId: null,
+    steps: [],
+  };
+
+  constructor(input: CatalogExchangeInput) {
+    this.#input = input;
+    this.#baseHeaders = {
+      Accept: "application/json, text/event-stream",
+      Authorization: input.authorization,
+    };
+    this.#phaseStart = input.now();
+  }
+
+  get outcome(): CatalogExchangeOutcome {
+    const { toolIds, steps } = this.#outcome;
+    return { ...this.#outcome, toolIds: [...toolIds], steps: [...steps] };
+  }
+
+  async run(signal: AbortSignal): Promise<void> {
+    try {
+      await this.#initialize(signal);
+      await this.#listTools(signal);
+    } catch (failure) {
+      signal.throwIfAborted();
+      this.#fail(failure);
+    }
+    if (this.#outcome.sessionEstablished) await this.#endSession(signal);
+  }
+
+  /** The time is up, or the caller has given up. */
+  stopInTime(): void {
+    if (this.#outcome.cleanupAttempted) this.#noteCleanup(false);
+    else this.#fail(new ProbeFailure("timeout"));
+  }
+
+  async #initialize(signal: AbortSignal): Promise<void> {
+    let response = await this.#post(INITIALIZE, signal);
+    if (response.status === 401) {
+      // Gateways refuse a first request now and then; a revoked credential is refused again.
+      discardBody(response);
+      this.#note("initialize transient 401 observed");
+      response = await this.#post(INITIALIZE, signal);
+      if (response.status === 200) this.#note("initialize recovered after transient 401");
+    }
+    this.#stage = "initialize_http";
+    requireStatus(response, response.status === 200);
+    this.#stage = "initialize_protocol";
+    const result = jsonRpcResult(await this.#readMessage(response, signal), INITIALIZE_REQUEST_ID);
+    requireSupportedProtocolVersion(result);
+    this.#session = sessionHeaders(response.headers);
+    this.#outcome.sessionEstablished = "mcp-session-id" in this.#session;
+    this.#endPhase("initialize ok");
+
+    this.#stage = "initialized_notification";
+    const noticed = await this.#post(INITIALIZED, signal);
+    requireStatus(noticed, noticed.ok);
+    await this.#readText(noticed, signal);
+    this.#endPhase("initialized_notification ok");
+  }
+
+  async #listTools(signal: AbortSignal): Promise<void> {
+    const { requestId } = this.#input;
+    this.#stage = "tools_list_request";
+    this.#outcome.toolsListPerformed = true;
+    const response = await this.#post(
+      { jsonrpc: "2.0", id: requestId, method: "tools/list", params: {} },
+      signal,
+    );
+    this.#stage = "tools_list_http";
+    requireStatus(response, response.status === 200);
+    this.#stage = "tools_list_protocol";
+    const result = jsonRpcResult(await this.#readMessage(response, signal), requestId);
+    this.#stage = "catalog_validation";
+    const totalToolCount = countCatalogTools(result);
+    this.#endPhase("tools_list ok");
+    Object.assign(this.#outcome, {
+      status: "observed",
+      stage: "complete",
+      code: "catalog_observed",
+      retryable: false,
+      httpStatus: this.#httpStatus,
+      toolIds: [...REQUIRED_CLOUD_TOOL_IDS],
+      totalToolCount,
+      requiredToolsPresent: true,
+    } satisfies Partial<CatalogExchangeOutcome>);
+  }
+
+  /** Says nothing about the catalog, however it goes. */
+  async #endSession(signal: AbortSignal): Promise<void> {
+    this.#phaseStart = this.#input.now();
+    this.#outcome.cleanupAttempted = true;
+    const { endpoint, fetch } = this.#input;
+    const headers = { ...this.#baseHeaders, ...this.#session };
+    let succeeded = false;
+    try {
+      const response = await fetch(endpoint, { method: "DELETE", redirect: "manual", headers, signal });
+      discardBody(response);
+      succeeded = response.ok;
+    } catch {}
+    signal.throwIfAborted();
+    this.#noteCleanup(succeeded);
+  }
+
+  async #post(message: object, signal: AbortSignal): Promise<Response> {
+    signal.throwIfAborted();
+    this.#httpStatus = null;
+    const response = await this.#input.fetch(this.#input.endpoint, {
+      method: "POST",
+      redirect: "manual",
+      headers: { ...this.#baseHeaders, "Content-Type": "application/json", ...this.#session },
+      body: JSON.stringify(message),
+      signal,
+    });
+    signal.throwIfAborted();
+    this.#httpStatus = response.status;
+    this.#keepReferenceId(response.headers.get("x-request-id"));
+    return response;
+  }
+
+  async #readMessage(response: Response, signal: AbortSignal): Promise<unknown> {
+    const read = answerReader(response.headers.get("content-type"));
+    if (read) return read(await this.#readText(response, signal));
+    discardBody(response);
+    throw new ProbeFailure("invalid_content_type");
+  }
+
+  async #readText(response: Response, signal: AbortSignal): Promise<string> {
+    if (Number(response.headers.get("content-length")) > this.#bytesLeft) {
+      discardBody(response);
+      throw new ProbeFailure("response_too_large");
+    }
+    const reader = response.body?.getReader();
+    // Nobody waits for it: a hostile body may never finish being cancelled.
+    const cancel = () => void reader?.cancel().catch(() => {});
+    signal.addEventListener("abort", cancel, { once: true });
+    const chunks: Uint8Array[] = [];
+    try {
+      for (let next = await reader?.read(); next && !next.done; next = await reader?.read()) {
+        this.#bytesLeft -= next.value.length;
+        if (this.#bytesLeft < 0) throw new ProbeFailure("response_too_large");
+        chunks.push(next.value);
+      }
+    } catch (failure) {
+      cancel();
+      throw failure;
+    } finally {
+      signal.removeEventListener("abort", cancel);
+    }
+    signal.throwIfAborted();
+    try {
+      return new TextDecoder("utf-8", { fatal: true }).decode(Buffer.concat(chunks));
+    } catch {
+      throw new ProbeFailure("invalid_utf8");
+    }
+  }
+
+  /** The last that may be shown. */
+  #keepReferenceId(id: string | null): void {
+    if (id === null || !REFERENCE_ID.test(id)) return;
+    if (this.#input.textGate.label(id, id.length) === id) this.#outcome.referenceId = id;
+  }
+
+  #fail(failure: unknown): void {
+    const isCoded = failure instanceof ProbeFailure;
+    const facts = isCoded
+      ? { stage: this.#stage, code: failure.code, networkCode: null, httpStatus: this.#httpStatus }
+      : { stage: this.#stage, ...classifyNetworkError(failure), httpStatus: null };
+    const totalToolCount = isCoded ? failure.totalToolCount : null;
+    this.#note(`${stepPhaseFor(this.#stage)} failed ${facts.code}`);
+    Object.assign(this.#outcome, {
+      ...facts,
+      retryable: retryableFor(facts.code, facts.networkCode),
+      totalToolCount,
+      requiredToolsPresent: totalToolCount === null ? null : false,
+    } satisfies Partial<CatalogExchangeOutcome>);
+  }
+
+  #noteCleanup(succeeded: boolean): void {
+    this.#outcome.cleanupSucceeded = succeeded;
+    this.#note(`session_cleanup ${succeeded ? "ok" : "failed"}`);
+  }
+
+  #endPhase(label: string): void {
+    this.#note(`${label} ${this.#httpStatus}`);
+    this.#phaseStart = this.#input.now();
+  }
+
+  #note(label: string): void {
+    const elapsed = Math.max(0, Math.round(this.#input.now() - this.#phaseStart));
+    this.#outcome.steps.push(`${label} ${elapsed}ms`);
+  }
+}
+
+function requireStatus(response: Response, isAccepted: boolean): void {
+  if (isAccepted) return;
+  discardBody(response);
+  throw new ProbeFailure(httpFailureCode(response.status));
+}
+
+function discardBody(response: Response): void {
+  response.body?.cancel().catch(() => {});
+}

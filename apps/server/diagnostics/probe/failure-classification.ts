@@ -1,0 +1,131 @@
+// The closed vocabulary of a failed probe: equal failures read the same, and no text of an error is passed on.
+import { errorCode } from "../../platform/base/errors.ts";
+import type {
+  CloudCatalogProbeResult,
+  CloudProbeCode,
+  CloudProbeFailureCode,
+  CloudProbeNetworkCode,
+  ExchangeStage,
+  NetworkStage,
+} from "./contracts.ts";
+
+/** A fault in what the endpoint answered. Anything else that ends an exchange comes from the transport. */
+export class ProbeFailure extends Error {
+  readonly code: CloudProbeFailureCode;
+  /** Of a catalog that lacks a required tool. */
+  readonly totalToolCount: number | null;
+
+  constructor(code: CloudProbeFailureCode, totalToolCount: number | null = null) {
+    super(code);
+    this.code = code;
+    this.totalToolCount = totalToolCount;
+  }
+}
+
+export interface NetworkFailure {
+  code: CloudProbeFailureCode;
+  networkCode: CloudProbeNetworkCode;
+  /** None when the failure doesn't tell where on the way it happened. */
+  stage?: NetworkStage;
+}
+
+export type CloudVerdict =
+  | "runtime_probe_not_performed"
+  | "engine_evidence_stale_or_unavailable"
+  | "runtime_and_engine_connected"
+  | "runtime_connected_engine_failed"
+  | "runtime_failed_engine_connected"
+  | "runtime_and_engine_failed";
+
+/** An older failure that a reachable engine could have refreshed proves nothing. */
+export const STALE_ENGINE_EVIDENCE_MS = 60_000;
+
+const HTTP_FAILURES = new Map<number, CloudProbeFailureCode>([
+  [401, "unauthorized"],
+  [403, "forbidden"],
+  [404, "mcp_route_not_found"],
+  [429, "rate_limited"],
+  [502, "gateway_unavailable"],
+  [503, "gateway_unavailable"],
+  [504, "gateway_unavailable"],
+]);
+
+const RESET: NetworkFailure = { code: "connection_reset", networkCode: "ECONNRESET", stage: "connect" };
+
+const NETWORK_FAILURES = new Map<string, NetworkFailure>([
+  ["ENOTFOUND", { code: "dns_error", networkCode: "ENOTFOUND", stage: "dns" }],
+  ["EAI_AGAIN", { code: "dns_error", networkCode: "EAI_AGAIN", stage: "dns" }],
+  ["ECONNREFUSED", { code: "connection_refused", networkCode: "ECONNREFUSED", stage: "connect" }],
+  ["ECONNRESET", RESET],
+  ["EPIPE", RESET],
+  // How the HTTP client names a connection that the other side closed.
+  ["UND_ERR_SOCKET", RESET],
+  ["ETIMEDOUT", { code: "timeout", networkCode: "ETIMEDOUT", stage: "connect" }],
+  ["UND_ERR_CONNECT_TIMEOUT", { code: "timeout", networkCode: "UND_ERR_CONNECT_TIMEOUT", stage: "connect" }],
+  ["CERT_HAS_EXPIRED", tlsFailure("CERT_HAS_EXPIRED")],
+  ["SELF_SIGNED_CERT_IN_CHAIN", tlsFailure("SELF_SIGNED_CERT_IN_CHAIN")],
+  ["DEPTH_ZERO_SELF_SIGNED_CERT", tlsFailure("DEPTH_ZERO_SELF_SIGNED_CERT")],
+  ["UNABLE_TO_VERIFY_LEAF_SIGNATURE", tlsFailure("UNABLE_TO_VERIFY_LEAF_SIGNATURE")],
+  ["ERR_TLS_CERT_ALTNAME_INVALID", tlsFailure("ERR_TLS_CERT_ALTNAME_INVALID")],
+]);
+
+const TRANSIENT = new Set<CloudProbeCode | CloudProbeNetworkCode | null>([
+  "EAI_AGAIN",
+  "ETIMEDOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+  "ECONNRESET",
+  "timeout",
+  "connection_reset",
+  "rate_limited",
+  "gateway_unavailable",
+  "probe_busy",
+]);
+
+export function httpFailureCode(status: number): CloudProbeFailureCode {
+  if (status >= 300 && status < 400) return "redirect_rejected";
+  return HTTP_FAILURES.get(status) ?? "http_error";
+}
+
+/** Reads nothing of the failure but the code of its cause. */
+export function classifyNetworkError(failure: unknown): NetworkFailure {
+  const cause = failure instanceof Error ? failure.cause : undefined;
+  const name = errorCode(cause)?.toUpperCase() ?? "";
+  const known = NETWORK_FAILURES.get(name);
+  if (known) return known;
+  if (name.includes("PROXY")) return { code: "proxy_error", networkCode: "PROXY_ERROR", stage: "proxy" };
+  const isAboutTls = /^ERR_(TLS|SSL)_|CERT/.test(name);
+  return { code: isAboutTls ? "tls_error" : "network_error", networkCode: "UNKNOWN_NETWORK_ERROR" };
+}
+
+/** Whether trying again may help. */
+export function retryableFor(code: CloudProbeCode, networkCode: CloudProbeNetworkCode | null): boolean {
+  return TRANSIENT.has(code) || TRANSIENT.has(networkCode);
+}
+
+export function stepPhaseFor(stage: ExchangeStage): string {
+  return /^(initialize|tools_list)_/.exec(stage)?.[1] ?? stage;
+}
+
+/** What this server saw of the endpoint, set beside what the engine recorded about it. */
+export function differentialCloudVerdict(
+  probe: Pick<
+    CloudCatalogProbeResult,
+    "performed" | "status" | "engineRegistrationStatus" | "engineEvidenceAgeMs"
+  >,
+  engineReachableNow: boolean,
+): CloudVerdict {
+  const { performed, status, engineRegistrationStatus, engineEvidenceAgeMs } = probe;
+  const isObserved = status === "observed";
+  const isConnected = engineRegistrationStatus === "connected";
+  const isOld = engineReachableNow && (engineEvidenceAgeMs ?? 0) > STALE_ENGINE_EVIDENCE_MS;
+  if (!performed) return "runtime_probe_not_performed";
+  if (engineRegistrationStatus === "not-recorded" || (!isConnected && isOld)) {
+    return "engine_evidence_stale_or_unavailable";
+  }
+  if (isConnected) return isObserved ? "runtime_and_engine_connected" : "runtime_failed_engine_connected";
+  return isObserved ? "runtime_connected_engine_failed" : "runtime_and_engine_failed";
+}
+
+function tlsFailure(networkCode: CloudProbeNetworkCode): NetworkFailure {
+  return { code: "tls_error", networkCode, stage: "tls" };
+}

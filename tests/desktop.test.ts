@@ -1,0 +1,102 @@
+// The whole desktop app: its start, a second start, crashes of its page, its end.
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { startSite } from "../apps/desktop/shell/test-support.ts";
+import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { until } from "./support/until.ts";
+
+/** Waits until the page works with the server, and gives it. */
+async function readyPage(desktop: Desktop) {
+  const page = await desktop.page();
+  await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
+  return page;
+}
+
+test("closing the window ends the server and the engine", async () => {
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  expect(await page.evaluate("[innerWidth, innerHeight, document.title]")).toEqual([1180, 820, "Velmora"]);
+  expect(await desktop.engines()).toHaveLength(1);
+  void desktop.command("Page.close");
+  expect(await desktop.exit).toBe(0);
+  expect(await desktop.processes()).toEqual([]);
+});
+
+test("a second start hands its link to the first, whose window comes forward", async () => {
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  await page.evaluate(`globalThis.links = [];
+    addEventListener("tidewell:app:deep-links", ({ detail }) => links.push(...detail))`);
+  const link = "tidewell://open/1";
+  const second = await startDesktop({ home: desktop.home, args: ["--flag", link, "plain"] });
+  expect(await second.exit).toBe(0);
+  await until(() => page.evaluate("links.length > 0 && document.hasFocus()"));
+  expect(await page.evaluate("links")).toEqual([link]);
+});
+
+test("everything is gone in time although the engine ignores signals", async () => {
+  const desktop = await startDesktop({ engineStarts: [{ ignoreSigterm: true }] });
+  await readyPage(desktop);
+  const start = performance.now();
+  desktop.kill("SIGTERM");
+  expect(await desktop.exit).toBe(0);
+  expect(await desktop.processes()).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(21_000);
+});
+
+test("a page that crashes comes back once; after that the person is told", async () => {
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  await page.type("/slow 600000");
+  await page.press("Enter");
+  await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  desktop.command("Page.crash").catch(() => {});
+  await until(() => desktop.output.text.includes("renderer process exited unexpectedly"));
+  const again = await readyPage(desktop);
+  await until(() => again.evaluate("__tidewellControl.snapshot().isWorking"));
+  desktop.command("Page.crash").catch(() => {});
+  expect(await until(async () => (await desktop.shown())[0])).toMatchObject({
+    kind: "message-box",
+    type: "error",
+    title: "Velmora could not recover",
+    message: expect.stringContaining("(crashed)"),
+  });
+});
+
+test("a throw-away profile leaves nothing behind, and nothing of it in the home", async () => {
+  const desktop = await startDesktop({ args: ["--blank-slate"] });
+  const profile = await until(async () =>
+    (await readdir(desktop.home)).find((name) => name.startsWith("tidewell-test-profile-")),
+  );
+  await until(() => readdir(join(desktop.home, profile, "home/Velmora Chat")).catch(() => undefined));
+  await until(async () => (await desktop.engines()).length > 0);
+  desktop.kill("SIGTERM");
+  expect(await desktop.exit).toBe(0);
+  await until(async () => !(await readdir(desktop.home)).includes(profile));
+  const left = (await readdir(desktop.home)).filter((name) => !name.startsWith("org.chromium."));
+  expect(left.sort()).toEqual(["engine", "profile"]);
+  expect((await readdir(desktop.userData)).sort()).toEqual(["shell-answers.jsonl"]);
+});
+
+test("a page from another address has the desktop for itself: no frame in it, no page beside it", async () => {
+  const site = await startSite({
+    "/app/": "<iframe src=/app/frame></iframe>",
+    "/app/frame": "",
+    "/other": "other",
+  });
+  onTestFinished(site.close);
+  const desktop = await startDesktop({ env: { TIDEWELL_DESKTOP_START_URL: ` ${site.url}/app/ ` } });
+  const page = await desktop.page();
+  await until(() =>
+    page.evaluate("globalThis.__TIDEWELL_DESKTOP__ && frames[0]?.location.pathname === '/app/frame'"),
+  );
+  await page.evaluate(
+    "__TIDEWELL_DESKTOP__.invokeDesktop('__homeDir').then((home) => { globalThis.home = home; })",
+  );
+  expect(await until(() => page.evaluate("globalThis.home"))).toBe(desktop.home);
+  expect(await page.evaluate("typeof frames[0].__TIDEWELL_DESKTOP__")).toBe("undefined");
+  await page.evaluate("location.href = '/other'");
+  await until(() => page.evaluate("document.body?.innerText === 'other'"));
+  expect(await page.evaluate("typeof __TIDEWELL_DESKTOP__")).toBe("undefined");
+});

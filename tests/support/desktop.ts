@@ -1,0 +1,161 @@
+// The built desktop app with the development engine, without a display: its window is driven as a person would.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { readdirSync, readFileSync } from "node:fs";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { WebSocket } from "undici";
+import { onTestFinished } from "vitest";
+import { processAlive } from "../../apps/server/platform/base/process-alive.ts";
+import { type BrowserPage, createProtocol, drivePage, type Send } from "./browser.ts";
+import { type EngineStart, readRecords } from "./program.ts";
+import { temporaryFolder, until } from "./server.ts";
+
+export interface DesktopOptions {
+  args?: string[];
+  env?: Record<string, string>;
+  /** The folder of an app that still runs. */
+  home?: string;
+  /** How the engines behave at their start, first one first. */
+  engineStarts?: unknown[];
+  /** Answers for dialogs, first one first: `{ kind: "open-dialog", answer: [path] }`. */
+  answers?: { kind: string; answer: unknown }[];
+}
+
+export interface Desktop {
+  home: string;
+  userData: string;
+  output: { text: string };
+  /** The exit code, or the signal that ended the app. */
+  exit: Promise<number | NodeJS.Signals>;
+  kill(signal: NodeJS.Signals): void;
+  /** The main window's page, once there is one. */
+  page(): Promise<BrowserPage>;
+  /** A command of the DevTools protocol to the main window's page. */
+  command(method: string): Promise<unknown>;
+  /** What the app would have shown: dialogs, notifications, opened files and addresses. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was shown
+  shown(): Promise<any[]>;
+  engines(): Promise<number[]>;
+  /** Everything that runs because of this app. */
+  processes(): Promise<number[]>;
+}
+
+/** Ended when the test ends, with all that it has started. */
+export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
+  const home = options.home ?? (await temporaryFolder());
+  const userData = join(home, "profile");
+  const engineHome = join(home, "engine");
+  if (!options.home) {
+    await mkdir(engineHome, { recursive: true });
+    await mkdir(userData);
+    await writeFile(join(engineHome, "start.json"), JSON.stringify(options.engineStarts ?? []));
+    const answers = options.answers ?? [];
+    await writeFile(
+      join(userData, "shell-answers.jsonl"),
+      answers.map((answer) => `${JSON.stringify(answer)}\n`).join(""),
+    );
+  }
+  const child = spawn(process.execPath, [resolve("dist/tidewell-desktop.js"), ...(options.args ?? [])], {
+    cwd: home,
+    env: {
+      PATH: process.env.PATH,
+      HOME: home,
+      TMPDIR: home,
+      TIDEWELL_DESKTOP_USERDATA: userData,
+      // Any port: the tests run side by side.
+      TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
+      DEV_ENGINE_DIR: engineHome,
+      TIDEWELL_OPENCODE_BIN: resolve("tools/dev-engine/opencode"),
+      TIDEWELL_ENGINE_V2_PREVIEW: "off",
+      ...options.env,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  const output = collectOutput(child);
+  const exit = once(child, "close").then(([code, signal]) => code ?? signal);
+  const engines = async () =>
+    (await readRecords<EngineStart>(join(engineHome, "processes.jsonl"))).map(({ pid }) => pid);
+  const processes = async () => [...processesNaming(home), ...(await engines()).filter(processAlive)];
+  let browser: Promise<Send> | undefined;
+  const connection = () => {
+    browser ??= connectToWindow(join(userData, "web/app/DevToolsActivePort"), exit, output);
+    return browser;
+  };
+  onTestFinished(async () => {
+    child.kill("SIGKILL");
+    await exit;
+    // Whose folder this is sees to the rest.
+    if (options.home) return;
+    for (const pid of await engines()) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    // The browser ends by itself a moment after the app.
+    await until(() => processesNaming(home).length === 0);
+  });
+  return {
+    home,
+    userData,
+    output,
+    exit,
+    kill: (signal) => void child.kill(signal),
+    page: async () => drivePage(await connection()),
+    async command(method) {
+      const send = await connection();
+      const { targetInfos } = await send("Target.getTargets", {});
+      const { targetId } = targetInfos.find(({ type }: { type: string }) => type === "page");
+      const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
+      return send(method, {}, sessionId);
+    },
+    shown: () => readRecords(join(userData, "shell-trace.jsonl")),
+    engines,
+    processes,
+  };
+}
+
+function collectOutput(child: ChildProcess): Desktop["output"] {
+  const output = { text: "" };
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding("utf8").on("data", (text: string) => {
+      output.text += text;
+    });
+  }
+  return output;
+}
+
+/** The browser's helpers name the profile too. */
+function processesNaming(folder: string): number[] {
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => {
+      try {
+        return pid > 0 && processAlive(pid) && readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(folder);
+      } catch {
+        return false;
+      }
+    });
+}
+
+async function connectToWindow(
+  portFile: string,
+  exit: Desktop["exit"],
+  output: Desktop["output"],
+): Promise<Send> {
+  let ended: number | string | undefined;
+  void exit.then((outcome) => {
+    ended = outcome;
+  });
+  const text = await until(() => {
+    if (ended !== undefined) throw new Error(`The app ended (${ended}): ${output.text}`);
+    return readFile(portFile, "utf8").catch(() => undefined);
+  });
+  // One of an earlier run would mislead the next reader.
+  await rm(portFile);
+  const [port, path] = text.split("\n");
+  const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`);
+  await new Promise((open, fail) => {
+    socket.onopen = open;
+    socket.onerror = fail;
+  });
+  const { send, receive } = createProtocol((message) => socket.send(message));
+  socket.onmessage = ({ data }) => receive(String(data));
+  return send;
+}
