@@ -154,7 +154,7 @@ it("survives every name that others choose, and shows none that could be a secre
   const server = await startWithoutEngine();
   const { config, id, folder } = server;
   const numbered = Array.from({ length: 200 }, (_, index) => `${HOSTILE[index % HOSTILE.length]}${index}`);
-  const names = [...numbered, "__proto__", "github-token"];
+  const names = ["github-token", "__proto__", ...numbered];
   const mcp = Object.fromEntries(names.map((name) => [name, { type: "remote", url: name }]));
   await writeRuntimeOpencodeConfig(config, id, () => ({ mcp }));
   await storeCloudEntry(config, cloudEntry(cloud.origin), id);

@@ -468,6 +468,8 @@ describe("an upload", () => {
       ["link", "file_not_found"],
       [secret, "file_not_found"],
       ["../work", "file_not_found"],
+      ["a\0b", "file_not_found"],
+      ["a".repeat(5000), "file_not_found"],
       ["empty", "file_too_large"],
       ["large", "file_too_large"],
     ];

@@ -6,6 +6,7 @@ import { envText } from "../server/platform/base/env.ts";
 import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
 import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
 import { createDeepLinks } from "./app/deep-links.ts";
+import { separateDevelopmentData } from "./app/dev-profile.ts";
 import { resolveIdentity } from "./app/identity.ts";
 import { readInstallation } from "./app/installation.ts";
 import { createMainWindowKeeper } from "./app/main-window.ts";
@@ -37,6 +38,7 @@ export async function composeApp() {
   env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
   const app = await prepareShell(installation, identity, env);
   void registerAsLinkHandler(app, identity, env);
+  if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
   const desk = createDesk(app);
   const inProfile = (name: string) => join(app.path("userData"), name);
 

@@ -76,13 +76,13 @@ const cloudMcpPath = z
   .max(MAX_DIAGNOSTIC_ENDPOINT_LENGTH)
   .refine(isCloudMcpPathSafe, "cloud MCP paths must end in /mcp/agent and exclude query or hash");
 
-export const agentContextDiagnosticToolIdSchema = z
+const toolId = z
   .string()
   .max(160)
   .regex(/^[A-Za-z][\w.:-]*$/);
 
 const toolIds = z
-  .array(agentContextDiagnosticToolIdSchema)
+  .array(toolId)
   .max(100)
   .superRefine((ids, context) =>
     refuse(

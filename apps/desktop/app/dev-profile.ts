@@ -1,6 +1,8 @@
-// The app's identifier, and the profile folder that is named after it. Development copies can have their own.
+// The app's identifier, and the profile folder that is named after it. Development copies can have their own, and keep
+// in it what server and engine store, apart from the installed app's.
 import { hash } from "node:crypto";
 import { join } from "node:path";
+import { tidewellServerDataDir } from "@tidewell/paths";
 
 export interface AppIdentifierOptions {
   appIdentifierOverride: string | undefined;
@@ -32,6 +34,16 @@ export function resolveUserDataPath(options: {
   userDataOverride: string | undefined;
 }): string {
   return options.userDataOverride || join(options.appDataPath, options.appIdentifier);
+}
+
+/** For the server in this process and all that it starts. The home stays: the agent's tools need what is in it. */
+export function separateDevelopmentData(userDataPath: string, env: NodeJS.ProcessEnv): void {
+  if (env.TIDEWELL_DEV_SHARED_STATE === "1") return;
+  const root = join(userDataPath, "tidewell-dev-data");
+  for (const kind of ["config", "data", "cache", "state"]) {
+    env[`XDG_${kind.toUpperCase()}_HOME`] = join(root, "xdg", kind);
+  }
+  env.TIDEWELL_DATA_DIR ||= tidewellServerDataDir({ env, homeDir: join(root, "home") });
 }
 
 /** Becomes part of a folder's name, so nothing but letters, digits, dots and hyphens stays. */

@@ -1,6 +1,12 @@
+import { tidewellServerConfigPath, tidewellServerDataDir } from "@tidewell/paths";
 import { describe, expect, it } from "vitest";
 import { resolveAppName, resolveDesktopDistribution } from "./desktop-distribution.ts";
-import { deriveAutoDevProfileName, resolveAppIdentifier, resolveUserDataPath } from "./dev-profile.ts";
+import {
+  deriveAutoDevProfileName,
+  resolveAppIdentifier,
+  resolveUserDataPath,
+  separateDevelopmentData,
+} from "./dev-profile.ts";
 
 describe("the distribution", () => {
   it.each([
@@ -54,5 +60,23 @@ describe("the profile", () => {
     const at = (userDataOverride?: string) =>
       resolveUserDataPath({ appDataPath: "/data", appIdentifier: "app", userDataOverride });
     expect([at(), at(""), at("/x")]).toEqual(["/data/app", "/data/app", "/x"]);
+  });
+  it("holds what a development copy stores, unless that shares the installed app's", () => {
+    const places = (env: NodeJS.ProcessEnv) => {
+      separateDevelopmentData("/profile", env);
+      return [
+        tidewellServerConfigPath({ env, homeDir: "/me" }),
+        tidewellServerDataDir({ env, homeDir: "/me" }),
+      ];
+    };
+    const root = "/profile/tidewell-dev-data";
+    expect(places({ XDG_CONFIG_HOME: "/me/.config" })).toEqual([
+      `${root}/xdg/config/tidewell/server.json`,
+      `${root}/home/.tidewell/tidewell-server`,
+    ]);
+    expect(places({ TIDEWELL_DEV_SHARED_STATE: "1" })).toEqual([
+      "/me/.config/tidewell/server.json",
+      "/me/.tidewell/tidewell-server",
+    ]);
   });
 });

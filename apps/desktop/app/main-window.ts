@@ -56,6 +56,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
     current: () => current,
     createMainWindow: async () => {
       if (current) return current;
+      if (options.quitInProgress()) throw new Error("The app is closing");
       creating ??= create().finally(() => {
         creating = undefined;
       });

@@ -24,6 +24,8 @@ export async function runDesktop(): Promise<void> {
   const started = app.ready().then(() => startUp(components));
   app.on("second-instance", ({ argv }) =>
     runDetachedTask("focus second instance", async () => {
+      // Whoever opens the app while it closes wants it open.
+      if (quitSequencer.phase() !== "idle") return app.relaunch({ args: argv.slice(1) });
       // Until then the window could ask for what is not prepared.
       await started;
       await bringForward(await components.mainWindow.createMainWindow());

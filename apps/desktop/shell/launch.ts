@@ -1,5 +1,5 @@
 // Starts a partition's Chromium, and asks it for pages.
-import { execFile, spawn } from "node:child_process";
+import { execFile } from "node:child_process";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import {
@@ -11,6 +11,7 @@ import {
   switchArguments,
 } from "./chromium.ts";
 import type { PageOptions, ShellHost } from "./partition.ts";
+import { runTool } from "./tools.ts";
 
 /** The partition whose pages are windows of the app; all others work out of sight. */
 export const APP_PARTITION = "app";
@@ -52,7 +53,8 @@ export async function requestPage(
     ["app", `data:text/html,<title>${title}</title><!--${token}-->`],
   ]);
   if (process.getuid?.() === 0) switches.set("no-sandbox", null);
-  spawn("chromium", switchArguments(switches), { stdio: "ignore" }).on("error", () => {});
+  // It ends with this process: without a running one to hand over to, it would stay, as a browser of its own.
+  void runTool("chromium", switchArguments(switches)).catch(() => {});
 }
 
 /** Another program may have taken the DevTools port since it was chosen; pages matter more than the port. */

@@ -124,12 +124,12 @@ test("paths that are malformed or leave the web root are refused", async () => {
   });
 });
 
-test("what is not for the app is declined", async () => {
+test("what is not for the app is declined, and a web root that is missing is told", async () => {
   expect(await visit("/assets/gone.js")).toBeUndefined();
   expect(await visit("/w/some/page")).toBeUndefined();
   expect(await visit("/", { method: "POST" })).toBeUndefined();
-  vi.stubEnv("TIDEWELL_WEB_ROOT", join(root, "missing"));
-  expect(await visit("/")).toBeUndefined();
   vi.stubEnv("TIDEWELL_WEB_ROOT", " ");
   expect(await visit("/")).toBeUndefined();
+  vi.stubEnv("TIDEWELL_WEB_ROOT", join(root, "missing"));
+  await expect(visit("/")).rejects.toThrow("ENOENT");
 });

@@ -3,7 +3,7 @@ import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { resolveWithinRoot } from "../platform/base/contain.ts";
 import { envText } from "../platform/base/env.ts";
-import { ApiError, errorCode, formatError } from "../platform/base/errors.ts";
+import { ApiError, formatError } from "../platform/base/errors.ts";
 import { DirectResponse } from "../platform/http/direct-response.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
@@ -81,14 +81,7 @@ async function serveFile(
 }
 
 async function findFile(root: string, file: string): Promise<string | undefined> {
-  let path: string;
-  try {
-    path = await resolveWithinRoot(root, file);
-  } catch (error) {
-    // No web root, no web app.
-    if (errorCode(error) === "ENOENT") return undefined;
-    throw error;
-  }
+  const path = await resolveWithinRoot(root, file);
   const found = await stat(path).catch(() => undefined);
   return found?.isFile() ? path : undefined;
 }

@@ -1,6 +1,7 @@
 // What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
 import { isRecord, type JsonRecord } from "../platform/base/util.ts";
 import { matchesWildcard } from "../platform/base/wildcard.ts";
+import { readBoundedBody } from "../platform/http/bounded-body.ts";
 import type { Transport } from "../platform/http/transports.ts";
 import {
   type EngineAgent,
@@ -41,26 +42,14 @@ export function createAgentDiagnosticsEngineFetch(fetch: Transport, maxBytes = M
       throw new Error("agent_diagnostics_engine_redirect_rejected");
     }
     const { status, statusText, headers } = response;
-    const body = await readUpTo(response, maxBytes);
+    const isTooLong = Number(headers.get("content-length")) > maxBytes;
+    const body = isTooLong ? undefined : await readBoundedBody(response.body, maxBytes);
+    if (!body) {
+      await response.body?.cancel();
+      throw new Error("agent_diagnostics_engine_response_too_large");
+    }
     return new Response(body.length === 0 ? null : body, { status, statusText, headers });
   };
-}
-
-async function readUpTo(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
-  const tooLarge = () => new Error("agent_diagnostics_engine_response_too_large");
-  if (Number(response.headers.get("content-length")) > maxBytes) {
-    await response.body?.cancel();
-    throw tooLarge();
-  }
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  // Leaving the loop early cancels the rest of the body.
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length;
-    if (size > maxBytes) throw tooLarge();
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
 }
 
 /** Nothing when the engine's answers cannot be read as what they should be. */

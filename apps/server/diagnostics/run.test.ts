@@ -1,7 +1,9 @@
+import { writeFile } from "node:fs/promises";
 import type { AgentContextDiagnosticsReport } from "@tidewell/types";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../tests/support/cloud.ts";
 import { buildTidewellRuntimeConfigObjectFromSnapshot } from "../engine/configuration/runtime-config-file.ts";
+import { vaultPath } from "../mcp/managed/vault-file.ts";
 import { cloudEntry, storeCloudEntry } from "../organisation/cloud/cloud.fixture.ts";
 import { ensurePlainObject } from "../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -145,10 +147,16 @@ it("sends no credential once the caller has left", async () => {
   expect(cloud.calls).toEqual([]);
 });
 
+it("does not wait for a password store that asks a person", async () => {
+  const envelope = { schemaVersion: 1, algorithm: "aes-256-gcm", iv: "a", tag: "a", data: "a" };
+  await writeFile(vaultPath(config), JSON.stringify(envelope));
+  config.localManagedMcpVaultKey = () => new Promise(() => {});
+  const { checks } = await run();
+  expect(checks[1]?.details.managedMcpVaultStatus).toBe("secure-storage-unavailable");
+});
+
 it("uses nothing of this computer for a workspace of another server", async () => {
-  const untouched = async () => {
-    throw new Error("not for a remote workspace");
-  };
+  const untouched = vi.fn();
   const remote: WorkspaceInfo = { ...workspace, workspaceType: "remote", remoteType: "tidewell" };
   const dependencies = { inspectEffectiveEngine: untouched, readLinkedOrvikOrigin: untouched };
   const report = await run(dependencies, { workspace: remote });
@@ -158,6 +166,7 @@ it("uses nothing of this computer for a workspace of another server", async () =
     "connect-steering-scope": "connect_state_unavailable",
     "cloud-tool-catalog": "remote_workspace_unavailable",
   });
+  expect(untouched).not.toHaveBeenCalled();
   expect(cloud.calls).toEqual([]);
 });
 

@@ -38,7 +38,13 @@ it("keeps the cause in an error message of the engine", () => {
   expect(errorSummary(`open ${"/a".repeat(1_000_000)}`)).toBe(HIDDEN);
 });
 
-it("shows no part of an endpoint that the report cannot carry", () => {
+it("shows no part of an endpoint that the report cannot carry, nor a credential in its path", () => {
+  const { cloudMcpPath } = createDiagnosticTextGate();
+  expect(["/a/b/mcp/agent", "/t/twk_abc/mcp/agent", "//mcp/agent"].map(cloudMcpPath)).toEqual([
+    "/a/b/mcp/agent",
+    `/${HIDDEN}/mcp/agent`,
+    null,
+  ]);
   const long = `/${"a".repeat(240)}`;
   expect(["/a/mcp/agent", "//mcp/agent", `${long}/mcp/agent`].map(diagnosticCloudMcpPath)).toEqual([
     "/a/mcp/agent",

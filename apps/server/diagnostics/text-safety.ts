@@ -14,6 +14,8 @@ import {
 export interface DiagnosticTextGate {
   /** At most `max` characters that the report accepts; null when nothing is left to show. */
   label(text: string | null | undefined, max: number): string | null;
+  /** The path of the cloud's endpoint. What a deployment puts before it may be a credential, too. */
+  cloudMcpPath(path: string): string | null;
   /** An error message of the engine, with addresses and paths as placeholders. */
   errorSummary(text: string | null | undefined): string | null;
   /** The contract's schemas; they judge no text that the gate has judged. */
@@ -43,6 +45,10 @@ export function createDiagnosticTextGate(): DiagnosticTextGate {
 
   return {
     label,
+    cloudMcpPath(path) {
+      const shown = diagnosticCloudMcpPath(path);
+      return shown?.split("/").every(isSafe) === false ? `/${REDACTED_DIAGNOSTIC_LABEL}/mcp/agent` : shown;
+    },
     errorSummary(text) {
       const isTooLong = (text ?? "").length > MAX_SCRUBBED_LENGTH;
       const message = isTooLong ? REDACTED_DIAGNOSTIC_LABEL : scrubAgentContextDiagnosticText(text ?? "");

@@ -78,5 +78,5 @@ export function registerCommandRoutes(routes: Route[]): void {
 }
 
 function optionalText(value: unknown): string | undefined {
-  return value ? String(value) : undefined;
+  return asText(value || undefined) || undefined;
 }

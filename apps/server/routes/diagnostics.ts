@@ -74,7 +74,8 @@ async function runInTime(
       dependencies: { signal, inspectEffectiveEngine },
     });
   } catch (failure) {
-    if (!signal.aborted || request.signal.aborted) throw failure;
+    request.signal.throwIfAborted();
+    if (!signal.aborted) throw failure;
     throw new ApiError(504, "agent_diagnostics_timeout", "Agent diagnostics timed out");
   }
 }

@@ -1,7 +1,7 @@
 // Clients list, add and remove the engine plugins that workspaces run with.
 
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
+import { asText, ensurePlainObject } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "../workspace/resources/plugins.ts";
@@ -31,7 +31,7 @@ export function registerPluginRoutes(routes: Route[]): void {
   addRoute(routes, "POST", "/workspace/:id/plugins", "client", (context) =>
     changePlugins(context, "add", async () => {
       const { spec } = ensurePlainObject(await readJsonBody(context.request));
-      return String(spec ?? "");
+      return asText(spec);
     }),
   );
 

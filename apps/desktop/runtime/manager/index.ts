@@ -1,11 +1,14 @@
 // The local server and its engine, inside this process.
 import { join, resolve } from "node:path";
+import { desktopBootstrapPath } from "@tidewell/paths";
 import type { DesktopEngineInfo, DesktopServerInfo } from "@tidewell/types";
+import { resolveServerConfig } from "../../../server/core/config.ts";
+import { describeStartFailure } from "../../../server/core/start-failure.ts";
 import type { EmbeddedServerHandle, EmbeddedServerOptions } from "../../../server/embedded.ts";
 import { startEmbeddedServer } from "../../../server/embedded.ts";
 import { enginePoolForConfig } from "../../../server/engine/process/pool/for-config.ts";
-import { envText } from "../../../server/platform/base/env.ts";
-import { errorCode, errorMessage } from "../../../server/platform/base/errors.ts";
+import { envText, parseFlag } from "../../../server/platform/base/env.ts";
+import { errorCode } from "../../../server/platform/base/errors.ts";
 import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
 import { ensureDir } from "../../../server/platform/base/util.ts";
 import { provideDesktopNetwork } from "../../../server/platform/http/transports.ts";
@@ -15,7 +18,14 @@ import type { RuntimeManager, VaultKeyProvider } from "../components.ts";
 import { killOwnEngines, reapLeftEngines } from "./engine-processes.ts";
 import { examineEngine, refuseEngineInstallation } from "./engine-program.ts";
 import { describeEngine, describeServer, type RunningRuntime } from "./info.ts";
-import { callServer, isHealthy, issueOwnerToken, serveWorkspaces, workspaceIdOf } from "./running-server.ts";
+import {
+  callServer,
+  isHealthy,
+  issueOwnerToken,
+  servedPaths,
+  serveWorkspaces,
+  workspaceIdOf,
+} from "./running-server.ts";
 
 export interface RuntimeManagerOptions {
   /** The profile's folder. */
@@ -37,7 +47,7 @@ class InProcessRuntime implements RuntimeManager {
   readonly #changes = new KeyedChain();
   readonly #closing = new AbortController();
   #running: RunningRuntime | undefined;
-  /** What a restart goes back to. */
+  /** What the last server served, the active workspace first: a restart goes back to it. */
   #lastPaths: string[] = [];
   #endedLeftEngines = false;
   #disposal: Promise<void> | undefined;
@@ -155,33 +165,41 @@ class InProcessRuntime implements RuntimeManager {
     const running = this.#running;
     if (running && (await isHealthy(running.server))) {
       await serveWorkspaces(running.server, paths);
-      running.paths = paths;
     } else {
       await this.#clearWay();
       const server = await this.#startServer(paths);
       const ownerToken = await issueOwnerToken(server, `Desktop app, ${this.#options.userDataPath}`);
-      this.#running = { server, ownerToken, paths };
+      this.#running = { server, ownerToken };
     }
-    this.#lastPaths = paths;
   }
 
   async #startServer(workspaces: string[]): Promise<EmbeddedServerHandle> {
     const { userDataPath, vaultKey } = this.#options;
     process.env[SERVER_LOG_FILE_ENV] =
       envText(SERVER_LOG_FILE_ENV) ?? join(userDataPath, "logs", "tidewell-server.log");
+    // The server looks for the organisation's link without knowing the profile.
+    if (process.env.TIDEWELL_DEV_MODE === "1") {
+      process.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH = desktopBootstrapPath({ userDataDir: userDataPath });
+    }
     const options: EmbeddedServerOptions = {
       workspaces,
       manageOpencode: true,
       resumeInterruptedTasks: true,
+      // The page asks all the time.
+      logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,
       localManagedMcpVaultKey: vaultKey,
       endedLeftEngines: this.#endedLeftEngines,
       signal: this.#closing.signal,
     };
     // The configured port first: sign-ins to MCP servers are registered with an address that holds it.
-    const server = await startEmbeddedServer(options).catch((error) => {
-      if (errorCode(error) !== "EADDRINUSE") throw error;
-      return startEmbeddedServer({ ...options, port: 0 });
-    });
+    const server = await startEmbeddedServer(options)
+      .catch((error) => {
+        if (errorCode(error) !== "EADDRINUSE") throw error;
+        return startEmbeddedServer({ ...options, port: 0 });
+      })
+      .catch(async (error) => {
+        throw new Error(describeStartFailure(error, await resolveServerConfig(options)));
+      });
     this.#endedLeftEngines = false;
     return server;
   }
@@ -194,8 +212,11 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   async #stop(): Promise<void> {
+    if (!this.#running) return;
+    const { server } = this.#running;
+    this.#lastPaths = servedPaths(server);
     try {
-      await this.#running?.server.stop();
+      await server.stop();
     } finally {
       this.#running = undefined;
     }
@@ -204,7 +225,7 @@ class InProcessRuntime implements RuntimeManager {
 
 async function prepareFolder(workspacePath: string): Promise<void> {
   await ensureDir(workspacePath).catch((cause) => {
-    const failure = new Error(`${workspacePath} cannot be used: ${errorMessage(cause)}`, { cause });
+    const failure = new Error(describeStartFailure(cause, undefined));
     throw Object.assign(failure, { code: "workspace_inaccessible", workspacePath });
   });
 }

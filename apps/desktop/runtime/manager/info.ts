@@ -6,12 +6,11 @@ import { envText } from "../../../server/platform/base/env.ts";
 import { parseUrl } from "../../../server/platform/base/http-url.ts";
 import { SERVER_LOG_FILE_ENV } from "../../../server/platform/log/log-file.ts";
 import { findEngineProgram } from "./engine-program.ts";
+import { servedPaths } from "./running-server.ts";
 
 export interface RunningRuntime {
   server: EmbeddedServerHandle;
   ownerToken: string | null;
-  /** The active workspace's folder first. */
-  paths: string[];
 }
 
 const LOOPBACK = new Set(["127.0.0.1", "localhost", "::1", "[::1]"]);
@@ -55,7 +54,7 @@ export function describeEngine(runtime: RunningRuntime | undefined): DesktopEngi
     runtime: "direct",
     managedByServer: Boolean(managedOpencode),
     baseUrl,
-    projectDir: runtime?.paths[0] ?? null,
+    projectDir: (runtime && servedPaths(runtime.server)[0]) ?? null,
     hostname: address?.hostname ?? null,
     port: address?.port ? Number(address.port) : null,
     opencodeUsername: managed?.username ?? config?.opencodeUsername ?? null,

@@ -63,10 +63,11 @@ it("serves the selected workspace, switches without a new server, and ends with 
   const engine = await manager.engineStart(join(home, "a"));
   expect(engine).toMatchObject({ running: true, managedByServer: true, projectDir: join(home, "a") });
   const info = await manager.tidewellServerInfo();
-  const workspaces = async () => {
-    const { body } = await call(`${info.baseUrl}/workspaces`, "GET", { as: info.ownerToken ?? "" });
-    return body.items.map(({ path }: { path: string }) => path);
+  const served = async () => {
+    const { baseUrl, ownerToken } = await manager.tidewellServerInfo();
+    return (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken ?? "" })).body.items;
   };
+  const workspaces = async () => (await served()).map(({ path }: { path: string }) => path);
   expect(await workspaces()).toEqual([join(home, "a"), join(home, "b")]);
 
   const switched = await manager.engineStart(join(home, "c"), { workspacePaths: [join(home, "b")] });
@@ -76,9 +77,13 @@ it("serves the selected workspace, switches without a new server, and ends with 
   await manager.engineStart(join(home, "b"));
   expect((await workspaces())[0]).toBe(join(home, "b"));
 
+  // What was removed meanwhile does not come back.
+  const { id } = (await served()).find(({ path }: { path: string }) => path === join(home, "c"));
+  await call(`${info.baseUrl}/workspaces/${id}`, "DELETE", { as: info.ownerToken ?? "" });
   const restarted = await manager.engineRestart();
   expect(restarted).toMatchObject({ running: true, projectDir: join(home, "b") });
   expect(restarted.pid).not.toBe(engine.pid);
+  expect(await workspaces()).toEqual([join(home, "b"), join(home, "a")]);
   await manager.dispose();
   expect((await engines()).filter(processAlive)).toEqual([]);
   expect(await manager.engineInfo()).toMatchObject({ running: false, pid: null });

@@ -57,12 +57,18 @@ export async function serveWorkspaces(
   else await callServer(server, "POST", "/workspaces/local", { folderPath: root });
 }
 
-export function workspaceIdOf({ config }: EmbeddedServerHandle, path: string): string | undefined {
+export function workspaceIdOf(server: EmbeddedServerHandle, path: string): string | undefined {
   const folder = resolve(path);
-  const isServed = config.workspaces.find(
-    (workspace) => workspace.workspaceType !== "remote" && resolve(workspace.path) === folder,
-  );
-  return isServed?.id;
+  return localWorkspaces(server).find((workspace) => resolve(workspace.path) === folder)?.id;
+}
+
+/** The active workspace's folder first. */
+export function servedPaths(server: EmbeddedServerHandle): string[] {
+  return localWorkspaces(server).map(({ path }) => path);
+}
+
+function localWorkspaces({ config }: EmbeddedServerHandle) {
+  return config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
 }
 
 /**

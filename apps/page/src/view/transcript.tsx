@@ -19,6 +19,7 @@ export function Transcript({ state, showEarlier }: Props) {
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
+  const lastTop = useRef(0);
   /** How far from the end the person was before earlier messages came in above. */
   const heldFromEnd = useRef<number | undefined>(undefined);
   const [isAway, setAway] = useState(false);
@@ -47,7 +48,10 @@ export function Transcript({ state, showEarlier }: Props) {
   const noteScroll = () => {
     if (!scroller.current) return;
     const { scrollHeight, scrollTop, clientHeight } = scroller.current;
-    isFollowing.current = scrollHeight - scrollTop - clientHeight < AT_END_PX;
+    const isAtEnd = scrollHeight - scrollTop - clientHeight < AT_END_PX;
+    // What grows below moves the end away; only the person goes up.
+    isFollowing.current = isAtEnd || (isFollowing.current && scrollTop >= lastTop.current);
+    lastTop.current = scrollTop;
     setAway(!isFollowing.current);
   };
   const goBack = () => {

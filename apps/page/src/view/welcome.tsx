@@ -44,9 +44,12 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench }: Props
           <p class="failure" role="alert">
             {phase.reason}
           </p>
-          <button type="button" class="primary" onClick={() => void workbench.restart()}>
-            Try again
-          </button>
+          <div class="buttons">
+            <button type="button" class="primary" onClick={() => void workbench.restart()}>
+              Try again
+            </button>
+            {workbench.canPickFolder && <FolderForm workbench={workbench} />}
+          </div>
         </Panel>
       );
     default:

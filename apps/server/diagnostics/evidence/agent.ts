@@ -84,7 +84,7 @@ export function promptEvidence(agent: { prompt?: unknown } | null): PromptEviden
 }
 
 /** Fails only with the signal's reason. */
-export async function inspectProjectAgent(
+async function inspectProjectAgent(
   { path, workspaceType }: WorkspaceInfo,
   signal: AbortSignal | undefined,
 ): Promise<ProjectAgentEvidence> {

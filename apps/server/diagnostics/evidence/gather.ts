@@ -81,22 +81,24 @@ export async function gatherEvidence(sources: EvidenceSources, run: Run): Promis
 
   const { snapshot, isReachable } = engine;
   const expected = buildTidewellRuntimeConfigObjectFromSnapshot(runtime.engineGlobal);
-  const expectedPlugins = runtimePluginList(expected);
-  const plugins = inspectPlugins(snapshot?.pluginSpecs ?? expectedPlugins, expectedPlugins, gate);
   const agent = await inspectAgent(workspace, snapshot, expected, signal);
   const connect = await inspectConnectSteering(config, workspace, runtime.effective, signal);
   const mcps = await inspectMcps(workspace, runtime.effective, snapshot, signal);
   const registrations = inspectRegistrations(runtime.effective, inspectRegistration);
+  const cloud = await probeCloud(sources, run, runtime, registrations);
+
+  // Judging many texts takes its time: only now does it not shorten what the probes have.
+  const expectedPlugins = runtimePluginList(expected);
   return {
     engine,
     runtime,
     agent,
-    plugins,
+    plugins: inspectPlugins(snapshot?.pluginSpecs ?? expectedPlugins, expectedPlugins, gate),
     connect,
     mcps,
     policy: inspectToolPolicy(snapshot, mcps.layers.toolPolicy),
     registrations: summarizeRegistrations(registrations, isReachable, gate),
-    ...(await probeCloud(sources, run, runtime, registrations)),
+    ...cloud,
   };
 }
 

@@ -14,7 +14,7 @@ import {
   type McpConfigShape,
   mcpConfigShape,
 } from "../agent-context-engine-inspection.ts";
-import { type DiagnosticTextGate, diagnosticCloudMcpPath, diagnosticOrigin } from "../text-safety.ts";
+import { type DiagnosticTextGate, diagnosticOrigin } from "../text-safety.ts";
 import { TIDEWELL_AGENT_NAME } from "./agent.ts";
 import { assessEffectiveToolPolicy, REQUIRED_CLOUD_AGENT_TOOL_IDS } from "./tool-policy.ts";
 
@@ -73,7 +73,7 @@ export function mcpEvidence(
     enabled: config.enabled !== false,
     disabledByTools: disabledByTools === true,
     origin: endpoint ? diagnosticOrigin(endpoint.origin) : null,
-    path: endpoint ? diagnosticCloudMcpPath(endpoint.pathname) : null,
+    path: endpoint ? gate.cloudMcpPath(endpoint.pathname) : null,
     hasHeaders: config.hasHeaders,
     oauthMode: mcpOauthMode(type, config.oauth),
     syncStatus,

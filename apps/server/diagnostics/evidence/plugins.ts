@@ -48,7 +48,7 @@ export function pluginLabel(given: string, gate: DiagnosticTextGate): string | n
 }
 
 /** Equal for two specs that make the engine load the same: it turns paths into file URLs. */
-export function pluginSpecIdentity(spec: string): string {
+function pluginSpecIdentity(spec: string): string {
   if (spec.startsWith("file://")) return parseUrl(spec)?.href ?? spec;
   if (!isAbsolute(spec) && !DRIVE_PATH.test(spec)) return spec;
   try {

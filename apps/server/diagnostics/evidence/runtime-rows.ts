@@ -1,6 +1,7 @@
 // The configuration that this server manages for the workspace's engine, as stored.
 import { inspectLocalManagedMcpVault } from "../../mcp/managed/vault.ts";
 import type { ManagedMcpVaultInspection } from "../../mcp/managed/vault-records.ts";
+import { withDeadline } from "../../platform/base/deadline.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { ENGINE_GLOBAL_RUNTIME_CONFIG_ID } from "../../platform/store/engine-config.ts";
 import {
@@ -25,6 +26,9 @@ export interface RuntimeEvidence {
   durationMs: number;
 }
 
+/** The system's password store may wait for a person to unlock it. */
+const VAULT_TIMEOUT_MS = 300;
+
 export async function inspectRuntimeRows(
   config: ServerConfig,
   { id, workspaceType }: WorkspaceInfo,
@@ -35,7 +39,7 @@ export async function inspectRuntimeRows(
   const inspect = (row: string) =>
     inspectRuntimeOpencodeConfigState(config, row, clock.signal && { signal: clock.signal });
   const own = isLocal ? await inspect(id) : undefined;
-  const vault = isLocal ? await inspectLocalManagedMcpVault(config) : null;
+  const vault = isLocal ? await inspectVault(config, clock.signal) : null;
   const { config: engineGlobal } = await inspect(ENGINE_GLOBAL_RUNTIME_CONFIG_ID);
   return {
     status: own?.status ?? "remote-workspace",
@@ -44,4 +48,16 @@ export async function inspectRuntimeRows(
     effective: own ? mergeRuntimeOpencodeConfigLayers(engineGlobal, own.config) : engineGlobal,
     durationMs: elapsed(clock, startedMs),
   };
+}
+
+async function inspectVault(
+  config: ServerConfig,
+  signal: AbortSignal | undefined,
+): Promise<ManagedMcpVaultInspection> {
+  try {
+    return await withDeadline(VAULT_TIMEOUT_MS, () => inspectLocalManagedMcpVault(config), { signal });
+  } catch {
+    signal?.throwIfAborted();
+    return { status: "secure-storage-unavailable", recovery: null };
+  }
 }

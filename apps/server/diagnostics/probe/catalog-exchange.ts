@@ -1,6 +1,7 @@
 // One MCP handshake with the cloud's endpoint that ends with its list of tools. It calls no tool, follows no
 // redirect and sends the credential nowhere but to the prepared address.
 import { withDeadline } from "../../platform/base/deadline.ts";
+import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 import type { PreparedCloudProbe } from "./admission.ts";
@@ -212,35 +213,24 @@ class CatalogExchange {
       discardBody(response);
       throw new ProbeFailure("response_too_large");
     }
-    const reader = response.body?.getReader();
-    // Nobody waits for it: a hostile body may never finish being cancelled.
-    const cancel = () => void reader?.cancel().catch(() => {});
-    signal.addEventListener("abort", cancel, { once: true });
-    const chunks: Uint8Array[] = [];
-    try {
-      for (let next = await reader?.read(); next && !next.done; next = await reader?.read()) {
-        this.#bytesLeft -= next.value.length;
-        if (this.#bytesLeft < 0) throw new ProbeFailure("response_too_large");
-        chunks.push(next.value);
-      }
-    } catch (failure) {
-      cancel();
-      throw failure;
-    } finally {
-      signal.removeEventListener("abort", cancel);
-    }
+    // The pipe ends with the signal, also where a hostile body would not.
+    const chunks = response.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal });
+    const body = await readBoundedBody(chunks ?? null, this.#bytesLeft);
+    if (!body) throw new ProbeFailure("response_too_large");
+    this.#bytesLeft -= body.length;
     signal.throwIfAborted();
     try {
-      return new TextDecoder("utf-8", { fatal: true }).decode(Buffer.concat(chunks));
+      return new TextDecoder("utf-8", { fatal: true }).decode(body);
     } catch {
       throw new ProbeFailure("invalid_utf8");
     }
   }
 
-  /** The last that may be shown. */
+  /** The last that may be shown; an endpoint may send the credential back. */
   #keepReferenceId(id: string | null): void {
-    if (id === null || !REFERENCE_ID.test(id)) return;
-    if (this.#input.textGate.label(id, id.length) === id) this.#outcome.referenceId = id;
+    const { authorization, textGate } = this.#input;
+    if (id === null || !REFERENCE_ID.test(id) || authorization.includes(id)) return;
+    if (textGate.label(id, id.length) === id) this.#outcome.referenceId = id;
   }
 
   #fail(failure: unknown): void {

@@ -156,6 +156,9 @@ it("shows no reference that reads like a credential, and keeps the one before", 
   const headers = { "x-request-id": "token:9" };
   cloud.control("fail", { path: PATH, rpc: "tools/list", ...tools(...TOOLS), headers });
   expect((await probe()).referenceId).toBe("dev-2");
+  const echo = { path: PATH, rpc: "initialize", status: 500, headers: { "x-request-id": "opaque" } };
+  cloud.control("fail", echo);
+  expect((await probe({ config: cloudEntry(cloud.origin, "opaque") })).referenceId).toBeNull();
 });
 
 it("ends in time, wherever the endpoint hangs", async () => {

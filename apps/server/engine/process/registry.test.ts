@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -35,6 +36,11 @@ it("loses no change that is made at the same moment, and keeps the credentials p
     `${JSON.stringify({ version: 1, entries: [{ ...second, role: "draining" }] }, null, 2)}\n`,
   );
   if (process.platform !== "win32") expect((await stat(path)).mode & 0o777).toBe(0o600);
+});
+
+it("has a new engine on disk at once: the server may be killed at the next moment", () => {
+  void registerEngineInstance(config, testRecord({ id: "new" }));
+  expect(readFileSync(engineRegistryFilePath(config), "utf8")).toContain('"id": "new"');
 });
 
 it("reads what is valid and ignores the rest", async () => {

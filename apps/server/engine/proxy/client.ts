@@ -37,7 +37,7 @@ export interface EngineClient {
   delete: ClientCall;
 }
 
-/** Build one for each use: engines and credentials change. */
+/** Each call goes to the engine that serves at that moment, so a client may outlive one. */
 export function createWorkspaceOpencodeClient(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -56,7 +56,7 @@ export function createWorkspaceOpencodeClient(
     (method: string): ClientCall =>
     (path, callOptions) =>
       readResult(() =>
-        callEngine(address, path, {
+        callEngine(targetFor(config, workspace, options.sessionId) ?? address, path, {
           ...callOptions,
           method,
           maxBytes: MAX_ANSWER_BYTES,

@@ -101,8 +101,11 @@ describe("the engine's life", () => {
 
     await preview.setEnabled(true);
     await running();
+    expect(preview.status().pid).not.toBe(first);
+    // The last choice holds, however quickly it follows.
+    await Promise.all([preview.setEnabled(false), preview.setEnabled(true)]);
+    await running();
     const second = preview.status().pid ?? 0;
-    expect(second).not.toBe(first);
     expect(await preview.setEnabled(false)).toMatchObject({
       enabled: false,
       running: false,

@@ -103,20 +103,22 @@ export class EngineV2Preview {
 
   /** Switching on does not wait for the engine: it may have to be downloaded first. */
   async setEnabled(enabled: boolean): Promise<EngineV2PreviewStatus> {
-    if (enabled && this.#state.enabled && this.#run?.engine) return this.status();
-    await this.#choose({ enabled });
-    if (enabled) {
+    // In the order of the choices, so that the last one holds.
+    const { stopping } = await this.#choices.run("state", async () => {
+      if (enabled && this.#state.enabled && this.#run?.engine) return {};
+      await this.#store({ enabled });
+      if (!enabled) return { stopping: this.stop() };
       this.#isStopped = false;
       this.#report.lastError = undefined;
       this.start();
-    } else {
-      await this.stop();
-    }
+      return {};
+    });
+    await stopping;
     return this.status();
   }
 
   async setChatRouting(chatRouting: boolean): Promise<EngineV2PreviewStatus> {
-    await this.#choose({ chatRouting });
+    await this.#choices.run("state", () => this.#store({ chatRouting }));
     return this.status();
   }
 
@@ -173,12 +175,10 @@ export class EngineV2Preview {
     await engine.handle.setSkills(directory === null ? [] : [directory]);
   }
 
-  #choose(change: Partial<EngineV2PreviewState>): Promise<void> {
-    return this.#choices.run("state", async () => {
-      const state = { ...this.#state, ...change };
-      await writeEngineV2PreviewState(this.#options.config, state);
-      this.#state = state;
-    });
+  async #store(change: Partial<EngineV2PreviewState>): Promise<void> {
+    const state = { ...this.#state, ...change };
+    await writeEngineV2PreviewState(this.#options.config, state);
+    this.#state = state;
   }
 
   #recordStartError(error: unknown): void {

@@ -154,7 +154,10 @@ export class EngineV2Run {
   }
 
   #noteExit(handle: ManagedEngineV2Handle): void {
-    this.#report(`OpenCode v2 server exited with code ${handle.exitCode}`);
+    if (this.hasEnded) return;
+    const failure = `OpenCode v2 server exited with code ${handle.exitCode}`;
+    this.#report(failure);
+    this.#options.warn(`The second-generation engine is gone until it is switched on again: ${failure}`);
     this.#life.abort(new Error("OpenCode v2 is not running"));
   }
 

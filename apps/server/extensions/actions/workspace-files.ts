@@ -2,7 +2,7 @@
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, relative, resolve } from "node:path";
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
 import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -36,7 +36,7 @@ export async function resolveAuthorizedFile(
     ? [resolve(requested)]
     : bases.map((base) => resolve(base, requested));
   for (const candidate of candidates.filter(isAuthorized)) {
-    const path = await realpath(candidate).catch(ifMissing);
+    const path = await realpath(candidate).catch(ifNoSuchPath);
     const root = path && realRoots.find((folder) => isWithin(folder, path));
     if (!path || !root) continue;
     const info = await stat(path).catch(ifMissing);
@@ -46,6 +46,12 @@ export async function resolveAuthorizedFile(
   }
   const message = "File was not found inside an authorized workspace root.";
   throw new ApiError(404, "file_not_found", message, { path: requested });
+}
+
+/** What no file can be called is missing too. */
+function ifNoSuchPath(error: unknown): undefined {
+  const code = errorCode(error);
+  if (code !== "ENAMETOOLONG" && code !== "ERR_INVALID_ARG_VALUE") ifMissing(error);
 }
 
 function folders(paths: readonly unknown[]): string[] {

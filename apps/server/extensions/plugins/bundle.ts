@@ -2,7 +2,7 @@
 // for the person who decides. It only reads.
 import { ApiError } from "../../platform/base/errors.ts";
 import { parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, mapWithConcurrency, nonBlank } from "../../platform/base/util.ts";
 import { type ComponentPath, collectMarkdown, collectSkills, skillFolderName } from "./bundle-components.ts";
 import { collectServers } from "./bundle-servers.ts";
 import { fetchFile, type Repository } from "./code-host.ts";
@@ -184,28 +184,4 @@ function membership({
     latestVersion: version,
   };
   return { configObjectId: facts.id, configObject };
-}
-
-/** In the order of the items. The first failure is that of the whole. */
-async function mapWithConcurrency<T, R>(
-  items: readonly T[],
-  limit: number,
-  work: (item: T) => Promise<R>,
-): Promise<R[]> {
-  const results: R[] = [];
-  const queue = items.entries();
-  let failed = false;
-  const workUntilEmpty = async () => {
-    for (const [index, item] of queue) {
-      if (failed) return;
-      try {
-        results[index] = await work(item);
-      } catch (error) {
-        failed = true;
-        throw error;
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, workUntilEmpty));
-  return results;
 }

@@ -146,12 +146,12 @@ async function pollConnected(
   desiredConfig: CloudMcpDesiredConfig,
 ): Promise<CloudMcpFailure | null> {
   const stopping = engineMcpState?.stopping.signal;
+  const opencode = createWorkspaceOpencodeClient(config, workspace);
   let last: CloudMcpFailure | null = null;
   for (const delay of POLL_DELAYS_MS) {
     await sleep(delay, stopping);
     stopping?.throwIfAborted();
-    // Made anew each time: a sign-in often brings another engine, too.
-    const statuses = await readMcpStatuses(createWorkspaceOpencodeClient(config, workspace));
+    const statuses = await readMcpStatuses(opencode);
     if (statuses.failure) {
       last = statuses.failure;
       continue;

@@ -104,16 +104,16 @@ export async function seedEngineCredentials(
   const logger = createServerLogger(config);
   const input = { config, env, logger: warnErrorLogger(logger), target: engine };
   const { delivered, skipped, failed } = await syncManagedProviderAuth(input);
-  if (failed.length > 0) {
-    const ids = failed.map(({ providerId }) => providerId).join(", ");
-    throw new Error(`Managed provider credential seed failed for ${ids}`);
-  }
-  if (delivered.length + skipped.length === 0) return;
+  if (delivered.length + skipped.length + failed.length === 0) return;
   logger.log("info", "Engine standby seeded with managed provider credentials.", {
-    delivered: delivered.length,
-    skipped: skipped.length,
-    failed: failed.length,
+    "engine.rollover.generation": engine.generationId,
+    "provider.auth.delivered": delivered.length,
+    "provider.auth.skipped": skipped.length,
+    "provider.auth.failed": failed.length,
   });
+  if (failed.length === 0) return;
+  const ids = failed.map(({ providerId }) => providerId).join(", ");
+  throw new Error(`Managed provider credential seed failed for ${ids}`);
 }
 
 async function reconcileManagedProviderAuth(

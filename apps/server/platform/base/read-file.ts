@@ -70,10 +70,12 @@ export async function openRegularFile(path: string, options: RegularFileOptions 
   }
 }
 
+/** Links that lead to each other lead to nothing. */
+const MISSING = new Set(["ENOENT", "ENOTDIR", "ELOOP"]);
+
 /** For a failed file operation: nothing when there is no such file, else the failure goes on. */
 export function ifMissing(error: unknown): undefined {
-  const code = errorCode(error);
-  if (code !== "ENOENT" && code !== "ENOTDIR") throw error;
+  if (!MISSING.has(errorCode(error) ?? "")) throw error;
 }
 
 async function placeWithin(folder: string, path: string): Promise<string> {

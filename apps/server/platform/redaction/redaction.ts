@@ -23,6 +23,14 @@ export function redactManagedRuntimeValue(
   return redact(value, path, insideMcpHeaders ? "all" : "none");
 }
 
+/** The texts that its copy without credentials does not show as they are. */
+export function credentialTexts(value: unknown, shown = redactManagedRuntimeValue(value)): string[] {
+  if (typeof value === "string") return value === shown ? [] : [value];
+  if (typeof value !== "object" || value === null) return [];
+  const copies = Object.values(shown ?? {});
+  return Object.values(value).flatMap((item, index) => credentialTexts(item, copies[index] ?? null));
+}
+
 /** Comments are left out: people keep old keys in them. */
 export function redactManagedRuntimeConfigContent(text: string): string {
   const { root, value } = parseJsonc(text);

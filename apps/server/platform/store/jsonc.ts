@@ -1,7 +1,6 @@
 // Reads and changes configuration files that people and other programs write too: JSON with comments.
-import { errorCode } from "../base/errors.ts";
 import { editTextFile, jsonFileText, writeFileAtomic } from "../base/files.ts";
-import { readBoundedRegularTextFile } from "../base/read-file.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../base/read-file.ts";
 import { editJsoncPath, parseJsonc } from "./jsonc-text.ts";
 
 /** Far above any real configuration. A syntax tree takes a hundred times the room of its text. */
@@ -45,8 +44,7 @@ async function readText(
     return await readBoundedRegularTextFile(path, { maxBytes, signal });
   } catch (error) {
     signal?.throwIfAborted();
-    if (errorCode(error) === "ENOENT") return undefined;
-    throw error;
+    return ifMissing(error);
   }
 }
 

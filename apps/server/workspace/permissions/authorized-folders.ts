@@ -85,8 +85,7 @@ export function mergeAuthorizedFoldersIntoExternalDirectory(
     missing.delete(folder);
     return folders.includes(folder);
   });
-  // Outer folders first: an inner one has to stand behind a rule that lies between the two.
-  for (const folder of [...missing].sort((a, b) => a.length - b.length)) {
+  for (const folder of missing) {
     const isPart = ([key]: Entry) => limits(key, folder);
     const added: Entry = [authorizedFolderToExternalDirectoryKey(folder), "allow"];
     entries = [...entries.filter((entry) => !isPart(entry)), added, ...entries.filter(isPart)];

@@ -1,5 +1,5 @@
 // Slash commands: Markdown files whose front matter says who runs them, and whose body is the prompt.
-import { readdir, rm } from "node:fs/promises";
+import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
@@ -8,7 +8,7 @@ import { errorCode, errorMessage } from "../../platform/base/errors.ts";
 import { changeFile, editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
 import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
 import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import { type JsonRecord, mapWithConcurrency } from "../../platform/base/util.ts";
 import { projectCommandsDir } from "../records/files.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
 
@@ -37,6 +37,11 @@ export interface ListCommandsOptions {
 
 /** Far above any prompt. */
 const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
+/** A folder may hold more files than a process may have open. */
+const FILES_AT_A_TIME = 32;
+
+/** By folder and file, when a file was changed that has been looked at for repair. */
+const inspected = new Map<string, Map<string, number>>();
 
 /** A workspace's commands must lie in the workspace; the user's own may lie anywhere. */
 export async function listCommands(
@@ -44,10 +49,9 @@ export async function listCommands(
   scope: CommandScope,
   { repair = true }: ListCommandsOptions = {},
 ): Promise<CommandItem[]> {
-  const commands =
-    scope === "global"
-      ? await readCommandFiles(join(globalOpencodeConfigDir(), "commands"))
-      : await readCommandFiles(projectCommandsDir(workspaceRoot), workspaceRoot);
+  const isGlobal = scope === "global";
+  const folder = isGlobal ? join(globalOpencodeConfigDir(), "commands") : projectCommandsDir(workspaceRoot);
+  const commands = await readCommandFiles(await commandPaths(folder), isGlobal ? undefined : workspaceRoot);
   if (repair) await repairAll(commands);
   return commands.map(({ path, data, body }) => ({
     ...data,
@@ -86,9 +90,24 @@ export async function deleteCommand(workspaceRoot: string, name: string): Promis
   await changeFile(path, () => rm(path, { force: true }));
 }
 
-/** True when a file of the old form was mended. */
+/** True when a file of the old form was mended. It runs with nearly every request, so it reads only what is new. */
 export async function repairCommands(workspaceRoot: string): Promise<boolean> {
-  return repairAll(await readCommandFiles(projectCommandsDir(workspaceRoot), workspaceRoot));
+  const folder = projectCommandsDir(workspaceRoot);
+  const paths = await commandPaths(folder);
+  const changes = await mapWithConcurrency(paths, FILES_AT_A_TIME, async (path) => {
+    const found = await stat(path).catch(() => undefined);
+    return [path, found?.ctimeMs ?? 0] as const;
+  });
+  const known = inspected.get(folder);
+  if (paths.length > 0) inspected.set(folder, new Map(changes));
+  else inspected.delete(folder);
+  const changed = changes.filter(([path, changedAt]) => known?.get(path) !== changedAt);
+  return repairAll(
+    await readCommandFiles(
+      changed.map(([path]) => path),
+      workspaceRoot,
+    ),
+  );
 }
 
 interface CommandFile {
@@ -97,10 +116,17 @@ interface CommandFile {
   body: string;
 }
 
-async function readCommandFiles(folder: string, within?: string): Promise<CommandFile[]> {
+async function commandPaths(folder: string): Promise<string[]> {
   const names = (await readdir(folder).catch(ifMissing)) ?? [];
-  const files = names.filter((name) => name.endsWith(".md")).sort();
-  const commands = await Promise.all(files.map((name) => readCommandFile(join(folder, name), within)));
+  return names
+    .filter((name) => name.endsWith(".md"))
+    .sort()
+    .map((name) => join(folder, name));
+}
+
+async function readCommandFiles(paths: readonly string[], within?: string): Promise<CommandFile[]> {
+  const read = (path: string) => readCommandFile(path, within);
+  const commands = await mapWithConcurrency(paths, FILES_AT_A_TIME, read);
   return commands.filter((command) => command !== undefined);
 }
 
@@ -122,7 +148,7 @@ async function readCommandFile(path: string, within?: string): Promise<CommandFi
 /** Old files say "model: null", which the engine does not take. True when one was mended. */
 async function repairAll(commands: readonly CommandFile[]): Promise<boolean> {
   const old = commands.filter(({ data }) => data.model === null);
-  const repaired = await Promise.all(old.map(({ path }) => repairCommand(path)));
+  const repaired = await mapWithConcurrency(old, FILES_AT_A_TIME, ({ path }) => repairCommand(path));
   return repaired.includes(true);
 }
 

@@ -1,10 +1,10 @@
 // The engine files of a workspace that are worth sharing with another copy of it.
-import { readdir } from "node:fs/promises";
 import { isAbsolute, join, posix } from "node:path";
 import { resolveWithinRoot } from "../../platform/base/contain.ts";
 import { errorCode } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
 import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { walkFolder } from "../files/walk.ts";
 
 export interface PortableFile {
   /** From the workspace's root, with "/" as separator. */
@@ -19,6 +19,7 @@ export interface PlannedFile extends PortableFile {
 /** For all files together: they travel as one document. */
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 
+const INSTALLED_PACKAGES = new Set(["node_modules"]);
 const PORTABLE_FOLDERS = [".opencode/agents", ".opencode/plugins", ".opencode/tools"];
 
 /** Without whatever links bring in from outside the workspace. Fails when the files are too large for one document. */
@@ -66,11 +67,9 @@ export async function writePortableFiles(
 
 /** The paths of the regular files in it, at any depth. */
 async function listFolder(workspaceRoot: string, folder: string): Promise<string[]> {
-  const entries = await readdir(join(workspaceRoot, folder), { withFileTypes: true }).catch(ifMissing);
-  const paths = (entries ?? []).map(async (entry) => {
-    const path = `${folder}/${entry.name}`;
-    if (entry.isDirectory()) return entry.name === "node_modules" ? [] : listFolder(workspaceRoot, path);
-    return entry.isFile() ? [path] : [];
-  });
-  return (await Promise.all(paths)).flat();
+  // A link in its place may lead to a whole disk.
+  const place = await resolveWithinRoot(workspaceRoot, folder).catch(ifNotOurs);
+  if (place === undefined) return [];
+  const walk = await walkFolder(place, { without: INSTALLED_PACKAGES }).catch(ifMissing);
+  return (walk?.found ?? []).filter(({ kind }) => kind === "file").map(({ path }) => `${folder}/${path}`);
 }

@@ -12,7 +12,7 @@ import {
   withoutByteOrderMark,
 } from "../../platform/base/front-matter.ts";
 import { fileTooLarge, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { exists } from "../../platform/base/util.ts";
+import { exists, mapWithConcurrency } from "../../platform/base/util.ts";
 import { projectSkillsDir } from "../records/files.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
@@ -38,6 +38,8 @@ export interface SkillPayload {
 
 const SKILL_FILE = "SKILL.md";
 const MAX_SKILL_BYTES = 1024 * 1024;
+/** A folder may hold more skills than a process may have files open. */
+const SKILLS_AT_A_TIME = 16;
 const PROJECT_DIRS = [".opencode/skills", ".claude/skills"];
 const GLOBAL_DIRS = [".config/opencode/skills", ".claude/skills", ".agents/skills", ".agent/skills"];
 
@@ -86,21 +88,22 @@ async function projectLevels(workspaceRoot: string): Promise<{ levels: string[];
 }
 
 async function listDirectory(place: SkillPlace): Promise<SkillItem[]> {
-  const items = (await subfolders(place.directory)).map(async (name) => {
+  const names = await subfolders(place.directory);
+  const items = await mapWithConcurrency(names, SKILLS_AT_A_TIME, async (name) => {
     const folder = join(place.directory, name);
     const path = join(folder, SKILL_FILE);
     return (await exists(path)) ? parseSkillEntry(path, name, place) : listDomain(folder, place);
   });
-  return (await Promise.all(items)).flat();
+  return items.flat();
 }
 
 /** Bundles install their skills one level deeper. */
 async function listDomain(folder: string, place: SkillPlace): Promise<SkillItem[]> {
-  const items = (await subfolders(folder)).map(async (name) => {
+  const items = await mapWithConcurrency(await subfolders(folder), SKILLS_AT_A_TIME, async (name) => {
     const path = join(folder, name, SKILL_FILE);
     return (await exists(path)) ? parseSkillEntry(path, name, place) : [];
   });
-  return (await Promise.all(items)).flat();
+  return items.flat();
 }
 
 /** A folder that cannot be read holds no skills for us: the walk upwards leaves the user's own ground. */

@@ -79,6 +79,12 @@ it("learns from the lists of waiting requests whose they are", () => {
   expect([ownerOf("que_1"), ownerOf("que_2")]).toEqual(["draining", "primary"]);
   expect(pool.observePendingRequests("unknown", list)).toEqual([]);
   expect(pool.observePendingRequests(primary, null)).toEqual([]);
+
+  // However long the list of one engine is, what runs on the other stays there.
+  const many = Array.from({ length: 300 }, (_, n) => ({ id: `que_of_${n}`, sessionID: `ses_${n}` }));
+  pool.observePendingRequests(primary, many);
+  expect(pool.routeRequest("POST", "/session/old/message")?.target.role).toBe("draining");
+  expect(ownerOf("per_old")).toBe("draining");
 });
 
 it("does not remember for ever which sessions have once asked something", async () => {

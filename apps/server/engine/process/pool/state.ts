@@ -153,8 +153,10 @@ const MAX_REMEMBERED_OWNERS = 200;
 export function rememberOwner(owners: Map<string, string>, id: string, generationId: string): void {
   owners.delete(id);
   owners.set(id, generationId);
-  const [oldest] = owners.keys();
-  if (owners.size > MAX_REMEMBERED_OWNERS && oldest !== undefined) owners.delete(oldest);
+  if (owners.size <= MAX_REMEMBERED_OWNERS) return;
+  // Another engine's entries are not in the way: they say what still runs there.
+  const oldest = [...owners].find(([, owner]) => owner === generationId)?.[0];
+  if (oldest !== undefined) owners.delete(oldest);
 }
 
 export function log(

@@ -1,6 +1,7 @@
 // Reads what the engine says of an MCP entry.
 import { isRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
+import { credentialTexts } from "../../../platform/redaction/redaction.ts";
 import type { EngineMcpStatus } from "./mcp-state.ts";
 
 const STATUSES = new Map<unknown, EngineMcpStatus>([
@@ -12,6 +13,8 @@ const STATUSES = new Map<unknown, EngineMcpStatus>([
 ]);
 
 const SUMMARY_MAX_LENGTH = 400;
+/** Shorter words would blank half of any message. */
+const MIN_CREDENTIAL_LENGTH = 6;
 
 /** Null for a word that the engine may have learnt since. */
 export function normalizeEngineMcpRegistrationStatus(status: unknown): EngineMcpStatus | null {
@@ -22,17 +25,27 @@ export function normalizeEngineMcpRegistrationStatus(status: unknown): EngineMcp
 export function parseEngineMcpRegistrationStatus(
   text: string | null,
   name: string,
+  mcpConfig: unknown,
 ): { status: EngineMcpStatus | null; errorSummary: string | null } {
   const answer = parseJsonOrNothing(text ?? "");
   const entry = isRecord(answer) && Object.hasOwn(answer, name) ? answer[name] : undefined;
   if (!isRecord(entry)) return { status: null, errorSummary: null };
   const status = normalizeEngineMcpRegistrationStatus(entry.status);
-  return { status, errorSummary: status && summarizeEngineMcpError(status, entry.error) };
+  return { status, errorSummary: status && summarizeEngineMcpError(status, entry.error, mcpConfig) };
 }
 
-/** The engine's reason for a failure, short and without credentials. */
-export function summarizeEngineMcpError(status: EngineMcpStatus, error: unknown): string | null {
+/** The engine's reason for a failure, short and without credentials: servers like to repeat the key they refuse. */
+export function summarizeEngineMcpError(
+  status: EngineMcpStatus,
+  error: unknown,
+  mcpConfig: unknown,
+): string | null {
   if (status !== "failed" && status !== "needs-client-registration") return null;
   if (typeof error !== "string") return null;
-  return sanitizeDiagnosticString(error).trim().slice(0, SUMMARY_MAX_LENGTH) || null;
+  const credentials = credentialTexts(mcpConfig)
+    .flatMap((text) => text.split(/[\s=&]+/))
+    .filter((word) => word.length >= MIN_CREDENTIAL_LENGTH)
+    .sort((a, b) => b.length - a.length);
+  const cleaned = credentials.reduce((text, word) => text.replaceAll(word, "[REDACTED]"), error);
+  return sanitizeDiagnosticString(cleaned).trim().slice(0, SUMMARY_MAX_LENGTH) || null;
 }

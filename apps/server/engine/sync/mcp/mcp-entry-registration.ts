@@ -7,7 +7,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.
 import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";
 import { isSessionBusy } from "../../calls/session-state.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
-import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
+import type { EngineTarget } from "../../proxy/connection.ts";
 import {
   normalizeEngineMcpRegistrationStatus,
   parseEngineMcpRegistrationStatus,
@@ -75,16 +75,14 @@ async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boo
 }
 
 async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
-  const { config, workspace, signal } = delivery;
+  const { config, workspace, target, name, mcpConfig, signal } = delivery;
   const pool = enginePoolForConfig(config);
   let failure: Omit<EngineMcpSyncFailure, "name"> | undefined;
   for (let attempt = 1; attempt <= POST_ATTEMPTS && !signal?.aborted; attempt += 1) {
     if (attempt > 1) await sleep(retryDelayMs(), signal);
-    // Another engine may have taken over since.
-    const target = engineTarget(config, workspace) ?? delivery.target;
     let answer: EngineAnswer;
     try {
-      answer = await postMcpEntry({ ...delivery, target });
+      answer = await postMcpEntry(delivery);
     } catch (error) {
       if (signal?.aborted) break;
       pool?.reportRequestFailure(target.baseUrl, error, workspace);
@@ -93,7 +91,7 @@ async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<Engine
     }
     pool?.reportRequestSuccess(target.baseUrl);
     if (answer.ok) {
-      const { status, errorSummary } = parseEngineMcpRegistrationStatus(answer.text, delivery.name);
+      const { status, errorSummary } = parseEngineMcpRegistrationStatus(answer.text, name, mcpConfig);
       return accepted(delivery, status, errorSummary);
     }
     failure = {

@@ -127,7 +127,7 @@ export function refreshEngineMcpRegistrationFromLiveStatus(
     configDelivered: isDelivered(evidence.registrations.get(name), fingerprint, registrationIdentity),
     status,
     source: "engine_status",
-    errorSummary: summarizeEngineMcpError(status, liveError),
+    errorSummary: summarizeEngineMcpError(status, liveError, mcpConfig),
     registrationIdentity,
     recordedAt: Date.now(),
   });

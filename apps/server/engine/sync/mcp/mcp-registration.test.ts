@@ -149,6 +149,20 @@ it.each([
   },
 );
 
+it("keeps no key that a server repeats in its refusal", async () => {
+  const headers = { "X-Key": "opaque1", Authorization: "Bearer opaque2" };
+  const tools = {
+    ...{ ...entry("http://a"), headers, environment: { KEY: "opaque3" } },
+    command: ["run", "--api-key", "opaque4", "--token=opaque5", "readable"],
+  };
+  await server.setEntries({ tools });
+  const error = "opaque1 opaque2 opaque3 opaque4 opaque5 readable";
+  server.answerRegistrations(() => ({ entry: { status: "failed", error } }));
+  await sync();
+  const summary = inspect("tools", tools).errorSummary;
+  expect(summary).toBe(`${"[REDACTED] ".repeat(5)}readable`);
+});
+
 it("forgets what an engine said once another one has taken its place, even during a delivery", async () => {
   const { config, engine } = server;
   await server.setEntries({ tools: entry("http://a") });

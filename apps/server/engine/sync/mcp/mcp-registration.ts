@@ -10,7 +10,7 @@ import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
 import { callEngine, errorBody } from "../../calls/call.ts";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
 import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
-import { registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
+import { type McpEntryDelivery, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
 import {
   type EngineMcpEntryRegistration,
   readEngineMcpStanding,
@@ -145,17 +145,31 @@ async function selectEntries(
 
 /** One at a time, so that other maintenance of the folder can come in between. */
 async function registerEntries(
-  { config, workspace, signal }: Pass,
+  pass: Pass,
   target: EngineTarget,
   entries: [string, unknown][],
 ): Promise<EngineMcpEntryRegistration[]> {
+  const { config, workspace, signal } = pass;
   const registrations: EngineMcpEntryRegistration[] = [];
   for (const [name, mcpConfig] of entries) {
     if (signal?.aborted) break;
-    const register = () => registerRuntimeMcpEntry({ config, workspace, target, name, mcpConfig, signal });
+    const register = () => registerWithServingEngine(target, { config, workspace, name, mcpConfig, signal });
     registrations.push(await withEngineDirectoryFence(config, workspace, register));
   }
   return registrations;
+}
+
+/** What failed because another engine was taking over is tried with that one. */
+async function registerWithServingEngine(
+  known: EngineTarget,
+  delivery: Omit<McpEntryDelivery, "target">,
+): Promise<EngineMcpEntryRegistration> {
+  const { config, workspace, signal } = delivery;
+  const target = engineTarget(config, workspace) ?? known;
+  const registration = await registerRuntimeMcpEntry({ ...delivery, target });
+  const isReplaced = engineTarget(config, workspace)?.baseUrl !== target.baseUrl;
+  if (!registration.failure || !isReplaced || signal?.aborted) return registration;
+  return registerWithServingEngine(target, delivery);
 }
 
 /**
