@@ -413,7 +413,7 @@ describe("program", () => {
     const { stdout } = await promisify(execFile)(process.execPath, args, {
       env: { TIDEWELL_HOST_TOKEN: "h" },
     });
-    expect(told[0]).toBe("PUT /orvik-session h");
+    expect(told).toContain("PUT /orvik-session h");
     expect(stdout).toBe(
       "done: PUT /orvik-session\nskipped, not offered: POST /workspace/ws_1/mcp/tidewell-cloud/reconcile\n",
     );

@@ -4,6 +4,7 @@ import { chmod, mkdir, readFile, rm, stat, symlink, writeFile } from "node:fs/pr
 import { dirname, join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { ensureWorkspaceFiles } from "../apps/server/workspace/records/files.ts";
+import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 /** Every name under which the server reads something in a workspace. */
@@ -68,6 +69,34 @@ describe.skipIf(process.platform === "win32")("a workspace full of", () => {
     });
     expect((await stat(file)).ino).toBe(before.ino);
   });
+});
+
+test.skipIf(process.platform === "win32")("links that lead to themselves count as nothing", async () => {
+  const { call, id, folder } = await startTestServer();
+  for (const name of ["opencode.jsonc", ".opencode", ".opencode/commands", ".opencode/agents"]) {
+    const link = join(folder, name);
+    await put(link, (path) => symlink(path, path));
+    const answers = READS.map(async (path) => (await call("GET", `/workspace/${id}/${path}`)).status);
+    expect(await Promise.all(answers), name).toEqual(READS.map(() => 200));
+    await rm(link);
+  }
+});
+
+test.runIf(process.platform === "linux")("more files than a process may have open are served", async () => {
+  const { call, home, ids, pid } = await startProgram();
+  const folder = join(home, "work/.opencode");
+  const names = Array.from({ length: 500 }, (_, index) => `n${index}`);
+  for (const name of names) {
+    await put(join(folder, `commands/${name}.md`), (path) => writeFile(path, "x"));
+    await put(join(folder, `skills/${name}/SKILL.md`), (path) =>
+      writeFile(path, "---\ndescription: d\n---\n"),
+    );
+  }
+  execFileSync("prlimit", [`--pid=${pid}`, "--nofile=200"]);
+  for (const path of ["commands", "skills"]) {
+    const { items } = (await call("GET", `/workspace/${ids[0]}/${path}`)).body;
+    expect(items, path).toHaveLength(names.length);
+  }
 });
 
 test("links show, export and remove nothing outside, and the user's own linked file stays editable", async () => {

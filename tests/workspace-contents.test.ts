@@ -31,7 +31,10 @@ test("folders are allowed without disarming the rules that limit them", async ()
   const allowed = order.indexOf("/shared/*");
   for (const key of Object.keys(limits)) expect(order.indexOf(key)).toBeGreaterThan(allowed);
   expect(order.indexOf("*")).toBeLessThan(allowed);
-  expect((await call("PUT", path, { body: { folders: "/shared" } })).status).toBe(400);
+  const endless = Array.from({ length: 1_100 }, (_, index) => `/${index}`);
+  for (const refused of ["/shared", endless]) {
+    expect((await call("PUT", path, { body: { folders: refused } })).status).toBe(400);
+  }
 });
 
 test("an unchanged list of folders changes no rule, and an inner folder gets past the one around it", async () => {
@@ -57,6 +60,8 @@ test("an unchanged list of folders changes no rule, and an inner folder gets pas
   expect(await order()).toEqual([["/a/b/*", "deny"]]);
   await call("PUT", path, { body: { folders: ["/a/b/c", "/a"] } });
   expect(await order()).toEqual(nested);
+  const sorted = { folders: ["/a", "/longer", "/b"] };
+  expect((await call("PUT", path, { body: sorted })).body).toMatchObject(sorted);
 
   // The engine reads the workspace's file after the managed rules.
   const own = { permission: { external_directory: { "/own/secret/*": "deny" } } };

@@ -79,11 +79,9 @@ export async function composeApp() {
   const deepLinks = createDeepLinks({
     scheme: identity.distribution.protocolScheme,
     isPackaged: app.isPackaged,
-    deliver(urls) {
-      if (!mainWindow.current()) return false;
-      bridge?.emit("tidewell:app:deep-links", urls);
-      return true;
-    },
+    // A new window has shown another document before the app's page.
+    deliver: (urls) =>
+      mainWindow.current() !== undefined && bridge?.emit("tidewell:app:deep-links", urls) === true,
   });
   const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
   const mainWindow = createMainWindowKeeper({

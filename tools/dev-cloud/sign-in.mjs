@@ -3,8 +3,9 @@
 
 export async function signIn(server, cloud) {
   const { session, cloud: entry } = await read(`${cloud}/handover`);
+  const workspaces = await listWorkspaces(server);
   await tell(server, "PUT", "/orvik-session", session);
-  for (const id of await listWorkspaces(server))
+  for (const id of workspaces)
     await tell(server, "POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, entry);
 }
 

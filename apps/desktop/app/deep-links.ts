@@ -4,7 +4,7 @@ export interface DeepLinkOptions {
   /** The distribution's link scheme. */
   scheme: string;
   isPackaged: boolean;
-  /** Sends links to the page of the main window; false when there is no main window. */
+  /** Sends links to the app's page in the main window; false when there is none. */
   deliver(urls: string[]): boolean;
 }
 

@@ -34,9 +34,13 @@ function writeEngineConfig({ app, identity, runtimeManager }: Components): Promi
   return runtimeManager.ensureVelmoraEngineConfig({ configDir: identity.isDevMode ? own : "" });
 }
 
-async function trustSystemCertificates({ app, runtimeManager }: Components): Promise<void> {
-  const certificates = await runtimeManager.systemCaCertificates();
-  openPartition("app", app).onCertificate(createSystemCaCertificateVerifyProc(certificates));
+async function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): Promise<void> {
+  const isTrusted = createSystemCaCertificateVerifyProc(await runtimeManager.systemCaCertificates());
+  // The app's own page can do all that the app can. For it, the browser's strict verdict stands.
+  const ownHost = new URL(pageUrl).host;
+  openPartition("app", app).onCertificate(
+    async (problem) => new URL(problem.url).host !== ownHost && isTrusted(problem),
+  );
 }
 
 /** On the first launch on a machine that no organisation has set up. */

@@ -52,7 +52,8 @@ export async function createSystemFetch(readCertificateTexts = readSystemCaCerti
 /**
  * Decides on certificates that the app window's browser refuses: accepted is a server whose chain the given
  * authorities vouch for, and that has no other fault. The browser does not say what it was shown, so this connects
- * by itself. Whoever sits on the line can answer the two differently; do not use it where people sign in.
+ * by itself. Whoever sits on the line can answer the two differently: this is for pictures and the like, never for a
+ * page with rights. What carries credentials goes through `createSystemFetch`.
  */
 export function createSystemCaCertificateVerifyProc(
   certificates: readonly string[],

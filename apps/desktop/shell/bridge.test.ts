@@ -104,9 +104,9 @@ describe("the bridge", () => {
     expect(frames).toHaveLength(2);
     for (const frame of frames) expect(await window.page.runInFrame(frame, traces)).toEqual([]);
     await window.page.load(`${site.url}/`);
-    expect(await run(traces)).toEqual([]);
+    expect([await run(traces), bridge.emit("news")]).toEqual([[], false]);
     await window.page.load(home);
-    expect(await run(traces)).toEqual(["road"]);
+    expect([await run(traces), bridge.emit("news")]).toEqual([["road"], true]);
   });
 
   it("hears nobody but the app's page, even with its function stolen", async () => {

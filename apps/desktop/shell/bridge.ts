@@ -33,8 +33,8 @@ export interface BridgeOptions {
 
 export interface Bridge {
   handle(name: string, handler: BridgeHandler): void;
-  /** Reaches the page's subscriptions; dropped while no page of the app is loaded. */
-  emit(name: string, value?: unknown): void;
+  /** Reaches the page's subscriptions; dropped, and false, while no page of the app is there. */
+  emit(name: string, value?: unknown): boolean;
   /** What the page can read at once while it loads; read anew for every document. */
   setLoadValues(read: () => Record<string, unknown>): void;
 }
@@ -93,8 +93,9 @@ class PageBridge implements Bridge {
     this.#handlers.set(name, handler);
   }
 
-  emit(name: string, value?: unknown): void {
+  emit(name: string, value?: unknown): boolean {
     if (this.#receiver) this.#send(this.#receiver, encode({ event: name, value }));
+    return this.#receiver !== undefined;
   }
 
   setLoadValues(read: () => Record<string, unknown>): void {

@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { addRoute, type Route } from "../core/route-table.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError, errorMessage } from "../platform/base/errors.ts";
-import { asText, ensureDir, isRecord } from "../platform/base/util.ts";
+import { ensureDir, isRecord } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 
 const DISABLED = { ok: false, reason: "dev_log_disabled" };
@@ -45,7 +45,7 @@ async function appendEntries(path: string, entries: unknown[]): Promise<void> {
   await ensureDir(dirname(path));
   const lines = entries.map((entry) => {
     const at = new Date().toISOString();
-    return `${JSON.stringify(isRecord(entry) ? { at, ...entry } : { at, raw: asText(entry) })}\n`;
+    return `${JSON.stringify(isRecord(entry) ? { at, ...entry } : { at, raw: String(entry) })}\n`;
   });
   if (lines.length > 0) await appendFile(path, lines.join(""));
 }

@@ -4,10 +4,12 @@ import { addRoute, type Route, type RouteHandler } from "../core/route-table.ts"
 import { deadlineSignal } from "../platform/base/deadline.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError } from "../platform/base/errors.ts";
+import { readBoundedBody } from "../platform/http/bounded-body.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { externalFetch } from "../platform/http/transports.ts";
 
 const RELAY_LIMIT_MS = 30_000;
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 export function registerRuntimeControlRoutes(routes: Route[]): void {
   const versions: RouteHandler = async ({ request }) =>
@@ -42,8 +44,9 @@ async function fetchRuntimeControl(
     ...(init.body !== undefined && { body: JSON.stringify(init.body) }),
     signal: deadlineSignal(RELAY_LIMIT_MS, init.signal),
   });
-  const text = await response.text();
-  const answer: unknown = text === "" ? null : JSON.parse(text);
+  const body = await readBoundedBody(response.body, MAX_ANSWER_BYTES);
+  if (!body) throw new Error("The answer of the worker runtime control is too large");
+  const answer: unknown = body.length === 0 ? null : JSON.parse(body.toString("utf8"));
   if (!response.ok) {
     throw new ApiError(
       response.status,

@@ -7,6 +7,7 @@ import { describeStartFailure } from "../../../server/core/start-failure.ts";
 import type { EmbeddedServerHandle, EmbeddedServerOptions } from "../../../server/embedded.ts";
 import { startEmbeddedServer } from "../../../server/embedded.ts";
 import { enginePoolForConfig } from "../../../server/engine/process/pool/for-config.ts";
+import { assertAbsolute } from "../../../server/platform/base/contain.ts";
 import { envText, parseFlag } from "../../../server/platform/base/env.ts";
 import { errorCode } from "../../../server/platform/base/errors.ts";
 import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
@@ -155,6 +156,7 @@ class InProcessRuntime implements RuntimeManager {
 
   async #workspacePaths(projectDir: string, named: string[] | undefined): Promise<string[]> {
     if (projectDir.trim() === "") throw new Error("projectDir is required");
+    assertAbsolute(projectDir.trim());
     const others = named ?? (await this.#options.listLocalWorkspacePaths());
     const paths = [projectDir, ...others].map((path) => path.trim()).filter((path) => path !== "");
     return [...new Set(paths.map((path) => resolve(path)))];

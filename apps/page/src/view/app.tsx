@@ -28,8 +28,9 @@ export function App({ state, ...props }: AppProps & { state: State }) {
   const [isSidebarToggled, setSidebarToggled] = useState(false);
   const toggleSidebar = () => setSidebarToggled((before) => !before);
   useEffect(() => {
+    // What is toggled there is hidden where the sidebar has room.
+    matchMedia(NARROW).addEventListener("change", () => setSidebarToggled(false));
     window.addEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
-    return () => window.removeEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
   }, []);
 
   const openConversation = (id: string) => {

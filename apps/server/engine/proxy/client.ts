@@ -52,17 +52,17 @@ export function createWorkspaceOpencodeClient(
   }
   noteEngineUse(config, workspace, address.baseUrl);
 
+  const serving = () => targetFor(config, workspace, options.sessionId) ?? address;
   const call =
     (method: string): ClientCall =>
-    (path, callOptions) =>
-      readResult(() =>
-        callEngine(targetFor(config, workspace, options.sessionId) ?? address, path, {
-          ...callOptions,
-          method,
-          maxBytes: MAX_ANSWER_BYTES,
-          fetch: options.fetch,
-        }),
-      );
+    async (path, callOptions) => {
+      const target = serving();
+      const request = { ...callOptions, method, maxBytes: MAX_ANSWER_BYTES, fetch: options.fetch };
+      const result = await readResult(() => callEngine(target, path, request));
+      // What an engine could not answer any more, the one that took over can.
+      const isCutOff = method === "GET" && !result.response && serving().baseUrl !== target.baseUrl;
+      return isCutOff ? call(method)(path, callOptions) : result;
+    };
   return { get: call("GET"), post: call("POST"), delete: call("DELETE") };
 }
 

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { expectEngine } from "../process/expected-engine.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
 import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
@@ -260,6 +260,19 @@ test("clients come back while the engine starts; remote workspaces and the serve
   expect(() => createWorkspaceOpencodeClient(server.config, a)).toThrow("OpenCode base URL is missing");
   Object.assign(b, { workspaceType: "remote", baseUrl: engine.url });
   expect((await read("/workspace/b/opencode/config")).status).toBe(200);
+});
+
+test("the server's own read goes on with the engine that takes over meanwhile", async () => {
+  const [workspace] = server.config.workspaces;
+  if (!workspace) throw new Error("missing workspace");
+  const next = await FakeEngine.start("second");
+  onTestFinished(next.close);
+  engine.on.set("/config", (_request, response) => {
+    Object.assign(server.config, { opencodeBaseUrl: next.url, opencodePassword: next.password });
+    response.destroy();
+  });
+  const client = createWorkspaceOpencodeClient(server.config, { ...workspace, baseUrl: engine.url });
+  expect((await client.get("/config")).data).toEqual({ engine: "second", path: "/config" });
 });
 
 test("an answer without end is given up", async () => {

@@ -4,12 +4,11 @@ import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { testHome } from "../../platform/store/test-support.ts";
-import { readEngineJson } from "../calls/call.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "../process/dev-engine.fixture.ts";
 import { createManagedOpencodeServer } from "../process/launcher.ts";
 import { computeEngineConfigFingerprint } from "../process/pool/fingerprint.ts";
 import { clearEnginePoolForConfig } from "../process/pool/for-config.ts";
-import { engineTarget } from "../proxy/connection.ts";
+import { createWorkspaceOpencodeClient } from "../proxy/client.ts";
 import { until } from "../proxy/proxy.fixture.ts";
 import { testWorkspace } from "./mcp/mcp-engine.fixture.ts";
 import { inspectEngineMcpRegistration } from "./mcp/mcp-evidence.ts";
@@ -82,16 +81,14 @@ it("keeps the MCP entries in whichever engine serves", async () => {
   });
   expect(await changes()).toEqual(["/mcp", "/instance/dispose", "/mcp"]);
 
+  const client = createWorkspaceOpencodeClient(config, copy);
   const before = config.opencodeBaseUrl;
   const outcome = await reloadOpencodeEngine(config, copy, undefined, { forceStandby: true });
   expect(outcome).toMatchObject({ action: "rolled_over" });
   expect(config.opencodeBaseUrl).not.toBe(before);
   expect(recorded()).toBe("not-recorded");
   await until(() => recorded() === "connected");
-  const target = engineTarget(config, copy);
-  expect(target && (await readEngineJson(target, "/mcp", { timeoutMs: 5000 }))).toEqual({
-    tools: { status: "connected" },
-  });
+  expect((await client.get("/mcp")).data).toEqual({ tools: { status: "connected" } });
 });
 
 it("tells why a new engine could not be started, without the credentials that it printed", async () => {

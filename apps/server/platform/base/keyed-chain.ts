@@ -26,8 +26,4 @@ export class KeyedChain<Key = string> {
   isBusy(key: Key): boolean {
     return this.#tails.has(key);
   }
-
-  get busyKeys(): number {
-    return this.#tails.size;
-  }
 }

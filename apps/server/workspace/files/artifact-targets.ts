@@ -48,7 +48,7 @@ async function resolveTarget(root: string, request: unknown): Promise<ArtifactTa
     reason: typeof reason === "string" ? reason : "server",
   };
   return kind === "url"
-    ? urlTarget(value, request, certainty)
+    ? urlTarget(value.trim(), request, certainty)
     : fileTarget(root, value, certainty).catch(() => undefined);
 }
 

@@ -7,8 +7,8 @@ import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
 import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";
 
-/** Far more than anybody picks; each one is compared with all rules. */
-const MAX_FOLDERS = 1_000;
+/** Each new folder is compared with all rules. A million takes a second, and far more than anybody has. */
+const MAX_COMPARISONS = 1_000_000;
 
 type Entry = [key: string, value: unknown];
 
@@ -56,9 +56,6 @@ export function readAuthorizedFoldersFromOpencodeConfig(
 
 export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: string): string[] {
   if (!Array.isArray(folders)) throw new ApiError(400, "invalid_payload", "folders must be an array");
-  if (folders.length > MAX_FOLDERS) {
-    throw new ApiError(400, "invalid_payload", `folders must not hold more than ${MAX_FOLDERS} entries`);
-  }
   const root = normalizeAuthorizedFolderPath(workspaceRoot);
   const wanted = folders.map((folder: unknown) => {
     if (typeof folder !== "string") {
@@ -77,6 +74,10 @@ export function mergeAuthorizedFoldersIntoExternalDirectory(
   folders: readonly string[],
   current: JsonRecord,
 ): JsonRecord {
+  const rules = Object.keys(current).length + folders.length;
+  if (folders.length * rules > MAX_COMPARISONS) {
+    throw new ApiError(400, "invalid_payload", "There are too many folders and permission rules");
+  }
   const missing = new Set(folders);
   const requestedKeys = new Set(folders.map(authorizedFolderToExternalDirectoryKey));
   let entries = Object.entries(current).filter(([key, value]) => {

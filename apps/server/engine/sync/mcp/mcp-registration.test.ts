@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { sendJson, until } from "../../proxy/proxy.fixture.ts";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { FakeEngine, sendJson, until } from "../../proxy/proxy.fixture.ts";
 import { type McpTestServer, startMcpTestServer } from "./mcp-engine.fixture.ts";
 import {
   engineMcpSyncStateInState,
@@ -179,6 +179,22 @@ it("forgets what an engine said once another one has taken its place, even durin
   expect(inspect("tools", entry("http://a")).status).toBe("not-recorded");
   await sync();
   expect(inspect("tools", entry("http://a")).status).toBe("connected");
+});
+
+it("goes on with the engine that takes over in the middle of a delivery", async () => {
+  const { config, engine } = server;
+  await server.setEntries({ tools: entry("http://a") });
+  const old = await FakeEngine.start();
+  onTestFinished(old.close);
+  const use = ({ url, username, password }: FakeEngine) =>
+    Object.assign(config, { opencodeBaseUrl: url, opencodeUsername: username, opencodePassword: password });
+  old.on.set("/mcp", (_request, response) => {
+    use(engine);
+    response.destroy();
+  });
+  use(old);
+  expect((await sync()).status).toBe("ok");
+  expect(server.posted()).toEqual(["tools"]);
 });
 
 it("ends with the server, also in the middle of a delivery, and leaves no timer behind", async () => {
