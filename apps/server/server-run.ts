@@ -1,10 +1,12 @@
 // The whole server with its engine, from the configuration to the last release: what the program and the
 // in-process start have in common.
 
+import { join } from "node:path";
 import { expectEngine } from "./engine/process/expected-engine.ts";
 import { minSpawnIntervalMs } from "./engine/process/pool/tunables.ts";
 import { noteEnginesEnded, stopTaskRecovery } from "./engine/recovery/index.ts";
 import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine/sync/mcp/mcp-refresh-queue.ts";
+import { engineV2StateFolder } from "./engine/v2/cloud-skills.ts";
 import { ManagedEngine } from "./managed-engine.ts";
 import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
 import { migrateTidewellCloudMcpRuntimeConfig } from "./organisation/cloud/stored-entry.ts";
@@ -75,7 +77,8 @@ export class ServerRun {
   async #start(): Promise<void> {
     const config = this.#config;
     if (!config.readOnly) {
-      await removeLeftOverFiles(config);
+      // The second generation reads its providers, keys included, from there.
+      await removeLeftOverFiles(config, [join(engineV2StateFolder(config), "config")]);
       await ensureLocalWorkspaceFiles(config.workspaces);
       await migrateTidewellCloudMcpRuntimeConfig(config);
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);

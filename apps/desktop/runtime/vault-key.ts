@@ -1,10 +1,10 @@
 // The key that seals stored MCP sign-ins. On disk it lies encrypted by the operating system's secure storage.
 import { randomBytes } from "node:crypto";
-import { rename } from "node:fs/promises";
 import { writeFileAtomic } from "../../server/platform/base/files.ts";
 import { ifMissing, readBoundedRegularFile } from "../../server/platform/base/read-file.ts";
 import type { SecureStorage } from "../shell/index.ts";
 import type { VaultKeyProvider } from "./components.ts";
+import { putAside } from "./put-aside.ts";
 
 export interface VaultKeyOptions {
   filePath: string;
@@ -45,7 +45,7 @@ async function readOrCreateKey({
   if (sealed) {
     const key = await storage.decrypt(sealed).then(decodeKey, () => undefined);
     if (key) return key;
-    await rename(filePath, `${filePath}.tidewell-backup-${timestamp()}`);
+    await putAside(filePath);
   }
   const key = randomBytes(KEY_BYTES);
   await writeFileAtomic(filePath, await storage.encrypt(key.toString("base64")), { mode: 0o600 });
@@ -55,9 +55,4 @@ async function readOrCreateKey({
 function decodeKey(text: string): Uint8Array | undefined {
   const key = Buffer.from(text, "base64");
   return key.length === KEY_BYTES ? key : undefined;
-}
-
-/** YYYYMMDDhhmmss, in UTC. */
-function timestamp(): string {
-  return new Date().toISOString().replace(/\D/g, "").slice(0, 14);
 }

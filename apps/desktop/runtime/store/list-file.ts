@@ -1,7 +1,8 @@
 // The file with the list of workspaces. It holds access tokens of remote ones, and changes follow each other.
-import { rename, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { DesktopWorkspaceList } from "@tidewell/types";
+import { ApiError } from "../../../server/platform/base/errors.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
 import {
@@ -17,6 +18,7 @@ import {
   workspaceEntryFromJson,
 } from "../../../server/platform/model/workspace-records.ts";
 import { readJsoncFile } from "../../../server/platform/store/jsonc.ts";
+import { putAside } from "../put-aside.ts";
 import { EMPTY_LIST, parseWorkspaceList, storedWorkspaceList } from "./workspace-list.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
@@ -40,9 +42,7 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
     const stored = parseList(text);
     if (stored) return parseWorkspaceList(stored);
     if (text !== undefined) {
-      const backup = `${path}.tidewell-backup-${new Date().toISOString().replace(/\D/g, "").slice(0, 14)}`;
-      console.warn(`[tidewell] the list of workspaces is damaged and now lies at ${backup}`);
-      await rename(path, backup);
+      console.warn(`[tidewell] the list of workspaces is damaged and now lies at ${await putAside(path)}`);
     }
     const recovered = await recoverFromServer(serverConfigPath);
     return recovered.workspaces.length > 0 ? store(recovered) : recovered;
@@ -72,7 +72,7 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
       changeFile(path, async () => {
         if (await exists(path)) return false;
         const text = await readText(legacyPath);
-        if (text === undefined) return false;
+        if (!text) return false;
         await writeFileAtomic(path, text, PRIVATE);
         return true;
       }).catch((error) => {
@@ -82,8 +82,11 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
   };
 }
 
+/** Empty for what is no file of a usable size. */
 function readText(path: string): Promise<string | undefined> {
-  return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(ifMissing);
+  return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch((error) =>
+    error instanceof ApiError ? "" : ifMissing(error),
+  );
 }
 
 function parseList(text: string | undefined): JsonRecord | undefined {

@@ -112,6 +112,9 @@ describe("the list of workspaces", () => {
     expect(await readFile(listPath, "utf8")).not.toContain("engine");
     const backup = (await readdir(userData)).find((name) => name.includes(".tidewell-backup-")) ?? "";
     expect(await readFile(join(userData, backup), "utf8")).toBe('{"workspaces": [{"id"');
+    await rm(listPath);
+    await mkdir(listPath);
+    expect(await makeStore().readWorkspaceState()).toEqual(state);
   });
 
   it("keeps remote workspaces under their ids, without the other host's token", async () => {

@@ -155,9 +155,9 @@ async function readRefusal(response: Response): Promise<Refusal> {
     .then((body): unknown => JSON.parse(body))
     .catch(() => undefined);
   const { code, message } = isRecord(answer) ? answer : {};
-  return new Refusal(
-    response.status,
-    text(code),
-    text(message) || `The local server refused (${response.status}).`,
-  );
+  const told =
+    code === "opencode_unreachable"
+      ? "The engine doesn't answer."
+      : text(message) || `The local server refused (${response.status}).`;
+  return new Refusal(response.status, text(code), told);
 }

@@ -3,6 +3,7 @@ import { withDeadline } from "../../platform/base/deadline.ts";
 import { parseJsonOrNothing } from "../../platform/base/util.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import type { Transport } from "../../platform/http/transports.ts";
+import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
 import { chunksOf, type EngineRequest, requestEngine } from "./request.ts";
@@ -93,10 +94,10 @@ export async function readEngineJson(
   return JSON.parse(text);
 }
 
-/** What an engine gave as the reason of a refusal: its JSON value, else its text. */
+/** What an engine gave as the reason of a refusal: its JSON value, else its text. It may repeat a credential. */
 export function errorBody(text: string | null): unknown {
   const trimmed = text?.trim() || null;
-  return trimmed && (parseJsonOrNothing(trimmed) ?? trimmed);
+  return sanitizeDiagnosticValue(trimmed && (parseJsonOrNothing(trimmed) ?? trimmed));
 }
 
 /** As soon as the engine has answered with headers; the signal then still ends the body. */

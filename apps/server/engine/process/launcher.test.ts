@@ -82,9 +82,10 @@ describe("a started engine", () => {
     expect(await home.log<ReceivedSignal>("signals")).toMatchObject([{ signal: "SIGTERM" }]);
   });
 
-  it("gets credentials of its own but neither the server's key nor the host token", async () => {
+  it("gets credentials of its own but none of the server's own secrets", async () => {
     vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "key");
     vi.stubEnv("TIDEWELL_HOST_TOKEN", "host");
+    vi.stubEnv("TIDEWELL_CONTROL_TOKEN", "control");
     vi.stubEnv("OPENCODE_SERVER_PASSWORD", "old");
     vi.stubEnv("INHERITED_SETTING", "kept");
     const engine = await start([], {
@@ -100,6 +101,7 @@ describe("a started engine", () => {
     });
     expect(started?.env).not.toHaveProperty("TIDEWELL_ENCRYPTION_KEY");
     expect(started?.env).not.toHaveProperty("TIDEWELL_HOST_TOKEN");
+    expect(started?.env).not.toHaveProperty("TIDEWELL_CONTROL_TOKEN");
     expect(engine.username).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.password).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.execution.env).toEqual([

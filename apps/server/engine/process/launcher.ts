@@ -133,10 +133,10 @@ function randomSecret(): string {
 }
 
 /**
- * Never given to the engine, whoever set them: the key of the stored sign-ins, and the host's token, with
- * which the agent could approve its own requests.
+ * Never given to the engine, whoever set them: the key of the stored sign-ins, and the tokens with which the
+ * agent could approve its own requests or upgrade the host.
  */
-const SERVER_SECRETS = new Set(["TIDEWELL_ENCRYPTION_KEY", "TIDEWELL_HOST_TOKEN"]);
+const SERVER_SECRETS = new Set(["TIDEWELL_ENCRYPTION_KEY", "TIDEWELL_HOST_TOKEN", "TIDEWELL_CONTROL_TOKEN"]);
 
 function withoutServerSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   // Names have no letter case on Windows, but the copy of an environment has.

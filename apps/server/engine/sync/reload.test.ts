@@ -54,11 +54,13 @@ it("does not trust what was delivered to an instance while it was torn down", as
 it("says why a reload failed, and what was known of the instance is gone", async () => {
   const { engine, config, workspace } = server;
   await postEngineRefreshSync(config, workspace);
-  engine.on.set("/instance/dispose", (_request, response) => sendJson(response, { message: "no" }, 500));
+  engine.on.set("/instance/dispose", (_request, response) =>
+    sendJson(response, { message: "no to Bearer abc123" }, 500),
+  );
   await expect(reload()).rejects.toMatchObject({
     status: 502,
     code: "opencode_reload_failed",
-    details: { status: 500, body: { message: "no" } },
+    details: { status: 500, body: { message: "no to Bearer [REDACTED]" } },
   });
   expect(recorded()).toBe("not-recorded");
 

@@ -106,12 +106,17 @@ describe("redirects, with private addresses allowed", () => {
   test("another origin gets a plain read without credentials", async () => {
     const other = await recordingServer(() => ({ status: 200 }));
     const server = await recordingServer(() => ({ status: 302, location: other.origin }));
-    const headers = { Authorization: "Bearer secret", Cookie: "a=b", "X-Api-Key": "k", accept: "text/plain" };
+    const headers = {
+      Authorization: "Bearer secret",
+      Cookie: "a=b",
+      "X-Acme-Token": "k",
+      accept: "text/plain",
+    };
     expect((await guardedFetch(server.origin, { headers })).status).toBe(200);
 
     const seen = other.requests[0]?.headers;
     expect(seen).toMatchObject({ accept: "text/plain" });
-    for (const name of ["authorization", "cookie", "x-api-key"]) expect(seen).not.toHaveProperty(name);
+    for (const name of ["authorization", "cookie", "x-acme-token"]) expect(seen).not.toHaveProperty(name);
   });
 
   test.each([

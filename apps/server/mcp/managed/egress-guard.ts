@@ -2,6 +2,7 @@
 import { promises as dns, type LookupAddress, type LookupAllOptions } from "node:dns";
 import { isIP, type LookupFunction } from "node:net";
 import { Agent, fetch as undiciFetch } from "undici";
+import { isCredentialName } from "../../platform/redaction/secret-shapes.ts";
 import { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
 
 export { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
@@ -174,7 +175,10 @@ export function redirectedRequestInit(init: RequestInit, status: number, from: U
         "a request body cannot be redirected to another origin",
       );
     }
-    for (const name of CREDENTIAL_HEADERS) headers.delete(name);
+    // People choose headers for their servers too: "X-Acme-Token".
+    for (const name of [...headers.keys()]) {
+      if (CREDENTIAL_HEADERS.includes(name) || isCredentialName(name)) headers.delete(name);
+    }
   }
   const becomesGet = status === 303 ? method !== "HEAD" : status < 303 && method === "POST";
   if (!becomesGet) return { ...init, method, headers };

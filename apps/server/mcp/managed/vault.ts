@@ -188,7 +188,7 @@ async function recoverVaultLocked(
 }
 
 /** Two recoveries within a second must not share a name: the second would replace the first one's bytes. */
-async function freeBackupPath(wanted: string): Promise<string> {
+export async function freeBackupPath(wanted: string): Promise<string> {
   for (let copy = 1; ; copy++) {
     const path = copy === 1 ? wanted : `${wanted}-${copy}`;
     if (!(await exists(path))) return path;

@@ -82,7 +82,7 @@ function redactHeaderLine(text: string): string {
 }
 
 /** In a command, "--token" is followed by the token. */
-function followsCredentialOption(list: readonly unknown[], index: number): boolean {
+export function followsCredentialOption(list: readonly unknown[], index: number): boolean {
   const before = list[index - 1];
   return typeof before === "string" && /^--?[\w-]+$/.test(before) && isCredentialName(before);
 }

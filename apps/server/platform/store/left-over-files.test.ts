@@ -10,6 +10,7 @@ test("what a crashed write left is removed, the file of a running one and everyt
   const credentials = join(folder, "credentials");
   vi.stubEnv("TIDEWELL_ENV_STORE", join(credentials, "env.json"));
   const state = dirname(database);
+  const other = join(folder, "other");
   const temporary = (of: string, pid: number) => `.${of}.${pid}.${randomUUID()}.tmp`;
   // Process ids end far below.
   const gone = 2 ** 30;
@@ -23,13 +24,14 @@ test("what a crashed write left is removed, the file of a running one and everyt
   for (const [place, names] of [
     [state, [...kept, older, temporary("tokens.json", gone)]],
     [credentials, [temporary("env.json", gone)]],
+    [other, [temporary("opencode.json", gone)]],
   ] as const) {
     mkdirSync(place);
     for (const name of names) writeFileSync(join(place, name), "secret");
   }
   utimesSync(join(state, older), 1, 1);
 
-  await removeLeftOverFiles(config);
+  await removeLeftOverFiles(config, [other]);
   expect(readdirSync(state).sort()).toEqual(kept.sort());
-  expect(readdirSync(credentials)).toEqual([]);
+  expect([...readdirSync(credentials), ...readdirSync(other)]).toEqual([]);
 });

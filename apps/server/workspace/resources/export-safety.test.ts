@@ -124,7 +124,7 @@ test("stripping drops flagged content and what it leaves empty, in a copy", () =
       model: "a/b",
       mcp: {
         gone: { headers: { Authorization: "x" } },
-        local: { type: "local", command: ["run", "--token", "-v"] },
+        local: { type: "local", command: ["run", "--token", "hunter2", "--token", "-v"] },
         remote: { url: "https://mcp.example/a-rather-long-path", enabled: true },
       },
       provider: { p: { options: { apiKey: { env: "X" } } } },

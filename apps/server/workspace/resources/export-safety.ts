@@ -1,6 +1,7 @@
 // What must be looked at before a workspace leaves the machine: warnings about content that looks like a
 // credential, a copy without it, and a workspace document without machine-local state.
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { followsCredentialOption } from "../../platform/redaction/redaction.ts";
 import {
   detectSensitiveKeySignals,
   detectSensitiveStringSignals,
@@ -116,9 +117,17 @@ function sanitizeValue(value: unknown, key?: string): unknown {
     return detectSensitiveStringSignals(value).length > 0 ? undefined : value;
   }
   if (Array.isArray(value)) {
-    return value.map((element) => sanitizeValue(element)).filter((element) => element !== undefined);
+    const kept = value.filter((_element, index) => !isCredentialArgument(value, index));
+    return kept.map((element) => sanitizeValue(element)).filter((element) => element !== undefined);
   }
   return isRecord(value) ? stripMembers(value, (name, member) => sanitizeValue(member, name)) : value;
+}
+
+/** Without its "--token" nobody would see any more that the text after it is one. */
+function isCredentialArgument(list: readonly unknown[], index: number): boolean {
+  const argument = list[index];
+  const isValue = typeof argument === "string" && !argument.startsWith("-");
+  return isValue && followsCredentialOption(list, index);
 }
 
 function stripMembers(object: JsonRecord, strip: (key: string, value: unknown) => unknown): JsonRecord {
