@@ -16,7 +16,7 @@ import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 import { findManagedEngineWorkspace } from "./platform/model/workspace-records.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
-import { removeLeftOverFiles } from "./platform/store/left-over-files.ts";
+import { removeLeftOverFiles, stateFolders } from "./platform/store/left-over-files.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
 import { ensureLocalWorkspaceFiles } from "./workspace/records/files.ts";
 
@@ -78,7 +78,7 @@ export class ServerRun {
     const config = this.#config;
     if (!config.readOnly) {
       // The second generation reads its providers, keys included, from there.
-      await removeLeftOverFiles(config, [join(engineV2StateFolder(config), "config")]);
+      await removeLeftOverFiles([...stateFolders(config), join(engineV2StateFolder(config), "config")]);
       await ensureLocalWorkspaceFiles(config.workspaces);
       await migrateTidewellCloudMcpRuntimeConfig(config);
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);

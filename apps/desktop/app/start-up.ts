@@ -1,5 +1,6 @@
 // From the moment when the shell is ready until the main window stands.
 import { join } from "node:path";
+import { removeLeftOverFiles } from "../../server/platform/store/left-over-files.ts";
 import type { Components } from "../composition.ts";
 import { createSystemCaCertificateVerifyProc } from "../runtime/certificate-trust.ts";
 import { openPartition } from "../shell/index.ts";
@@ -9,6 +10,8 @@ import { runDetachedTask } from "./process-resilience.ts";
 export async function startUp(components: Components): Promise<void> {
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow } = components;
 
+  // The workspace list holds tokens.
+  await removeLeftOverFiles([components.app.path("userData")]);
   await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
   await trustSystemCertificates(components);
   await installMediaPermissionHandlers(openPartition("app", components.app), components.pageUrl);

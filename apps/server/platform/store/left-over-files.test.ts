@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { removeLeftOverFiles } from "./left-over-files.ts";
+import { removeLeftOverFiles, stateFolders } from "./left-over-files.ts";
 import { testHome } from "./test-support.ts";
 
 test("what a crashed write left is removed, the file of a running one and everything else stays", async () => {
@@ -31,7 +31,7 @@ test("what a crashed write left is removed, the file of a running one and everyt
   }
   utimesSync(join(state, older), 1, 1);
 
-  await removeLeftOverFiles(config, [other]);
+  await removeLeftOverFiles([...stateFolders(config), other]);
   expect(readdirSync(state).sort()).toEqual(kept.sort());
   expect([...readdirSync(credentials), ...readdirSync(other)]).toEqual([]);
 });

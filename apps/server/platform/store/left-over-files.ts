@@ -9,11 +9,15 @@ import { runtimeStorageDir } from "./runtime-db.ts";
 /** As `writeFileAtomic` names them, with the writing process's id. */
 const TEMPORARY_FILE = /^\..+\.(\d+)\.[0-9a-f-]{36}\.tmp$/;
 
-/** Removes them from the folders that hold the server's state, and `others`. One that cannot be removed stays. */
-export async function removeLeftOverFiles(config: ServerConfig, others: string[] = []): Promise<void> {
-  const stateFiles = [config.configPath, resolveDefaultEnvStorePath()].filter((path) => path !== undefined);
-  const folders = new Set([runtimeStorageDir(config), ...stateFiles.map((path) => dirname(path)), ...others]);
-  for (const folder of folders) {
+/** Where the server keeps its state. */
+export function stateFolders(config: ServerConfig): string[] {
+  const files = [config.configPath, resolveDefaultEnvStorePath()].filter((path) => path !== undefined);
+  return [runtimeStorageDir(config), ...files.map((path) => dirname(path))];
+}
+
+/** One that cannot be removed stays. */
+export async function removeLeftOverFiles(folders: string[]): Promise<void> {
+  for (const folder of new Set(folders)) {
     for (const name of await readdir(folder).catch(() => [])) {
       const [, pid] = TEMPORARY_FILE.exec(name) ?? [];
       const path = join(folder, name);
