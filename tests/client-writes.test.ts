@@ -4,7 +4,7 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { testConfig } from "../apps/server/platform/model/config.fixture.ts";
-import { byHand } from "../apps/server/platform/store/test-support.ts";
+import { byHand } from "../apps/server/platform/store/store.fixture.ts";
 import { createRoutes } from "../apps/server/routes/index.ts";
 import { createServices } from "../apps/server/services.ts";
 import { startTestServer, type TestServer, temporaryFolder } from "./support/server.ts";

@@ -2,7 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { startSite } from "../apps/desktop/shell/test-support.ts";
+import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
 

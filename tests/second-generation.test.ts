@@ -1,7 +1,6 @@
 // The second generation's engine beside a server that is killed, with the built program and real processes.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import Database from "better-sqlite3";
 import { expect, onTestFinished, test } from "vitest";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
 import { isAlive } from "./support/program.ts";
@@ -30,12 +29,7 @@ test("three killed servers leave no engine, and the task of the first one goes o
   const created = await server.request(0, "POST", "/opencode2/api/session", {});
   const session = `/opencode2/api/session/${created.body.data.id}`;
   expect((await server.request(0, "POST", `${session}/prompt`, { text: "/slow 60000" })).status).toBe(200);
-  const journal = new Database(join(server.home, "runtime.sqlite"), { readonly: true });
-  const entry = journal.prepare<[], { state: string }>(
-    "SELECT state_json AS state FROM desktop_task_recovery",
-  );
-  await until(() => entry.get()?.state.includes('"phase":"running"'));
-  journal.close();
+  await server.taskIsRecorded();
   await server.kill("SIGKILL");
   expect(isAlive(first)).toBe(true);
 

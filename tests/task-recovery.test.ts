@@ -2,7 +2,6 @@
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import Database from "better-sqlite3";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type EmbeddedServerHandle, startEmbeddedServer } from "../apps/server/embedded.ts";
 import {
@@ -132,12 +131,7 @@ test("a task goes on although only the server was killed, and the next start end
   const prompt = { parts: [{ type: "text", text: "/slow 60000" }] };
   const { status } = await program.request(0, "POST", `/opencode/session/${body.id}/prompt_async`, prompt);
   expect(status).toBe(204);
-  const journal = new Database(join(program.home, "runtime.sqlite"), { readonly: true });
-  const entry = journal.prepare<[], { state: string }>(
-    "SELECT state_json AS state FROM desktop_task_recovery",
-  );
-  await until(() => entry.get()?.state.includes('"phase":"running"'));
-  journal.close();
+  await program.taskIsRecorded();
 
   await program.kill("SIGKILL");
   await program.start();

@@ -16,8 +16,8 @@ import {
   invalidateEngineMcpServerState,
 } from "./engine/sync/mcp/mcp-state.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
+import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
-import { createServerCloudSkillSync } from "./organisation/cloud/native-skills.ts";
 import {
   resetManagedProviderAuthCache,
   seedEngineCredentials,

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { makePdf } from "./pdf-fixture.ts";
+import { makePdf } from "./pdf.fixture.ts";
 
 const built = fileURLToPath(new URL("../../dist/opencode-plugins/pdf-attachments", import.meta.url));
 const PROGRAM = `

@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import * as pdfs from "./index.ts";
-import { type FixturePage, makePdf } from "./pdf-fixture.ts";
+import { type FixturePage, makePdf } from "./pdf.fixture.ts";
 import { SYMLINK_REFUSED, WRITE_OCCUPIED } from "./verified-files.ts";
 
 const TEXT = { renderPages: false };

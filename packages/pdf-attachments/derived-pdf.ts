@@ -1,5 +1,4 @@
 // What is known of one attached PDF. A record is never altered: more pages make a new one.
-import type { PageImageType } from "./formats.ts";
 
 export interface DerivedPdf {
   /** The workspace root, or the empty text without one. */
@@ -24,6 +23,8 @@ export interface DerivedPdf {
   readonly loadError: string | null;
   readonly text: string;
 }
+
+export type PageImageType = "image/png" | "image/jpeg";
 
 export interface RenderedPdfPage {
   readonly page: number;

@@ -2,8 +2,6 @@
 import { basename } from "node:path";
 import type { DerivedPdf } from "./derived-pdf.ts";
 
-export type PageImageType = "image/png" | "image/jpeg";
-
 export const MATERIALIZED_DIR = ".opencode/tidewell/inbox/chat-attachments";
 /** Holds one folder, the bundle, for each document. */
 export const DERIVED_DIR = ".opencode/tidewell/inbox/pdf-pages";

@@ -2,7 +2,7 @@
 import { promisify } from "node:util";
 import { deflate } from "node:zlib";
 import { encode as encodeJpeg } from "jpeg-js";
-import type { PageImageType } from "./formats.ts";
+import type { PageImageType } from "./derived-pdf.ts";
 import { JPEG_CONSIDER_BYTES, JPEG_QUALITY } from "./limits.ts";
 import type { PdfPageBitmap } from "./pdfium.ts";
 

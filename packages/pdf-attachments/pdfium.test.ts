@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { makePdf } from "./pdf-fixture.ts";
+import { makePdf } from "./pdf.fixture.ts";
 import { looksLikePdf, normaliseText, withPdfDocument } from "./pdfium.ts";
 
 const pdf = makePdf([{ lines: ["One"] }]);

@@ -5,6 +5,7 @@ import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import Database from "better-sqlite3";
 import { onTestFinished } from "vitest";
 import { isAlive } from "./program.ts";
 import { type Answer, call, temporaryFolder } from "./server.ts";
@@ -21,6 +22,8 @@ export interface EmbeddedProgram {
   kill(signal: NodeJS.Signals): Promise<void>;
   /** Below a workspace, given by its place. */
   request(workspace: number, method: string, path: string, body?: unknown): Promise<Answer>;
+  /** Until the server has written down that a task runs, which is what a later run goes by. */
+  taskIsRecorded(): Promise<void>;
   /** The process ids of all engines that ever started. */
   engines(): Promise<number[]>;
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the engine notes
@@ -95,6 +98,12 @@ export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {})
     },
     request: (workspace, method, path, body) =>
       call(`${server.url}/workspace/${server.ids[workspace]}${path}`, method, { body }),
+    async taskIsRecorded() {
+      const database = new Database(join(home, "runtime.sqlite"), { readonly: true });
+      const journal = database.prepare("SELECT state_json FROM desktop_task_recovery").pluck();
+      await until(() => String(journal.get()).includes('"phase":"running"'));
+      database.close();
+    },
     engines: async () => (await engineLog("processes")).map(({ pid }) => pid),
     engineLog,
   };

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from "vitest";
-import { startSite, testHost } from "../shell/test-support.ts";
+import { startSite, testHost } from "../shell/shell.fixture.ts";
 import { createMainWindowKeeper } from "./main-window.ts";
 
 it("is one window for all who ask, whose links open outside, and another one after it was closed", async () => {

@@ -1,10 +1,10 @@
 // The one window that shows the app's page: made when first needed, and again after it was closed.
-import { type AppWindow, createWindow, type ShellHost } from "../shell/index.ts";
+import { type AppWindow, createWindow, type WindowHost } from "../shell/index.ts";
 import { guardNavigation, type NavigationTargets } from "./main-window-navigation.ts";
 import { createRendererCrashRecovery } from "./process-resilience.ts";
 
 export interface MainWindowOptions extends NavigationTargets {
-  host: ShellHost;
+  host: WindowHost;
   pageUrl: string;
   /** What the window is called now; the page has no say in it. */
   title(): string;

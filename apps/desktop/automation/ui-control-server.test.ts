@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { createContext, runInContext } from "node:vm";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createWindow } from "../shell/index.ts";
-import { testHost } from "../shell/test-support.ts";
+import { testHost } from "../shell/shell.fixture.ts";
 import { readUiControlBridgeInfo, uiControlDiscoveryPath } from "./ui-control-client.ts";
 import { createUiControlServer, type UiControlOptions, type UiControlServer } from "./ui-control-server.ts";
 

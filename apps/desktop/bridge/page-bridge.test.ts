@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type AppWindow, type Bridge, createBridge, createWindow } from "../shell/index.ts";
-import { type TestHost, testHost } from "../shell/test-support.ts";
+import { type TestHost, testHost } from "../shell/shell.fixture.ts";
 import { pageBridgeScript, pageLoadValues } from "./page-requests.ts";
 
 const distribution = {

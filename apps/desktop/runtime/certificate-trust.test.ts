@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { rootCertificates } from "node:tls";
 import { expect, it, onTestFinished } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
-import { cert, key } from "../shell/test-certificate.ts";
+import { cert, key } from "../shell/certificate.fixture.ts";
 import {
   createSystemCaCertificateVerifyProc,
   createSystemFetch,

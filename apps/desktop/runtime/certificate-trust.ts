@@ -1,4 +1,5 @@
 // Trust in the authorities that the operating system trusts, those that an organisation has added among them.
+
 import { isIP } from "node:net";
 import * as tls from "node:tls";
 import { EnvHttpProxyAgent } from "undici";
@@ -6,6 +7,7 @@ import { deadlineSignal } from "../../server/platform/base/deadline.ts";
 import { envText } from "../../server/platform/base/env.ts";
 import { parseUrl } from "../../server/platform/base/http-url.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { textsIn } from "../../server/platform/base/util.ts";
 import type { Transport } from "../../server/platform/http/transports.ts";
 import type { CertificateProblem } from "../shell/index.ts";
 
@@ -90,8 +92,7 @@ async function readCertificates(path: string): Promise<string[]> {
 /** Later versions of Node read the stores of macOS and Windows. */
 function certificatesOfNode(): string[] {
   const read: unknown = Reflect.get(tls, "getCACertificates");
-  const certificates: unknown = typeof read === "function" ? read("system") : [];
-  return Array.isArray(certificates) ? certificates.filter((one) => typeof one === "string") : [];
+  return textsIn(typeof read === "function" ? read("system") : []);
 }
 
 function withoutSpace(text: string): string {

@@ -10,7 +10,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { createApp } from "./app.ts";
-import { closePartitions } from "./partition.ts";
+import { closePartitions } from "./open-partitions.ts";
 
 let folder: string;
 let program: string;
@@ -23,7 +23,7 @@ beforeAll(async () => {
   program = join(folder, "shell/program.mjs");
   const here = fileURLToPath(new URL(".", import.meta.url));
   await build({
-    entryPoints: [join(here, "test-program.ts")],
+    entryPoints: [join(here, "program.fixture.ts")],
     outfile: program,
     bundle: true,
     platform: "node",

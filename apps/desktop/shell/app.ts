@@ -6,8 +6,8 @@ import { withDeadline } from "../../server/platform/base/deadline.ts";
 import { Emitter, type Notices } from "./emitter.ts";
 import { type InstanceLock, type Launch, takeInstanceLock } from "./instance-lock.ts";
 import { registerLinkScheme } from "./link-scheme.ts";
-import { closePartitions, openPartition, type ShellHost } from "./partition.ts";
-import type { AppWindow } from "./window.ts";
+import { closePartitions, openPartition } from "./open-partitions.ts";
+import type { AppWindow, WindowHost } from "./window.ts";
 
 export interface AppOptions {
   name: string;
@@ -39,7 +39,7 @@ export type AppFolder = "home" | "appData" | "userData" | "temp" | "downloads";
 /** Which Chromium processes a switch is for. One for a single partition wins over one for all. */
 export type SwitchTarget = "all" | "app" | "browser";
 
-export interface App extends ShellHost, Notices<AppEvents> {
+export interface App extends WindowHost, Notices<AppEvents> {
   readonly version: string;
   readonly isPackaged: boolean;
   readonly appPath: string;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type Bridge, createBridge, type Sender } from "./bridge.ts";
-import { type Site, startSite, type TestHost, testHost } from "./test-support.ts";
+import { type Site, startSite, type TestHost, testHost } from "./shell.fixture.ts";
 import { type AppWindow, createWindow } from "./window.ts";
 
 // Puts the road itself where the tests can use it; an app would build its own object here.

@@ -1,9 +1,9 @@
 // The private road between the app's page and this process.
 import { randomBytes } from "node:crypto";
 import { isRecord } from "../../server/platform/base/util.ts";
-import { ChromiumPage } from "./chromium-page.ts";
+import { ChromiumPage } from "./chromium/chromium-page.ts";
+import { PAGE_WORLD } from "./chromium/frames.ts";
 import { codecSource, decode, encode } from "./codec.ts";
-import { PAGE_WORLD } from "./frames.ts";
 import type { Frame, Page } from "./page.ts";
 import { callOf } from "./page-scripts.ts";
 import type { AppWindow } from "./window.ts";

@@ -28,9 +28,9 @@ export {
 /** The private road between the app's page and this process. Frames and other pages have none. */
 export { type Bridge, type BridgeHandler, type BridgeOptions, createBridge, type Sender } from "./bridge.ts";
 /** Thrown by whatever needs Chromium first; its message names the package to install. */
-export { ChromiumMissing } from "./chromium.ts";
+export { ChromiumMissing } from "./chromium/chromium.ts";
 /** The world apart in which the layer's own scripts run, for `Page.tell` and `Page.runInFrame`. */
-export { SHELL_WORLD } from "./chromium-page.ts";
+export { SHELL_WORLD } from "./chromium/chromium-page.ts";
 /** Dialogs, notifications, pop-up menus, opening files and addresses, clipboard, power events, secure storage. */
 export {
   type Clipboard,
@@ -38,18 +38,17 @@ export {
   type Desk,
   type DeskEvents,
   type DesktopNotification,
-  type FileFilter,
-  type MenuItem,
-  type MessageBox,
-  type OpenDialog,
-  type Popup,
-  type SaveDialog,
-  type SecureStorage,
-} from "./desk.ts";
+} from "./desk/desk.ts";
+export type { FileFilter, MessageBox, OpenDialog, SaveDialog } from "./desk/dialogs.ts";
+/** Menus of the app, drawn over its window. */
+export type { MenuItem, Popup } from "./desk/popup-menu.ts";
+export type { SecureStorage } from "./desk/secure-storage.ts";
 /** Behind every `on`, `once` and `next` here. `Emitter` is the sending side, for fakes and for the app's own notices. */
 export { Emitter, type Notices } from "./emitter.ts";
 /** The command line of another start on the same profile. */
 export type { Launch } from "./instance-lock.ts";
+/** Makes a partition on first need, and answers the same one from then on. */
+export { openPartition } from "./open-partitions.ts";
 /** A web page: the content of a window (`window.page`) or a tab of the built-in browser. */
 export type {
   ContextMenuFacts,
@@ -66,19 +65,18 @@ export type {
 /** The texts of `page-scripts`, for pages to run. */
 export { callOf, functionOf } from "./page-scripts.ts";
 /** A browser of its own, with its cookies, storage, proxy and downloads; out of sight, except for "app". */
-export {
-  type CertificateProblem,
-  type Cookie,
-  type CookieStore,
-  type CookieToSet,
-  type Download,
-  openPartition,
-  type PageOptions,
-  type Partition,
-  type PartitionEvents,
-  type ProxyServer,
-  type ResponseHeaders,
-  type ShellHost,
+export type {
+  CertificateProblem,
+  Cookie,
+  CookieStore,
+  CookieToSet,
+  Download,
+  PageOptions,
+  Partition,
+  PartitionEvents,
+  ProxyServer,
+  ResponseHeaders,
+  ShellHost,
 } from "./partition.ts";
 /** Shows a tab inside a window. */
 export { attachTabView, type TabView } from "./tab-view.ts";
@@ -88,6 +86,7 @@ export {
   type Bounds,
   createWindow,
   type WindowEvents,
+  type WindowHost,
   type WindowOptions,
   type WindowState,
 } from "./window.ts";

@@ -2,10 +2,11 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { cert, key } from "./certificate.fixture.ts";
+import { openPartition } from "./open-partitions.ts";
 import type { Page } from "./page.ts";
-import { openPartition, type Partition } from "./partition.ts";
-import { cert, key } from "./test-certificate.ts";
-import { type Site, startSite, type TestHost, testHost } from "./test-support.ts";
+import type { Partition } from "./partition.ts";
+import { type Site, startSite, type TestHost, testHost } from "./shell.fixture.ts";
 
 let host: TestHost;
 let site: Site;

@@ -1,8 +1,6 @@
 // A browsing partition: one Chromium process with a data folder of its own, started on first need.
-import { ChromiumPartition } from "./chromium-partition.ts";
 import type { Notices } from "./emitter.ts";
 import type { Page, PageScript } from "./page.ts";
-import type { AppWindow } from "./window.ts";
 
 /** What the layer must know of the program that it serves; `createApp` answers one. */
 export interface ShellHost {
@@ -13,7 +11,6 @@ export interface ShellHost {
   readonly headless: boolean;
   /** Chromium switches for a partition; a value of null is a switch without value. */
   switchesFor(partition: string): ReadonlyMap<string, string | null>;
-  windowOpened(window: AppWindow): void;
 }
 
 export interface Cookie {
@@ -119,19 +116,4 @@ export interface Partition extends Notices<PartitionEvents> {
   setPermission(name: string, setting: "granted" | "denied" | "prompt", origin?: string): Promise<void>;
   /** Ends the process in order, so that everything stored is kept. */
   close(): Promise<void>;
-}
-
-const partitions = new WeakMap<ShellHost, Map<string, ChromiumPartition>>();
-
-/** The same object for the same host and name, every time. "app" holds the app's windows. */
-export function openPartition(name: string, host: ShellHost): ChromiumPartition {
-  const known = partitions.get(host) ?? new Map<string, ChromiumPartition>();
-  partitions.set(host, known);
-  const partition = known.get(name) ?? new ChromiumPartition(name, host);
-  known.set(name, partition);
-  return partition;
-}
-
-export async function closePartitions(host: ShellHost): Promise<void> {
-  await Promise.all([...(partitions.get(host)?.values() ?? [])].map((partition) => partition.close()));
 }

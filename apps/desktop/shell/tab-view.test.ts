@@ -2,10 +2,10 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { openPartition } from "./open-partitions.ts";
 import type { Page } from "./page.ts";
-import { openPartition } from "./partition.ts";
+import { type TestHost, testHost } from "./shell.fixture.ts";
 import { attachTabView, type TabView } from "./tab-view.ts";
-import { type TestHost, testHost } from "./test-support.ts";
 import { type AppWindow, createWindow } from "./window.ts";
 
 let host: TestHost;

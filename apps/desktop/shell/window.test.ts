@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { type Site, startSite, type TestHost, testHost } from "./test-support.ts";
+import { type Site, startSite, type TestHost, testHost } from "./shell.fixture.ts";
 import { type AppWindow, createWindow } from "./window.ts";
 
 let host: TestHost;

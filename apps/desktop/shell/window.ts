@@ -3,11 +3,12 @@ import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { sleep } from "../../server/platform/base/deadline.ts";
 import { keyCombination } from "./accelerator.ts";
-import { type ChromiumPage, SHELL_WORLD } from "./chromium-page.ts";
+import { type ChromiumPage, SHELL_WORLD } from "./chromium/chromium-page.ts";
 import { Emitter, type Notices } from "./emitter.ts";
+import { openPartition } from "./open-partitions.ts";
 import type { Page, PageScript } from "./page.ts";
 import { callOf } from "./page-scripts.ts";
-import { openPartition, type ShellHost } from "./partition.ts";
+import type { ShellHost } from "./partition.ts";
 
 export interface Bounds {
   x: number;
@@ -16,8 +17,13 @@ export interface Bounds {
   height: number;
 }
 
+/** A program with windows: it hears of each that opens. */
+export interface WindowHost extends ShellHost {
+  windowOpened(window: AppWindow): void;
+}
+
 export interface WindowOptions {
-  host: ShellHost;
+  host: WindowHost;
   title: string;
   width: number;
   height: number;

@@ -5,6 +5,7 @@ import { parseFlag } from "../platform/base/env.ts";
 import { errorCode } from "../platform/base/errors.ts";
 import {
   isRecord,
+  isText,
   type JsonRecord,
   nonBlank,
   parseList,
@@ -229,8 +230,4 @@ function firstFilled(...values: unknown[]): string | undefined {
 
 function text(value: unknown): string | undefined {
   return isText(value) ? value : undefined;
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string";
 }

@@ -8,7 +8,7 @@ import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../platfor
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 
-export const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
+const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
 
 export interface TokenListing {
   id: string;

@@ -7,7 +7,7 @@ import { vaultPath } from "../mcp/managed/vault-file.ts";
 import { cloudEntry, storeCloudEntry } from "../organisation/cloud/cloud.fixture.ts";
 import { ensurePlainObject } from "../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
-import { testHome } from "../platform/store/test-support.ts";
+import { testHome } from "../platform/store/store.fixture.ts";
 import { type AgentContextDiagnosticsInput, runAgentContextDiagnostics } from "./run.ts";
 
 const request = {

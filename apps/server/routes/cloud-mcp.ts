@@ -2,9 +2,9 @@
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { type ProviderModel, TIDEWELL_CLOUD_MCP_NAME } from "../organisation/cloud/contracts.ts";
-import { readPostedCloudMcpConfig } from "../organisation/cloud/desired-config.ts";
-import { isTrustedCloudMcpEndpointForGlobalPersist } from "../organisation/cloud/endpoint.ts";
-import { readTidewellCloudMcpHealth } from "../organisation/cloud/health.ts";
+import { readPostedCloudMcpConfig } from "../organisation/cloud/entry/desired-config.ts";
+import { isTrustedCloudMcpEndpointForGlobalPersist } from "../organisation/cloud/entry/endpoint.ts";
+import { readTidewellCloudMcpHealth } from "../organisation/cloud/health/health.ts";
 import {
   reconcileTidewellCloudMcp,
   refreshTidewellCloudMcpCatalog,

@@ -3,13 +3,13 @@ import { addRoute, type Route } from "../core/route-table.ts";
 import {
   readTideWellAutomationCatalog,
   renderTideWellAutomationInstruction,
-} from "../organisation/cloud/automation-catalog.ts";
-import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
-import { writeConnectState } from "../organisation/cloud/connect-state.ts";
+} from "../organisation/cloud/catalogs/automation-catalog.ts";
 import {
   readTideWellConnectSkillCatalog,
   renderTideWellConnectSkillInstruction,
-} from "../organisation/cloud/skill-catalog.ts";
+} from "../organisation/cloud/catalogs/skill-catalog.ts";
+import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
+import { writeConnectState } from "../organisation/cloud/entry/connect-state.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../platform/base/util.ts";
 import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";

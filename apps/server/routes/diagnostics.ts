@@ -3,7 +3,7 @@
 import { agentContextDiagnosticsRequestSchema } from "@tidewell/types";
 import { requireClientScope } from "../core/auth.ts";
 import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { effectiveEngineReader } from "../diagnostics/effective-engine-reader.ts";
+import { effectiveEngineReader } from "../diagnostics/evidence/effective-engine-reader.ts";
 import { runAgentContextDiagnostics } from "../diagnostics/run.ts";
 import { inspectEngineMcpRegistrationInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { deadlineSignal, withDeadline } from "../platform/base/deadline.ts";

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { createEngineV2Preview } from "../engine/v2/controller.ts";
 import { testConfig } from "../platform/model/config.fixture.ts";
 import { registerEngineV2Routes } from "./engine-v2.ts";
-import { CLIENT, serveRoutes } from "./route-test-server.ts";
+import { CLIENT, serveRoutes } from "./routes.fixture.ts";
 
 const CHOICE = "/experimental/engine-v2-preview";
 

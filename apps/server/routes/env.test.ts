@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { EnvService } from "../platform/store/env-store.ts";
 import { registerEnvRoutes } from "./env.ts";
-import { CLIENT, serveRoutes } from "./route-test-server.ts";
+import { CLIENT, serveRoutes } from "./routes.fixture.ts";
 
 let folder: string;
 let path: string;

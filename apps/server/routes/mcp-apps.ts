@@ -27,18 +27,18 @@ import {
 import {
   readTideWellConnectMcpAppHostAuthorization,
   readTideWellConnectMcpAppHostAuthorizationRevision,
-} from "../organisation/cloud/app-host-credential.ts";
+} from "../organisation/cloud/connections/app-host-credential.ts";
 import {
   CONNECT_MCP_APP_HOST_CAPABILITY,
   CONNECT_MCP_APP_HOST_CAPABILITY_HEADER,
   CONNECT_MCP_APP_HOST_NAME_PREFIX,
   connectMcpAppHostName,
-} from "../organisation/cloud/connection-index.ts";
+} from "../organisation/cloud/connections/connection-index.ts";
 import {
   findTideWellConnectMcpAppHostServer,
   readTideWellConnectMcpAppHostCatalog,
   refreshTideWellConnectMcpAppHostCatalog,
-} from "../organisation/cloud/connections.ts";
+} from "../organisation/cloud/connections/connections.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";

@@ -5,8 +5,8 @@ import { addRoute, type Route, type RouteContext } from "../core/route-table.ts"
 import {
   type EffectiveEngineSnapshot,
   validateEffectiveEngineSnapshot,
-} from "../diagnostics/agent-context-engine-inspection.ts";
-import { effectiveEngineReader } from "../diagnostics/effective-engine-reader.ts";
+} from "../diagnostics/evidence/agent-context-engine-inspection.ts";
+import { effectiveEngineReader } from "../diagnostics/evidence/effective-engine-reader.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";

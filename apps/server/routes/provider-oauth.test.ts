@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { registerProviderOAuthRoute } from "./provider-oauth.ts";
-import { serveRoutes } from "./route-test-server.ts";
+import { serveRoutes } from "./routes.fixture.ts";
 
 const start = vi.fn(async () => ({ authorizationUrl: "https://consent.example" }));
 const { call, config } = serveRoutes({ corsOrigins: ["https://page.example"] }, (routes) =>

@@ -4,6 +4,7 @@ import { addRoute, type Route, type RouteHandler } from "../core/route-table.ts"
 import { deadlineSignal } from "../platform/base/deadline.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError } from "../platform/base/errors.ts";
+import { withoutTrailingSlashes } from "../platform/base/util.ts";
 import { readBoundedBody } from "../platform/http/bounded-body.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { externalFetch } from "../platform/http/transports.ts";
@@ -29,7 +30,7 @@ async function fetchRuntimeControl(
   path: string,
   init: { method?: string; body?: unknown; signal: AbortSignal },
 ): Promise<unknown> {
-  const baseUrl = envText("TIDEWELL_CONTROL_BASE_URL")?.replace(/\/+$/, "");
+  const baseUrl = withoutTrailingSlashes(envText("TIDEWELL_CONTROL_BASE_URL") ?? "");
   const token = envText("TIDEWELL_CONTROL_TOKEN");
   if (!baseUrl || !token) {
     throw new ApiError(

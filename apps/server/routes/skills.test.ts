@@ -13,7 +13,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApprovalMode } from "../platform/model/types.ts";
 import { readAuditEntries } from "../workspace/changes/audit.ts";
-import { CLIENT, serveRoutes } from "./route-test-server.ts";
+import { CLIENT, serveRoutes } from "./routes.fixture.ts";
 import { registerSkillRoutes } from "./skills.ts";
 
 let root: string;

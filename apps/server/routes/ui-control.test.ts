@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { serveRoutes } from "./route-test-server.ts";
+import { serveRoutes } from "./routes.fixture.ts";
 import { registerUiControlRoutes } from "./ui-control.ts";
 
 test("a tool's request reaches the polling window, and the window's result the tool", async () => {

@@ -2,7 +2,7 @@
 import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { parseJsonOrNothing } from "../../../server/platform/base/util.ts";
+import { parseJsonOrNothing, textsIn } from "../../../server/platform/base/util.ts";
 
 export interface ConnectLinkReplayGuard {
   has(tokenId: string): Promise<boolean>;
@@ -17,8 +17,7 @@ export function createConnectLinkReplayGuard({ filePath }: { filePath: string })
   const changes = new KeyedChain();
   const read = async (): Promise<string[]> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(ifMissing);
-    const ids = parseJsonOrNothing(text ?? "[]");
-    return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
+    return textsIn(parseJsonOrNothing(text ?? "[]"));
   };
   return {
     has: (tokenId) => changes.run("", async () => (await read()).includes(tokenId)),

@@ -3,7 +3,6 @@ import { once } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import Database from "better-sqlite3";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { startEmbeddedProgram } from "../../../../tests/support/embedded-program.ts";
 import { call, temporaryFolder, until } from "../../../../tests/support/server.ts";
@@ -135,12 +134,7 @@ it("goes on with the task of a run that was killed, after it has ended that run'
   const session = await killed.request(0, "POST", "/opencode/session", {});
   const parts = [{ type: "text", text: "/slow 60000" }];
   await killed.request(0, "POST", `/opencode/session/${session.body.id}/prompt_async`, { parts });
-  const journal = new Database(join(killed.home, "runtime.sqlite"), { readonly: true });
-  const entry = journal.prepare<[], { state: string }>(
-    "SELECT state_json AS state FROM desktop_task_recovery",
-  );
-  await until(() => entry.get()?.state.includes('"phase":"running"'));
-  journal.close();
+  await killed.taskIsRecorded();
   await killed.kill("SIGKILL");
   const { manager } = await setUp([], {
     TIDEWELL_SERVER_CONFIG: join(killed.home, "server.json"),

@@ -6,7 +6,7 @@ import type { EngineAgent } from "../../platform/model/permissions.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readJsoncFile } from "../../platform/store/jsonc.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
-import type { EffectiveEngineSnapshot } from "../agent-context-engine-inspection.ts";
+import type { EffectiveEngineSnapshot } from "./agent-context-engine-inspection.ts";
 
 export const TIDEWELL_AGENT_NAME = "tidewell";
 

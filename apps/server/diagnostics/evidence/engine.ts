@@ -6,9 +6,9 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import {
   type EffectiveEngineSnapshot,
   validateEffectiveEngineSnapshot,
-} from "../agent-context-engine-inspection.ts";
-import type { EffectiveEngineReader } from "../effective-engine-reader.ts";
+} from "./agent-context-engine-inspection.ts";
 import { elapsed, type RunClock } from "./clock.ts";
+import type { EffectiveEngineReader } from "./effective-engine-reader.ts";
 
 /** "invalid": it answered, but not with what an engine should say. */
 export type UnobservedEngineStatus = "not-configured" | "not-supplied" | "invalid" | "unavailable";

@@ -1,13 +1,12 @@
 // Everything that the checks of one run judge, in a fixed order: the engine before the files that describe it, and
 // the cloud last, so that no credential goes out once the caller has left.
 import { buildTidewellRuntimeConfigObjectFromSnapshot } from "../../engine/configuration/runtime-config-file.ts";
-import { readLinkedOrvikOrigin } from "../../organisation/cloud/linked-origin.ts";
+import { readLinkedOrvikOrigin } from "../../organisation/cloud/entry/linked-origin.ts";
 import { isRecord } from "../../platform/base/util.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { runtimeMcpMap, runtimePluginList } from "../../platform/store/engine-config-merge.ts";
-import type { EffectiveEngineReader } from "../effective-engine-reader.ts";
 import {
   type CloudEndpointTransportResult,
   probeCloudEndpointTransport,
@@ -18,6 +17,7 @@ import type { DiagnosticTextGate } from "../text-safety.ts";
 import { type AgentEvidence, inspectAgent } from "./agent.ts";
 import type { RunClock } from "./clock.ts";
 import { type ConnectSteering, inspectConnectSteering } from "./connect.ts";
+import type { EffectiveEngineReader } from "./effective-engine-reader.ts";
 import { type EngineEvidence, inspectEngine } from "./engine.ts";
 import { inspectMcps, type McpInventoryEvidence } from "./mcp-inventory.ts";
 import { inspectPlugins, type PluginEvidence } from "./plugins.ts";

@@ -9,13 +9,13 @@ import { ensurePlainObject } from "../../platform/base/util.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { type DiagnosticTextGate, diagnosticOrigin } from "../text-safety.ts";
+import { TIDEWELL_AGENT_NAME } from "./agent.ts";
 import {
   type EffectiveEngineSnapshot,
   type McpConfigShape,
   mcpConfigShape,
-} from "../agent-context-engine-inspection.ts";
-import { type DiagnosticTextGate, diagnosticOrigin } from "../text-safety.ts";
-import { TIDEWELL_AGENT_NAME } from "./agent.ts";
+} from "./agent-context-engine-inspection.ts";
 import { assessEffectiveToolPolicy, REQUIRED_CLOUD_AGENT_TOOL_IDS } from "./tool-policy.ts";
 
 export interface McpItem {

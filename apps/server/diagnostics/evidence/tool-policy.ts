@@ -3,9 +3,9 @@ import type { AgentEvidence as ReportedAgent } from "@tidewell/types";
 import type { McpLayerInventory } from "../../mcp/entries/layer-inventory.ts";
 import { prefixedCloudToolId } from "../../organisation/cloud/contracts.ts";
 import type { PermissionAction } from "../../platform/model/permissions.ts";
-import { type EffectiveEngineSnapshot, effectiveToolDecision } from "../agent-context-engine-inspection.ts";
 import { REQUIRED_CLOUD_TOOL_IDS } from "../probe/contracts.ts";
 import { isPrimaryAgent, TIDEWELL_AGENT_NAME } from "./agent.ts";
+import { type EffectiveEngineSnapshot, effectiveToolDecision } from "./agent-context-engine-inspection.ts";
 
 export interface EffectiveToolPolicy {
   status: "available" | "denied" | "unavailable";

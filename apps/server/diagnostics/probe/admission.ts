@@ -1,7 +1,7 @@
 // Decides whether the stored credential may go out to the cloud's endpoint for a probe. The list of trusted origins
 // only admits or refuses: a probe always goes to the configured address itself.
 import { buildSettings } from "@tidewell/types";
-import { isLoopbackName } from "../../organisation/cloud/app-host-endpoint.ts";
+import { isLoopbackName } from "../../organisation/cloud/connections/app-host-endpoint.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord, parseList, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { diagnosticCloudMcpPath } from "../text-safety.ts";

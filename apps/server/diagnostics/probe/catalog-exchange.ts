@@ -5,7 +5,12 @@ import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 import type { PreparedCloudProbe } from "./admission.ts";
-import { type CatalogExchangeOutcome, type ExchangeStage, REQUIRED_CLOUD_TOOL_IDS } from "./contracts.ts";
+import {
+  type CatalogExchangeOutcome,
+  type ExchangeStage,
+  nothingFound,
+  REQUIRED_CLOUD_TOOL_IDS,
+} from "./contracts.ts";
 import {
   classifyNetworkError,
   httpFailureCode,
@@ -69,21 +74,11 @@ class CatalogExchange {
   #bytesLeft = MAX_RESPONSE_BYTES;
   #phaseStart: number;
   #outcome: CatalogExchangeOutcome = {
+    ...nothingFound(),
     status: "failed",
     stage: this.#stage,
     code: "timeout",
-    networkCode: null,
     retryable: true,
-    httpStatus: null,
-    toolsListPerformed: false,
-    sessionEstablished: false,
-    cleanupAttempted: false,
-    cleanupSucceeded: null,
-    toolIds: [],
-    totalToolCount: null,
-    requiredToolsPresent: null,
-    referenceId: null,
-    steps: [],
   };
 
   constructor(input: CatalogExchangeInput) {

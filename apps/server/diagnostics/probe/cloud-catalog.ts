@@ -5,12 +5,13 @@ import { isRecord } from "../../platform/base/util.ts";
 import { runtimeDiagnosticFetch, runtimeDiagnosticTransportInfo } from "../../platform/http/transports.ts";
 import { prepareCloudProbe, resolveTrustSource, safeCatalogEndpoint } from "./admission.ts";
 import { exchangeCatalog } from "./catalog-exchange.ts";
-import type {
-  CatalogExchangeOutcome,
-  CloudCatalogProbeInput,
-  CloudCatalogProbeResult,
-  CloudProbeRefusalCode,
-  CloudTrustSource,
+import {
+  type CatalogExchangeOutcome,
+  type CloudCatalogProbeInput,
+  type CloudCatalogProbeResult,
+  type CloudProbeRefusalCode,
+  type CloudTrustSource,
+  nothingFound,
 } from "./contracts.ts";
 import { retryableFor } from "./failure-classification.ts";
 
@@ -77,20 +78,11 @@ function trustSource({ config, linkedOrvikOrigin }: CloudCatalogProbeInput): Clo
 
 function notPerformed(code: CloudProbeRefusalCode): CatalogExchangeOutcome {
   return {
+    ...nothingFound(),
     status: "not-performed",
     stage: "eligibility",
     code,
-    networkCode: null,
     retryable: retryableFor(code, null),
-    httpStatus: null,
-    toolsListPerformed: false,
-    sessionEstablished: false,
-    cleanupAttempted: false,
-    cleanupSucceeded: null,
-    toolIds: [],
-    totalToolCount: null,
-    requiredToolsPresent: null,
-    referenceId: null,
     steps: [`eligibility ${code}`],
   };
 }

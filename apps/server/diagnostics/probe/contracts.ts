@@ -125,6 +125,23 @@ export interface CatalogExchangeOutcome {
   steps: string[];
 }
 
+/** The fields of an outcome while no answer has filled them. */
+export function nothingFound() {
+  return {
+    networkCode: null,
+    httpStatus: null,
+    toolsListPerformed: false,
+    sessionEstablished: false,
+    cleanupAttempted: false,
+    cleanupSucceeded: null,
+    toolIds: [],
+    totalToolCount: null,
+    requiredToolsPresent: null,
+    referenceId: null,
+    steps: [],
+  } satisfies Partial<CatalogExchangeOutcome>;
+}
+
 export interface CloudCatalogProbeResult extends CatalogExchangeOutcome {
   performed: boolean;
   durationMs: number;

@@ -1,5 +1,7 @@
 // What a path below an engine mount names. Everybody who tells requests apart asks here: access depends on it.
+
 import { posix } from "node:path";
+import { withoutTrailingSlashes } from "../../platform/base/util.ts";
 
 export interface EnginePath {
   /** The engine's own path without closing slashes, with its escapes as received. */
@@ -35,7 +37,7 @@ export function engineOwnPath(proxyPath: string): string {
 }
 
 function readPath(proxyPath: string): EnginePath & { proxyPath: string } {
-  const text = proxyPath.trim().replace(MOUNT, "").replace(/\/+$/, "") || "/";
+  const text = withoutTrailingSlashes(proxyPath.trim().replace(MOUNT, "")) || "/";
   const plain = plainPath(text);
   const isScoped = /^\/api(?:\/|$)/.test(plain);
   const isExperimental = /^\/api\/experimental(?:\/|$)/.test(plain);

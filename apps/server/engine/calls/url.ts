@@ -1,3 +1,4 @@
+// Where a request below a mount goes on the engine.
 import { engineOwnPath } from "./path.ts";
 
 /** Nearly every request goes to the same engine as the one before. */

@@ -1,3 +1,4 @@
+// For tests: an engine's record in the registry.
 import type { EngineRegistryRecord } from "./registry.ts";
 
 export function testRecord(values: Partial<EngineRegistryRecord>): EngineRegistryRecord {

@@ -188,7 +188,12 @@ export async function startProxyServer(
   };
 }
 
-function createPool(config: ServerConfig, engine: FakeEngine, standbys: FakeEngine[]): EnginePool {
+/** A pool whose primary is that engine; the engines that it starts go into `standbys`. */
+export function createPool(
+  config: ServerConfig,
+  engine: FakeEngine,
+  standbys: FakeEngine[] = [],
+): EnginePool {
   const pool = new EnginePool({
     config,
     template: { cwd: "/", runtimeConfigPath: "/nowhere", env: {}, reservedPorts: () => [] },

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { byHand, type TestHome, testHome } from "../../platform/store/test-support.ts";
+import { byHand, type TestHome, testHome } from "../../platform/store/store.fixture.ts";
 import { RECOVERY_PROMPT } from "./engine-calls.ts";
 import { FakeEngine, model, startRecovery, testWorkspace } from "./recovery.fixture.ts";
 

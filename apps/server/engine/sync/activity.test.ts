@@ -4,9 +4,8 @@ import {
   EngineInstanceReaper,
   setEngineInstanceReaperForConfig,
 } from "../process/instance-reaper.ts";
-import { EnginePool } from "../process/pool/engine-pool.ts";
-import { clearEnginePoolForConfig, setEnginePoolForConfig } from "../process/pool/for-config.ts";
-import { sendJson } from "../proxy/proxy.fixture.ts";
+import { clearEnginePoolForConfig } from "../process/pool/for-config.ts";
+import { createPool, sendJson } from "../proxy/proxy.fixture.ts";
 import {
   describeRuntimeActivity,
   disposeIdleEngineInstance,
@@ -78,20 +77,7 @@ it("finds a workspace without an engine idle, and a silent engine busy", async (
 
 it("asks and disposes of an instance only on the engine that serves", async () => {
   const { config, engine, state, sessions, workspace } = server;
-  const pool = new EnginePool({
-    config,
-    template: { cwd: "/", runtimeConfigPath: "/nowhere", env: {}, reservedPorts: () => [] },
-    hooks: {
-      writeRuntimeConfigFile: async () => {},
-      engineBusy: async () => true,
-      reloadInPlace: async () => {},
-      postRefreshSync: async () => {},
-      registerTrusted: () => {},
-      clearTrusted: () => {},
-    },
-  });
-  pool.adoptPrimary({ handle: engine, fingerprint: "", registryId: null, trustedIdentity: null });
-  setEnginePoolForConfig(config, pool);
+  const pool = createPool(config, engine);
   const instance = { directory: "/some where", workspaceId: workspace.id, engineBaseUrl: engine.url };
   const elsewhere = { ...instance, engineBaseUrl: "http://127.0.0.1:1" };
 

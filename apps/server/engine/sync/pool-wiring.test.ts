@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "../process/dev-engine.fixture.ts";
 import { createManagedOpencodeServer } from "../process/launcher.ts";
 import { computeEngineConfigFingerprint } from "../process/pool/fingerprint.ts";

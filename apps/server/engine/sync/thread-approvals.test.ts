@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { FakeEngine, until } from "../proxy/proxy.fixture.ts";
 import { listThreadApprovals } from "./thread-approval-store.ts";
 import { startThreadApprovalReplayer } from "./thread-approvals.ts";

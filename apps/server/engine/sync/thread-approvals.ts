@@ -1,7 +1,7 @@
 // The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
 // that it was given in, and gives it again.
 import { errorMessage } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, textsIn } from "../../platform/base/util.ts";
 import { parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -107,9 +107,9 @@ class Replayer implements ThreadApprovalReplayer {
   ): Promise<void> {
     const { id, sessionID: sessionId, permission } = properties;
     if (typeof id !== "string" || typeof sessionId !== "string" || typeof permission !== "string") return;
-    this.#hold({ id, workspaceId, sessionId, permission, always: texts(properties.always) });
+    this.#hold({ id, workspaceId, sessionId, permission, always: textsIn(properties.always) });
     const grants = await listThreadApprovals(this.#options.config, workspaceId, sessionId);
-    const patterns = texts(properties.patterns);
+    const patterns = textsIn(properties.patterns);
     if (!grants.some((grant) => grantCovers(grant, permission, patterns)) || this.#stopped.signal.aborted)
       return;
     try {
@@ -163,8 +163,4 @@ function parseFrame(frame: string): PermissionEvent | undefined {
   const { type, properties } = event.payload;
   if (typeof directory !== "string" || typeof type !== "string") return undefined;
   return { directory, type, properties };
-}
-
-function texts(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { sleep, withDeadline } from "../../platform/base/deadline.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { callEngine } from "../calls/call.ts";
 import { tidewellGatewayQuotaV2PluginPath } from "../configuration/plugin-paths.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "../process/process-close.ts";
@@ -254,7 +254,7 @@ function childEnvironment(
   password: string,
   env: Record<string, string> = {},
 ): NodeJS.ProcessEnv {
-  const modelsUrl = (env.OPENCODE_MODELS_URL || process.env.OPENCODE_MODELS_URL)?.replace(/\/+$/, "");
+  const modelsUrl = withoutTrailingSlashes(env.OPENCODE_MODELS_URL || process.env.OPENCODE_MODELS_URL || "");
   return {
     ...engineV2Environment(env),
     ...(env.OPENCODE_CONFIG && { OPENCODE_CONFIG: env.OPENCODE_CONFIG }),

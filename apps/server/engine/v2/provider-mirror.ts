@@ -37,7 +37,6 @@ export interface ProviderMirrorOptions {
   report: MirrorReport;
   /** Ends every wait. */
   signal: AbortSignal;
-  catalogTimeoutMs?: number;
 }
 
 export class ProviderMirror {
@@ -105,12 +104,12 @@ export class ProviderMirror {
   }
 
   async #waitForCatalog(providerIds: string[]): Promise<void> {
-    const { engine, directory, report, signal, catalogTimeoutMs = CATALOG_MIRROR_TIMEOUT_MS } = this.#options;
+    const { engine, directory, report, signal } = this.#options;
     // An id that a provider has as well is never taken for a model's.
     const expected = this.#specs
       .flatMap(({ models }) => models.map(({ id }) => id))
       .filter((id) => !providerIds.includes(id));
-    const deadline = Date.now() + catalogTimeoutMs;
+    const deadline = Date.now() + CATALOG_MIRROR_TIMEOUT_MS;
     for (;;) {
       const read = { directory, timeoutMs: CATALOG_READ_TIMEOUT_MS, signal };
       const answer = await engine.fetchJson("/api/model", read);
@@ -121,7 +120,7 @@ export class ProviderMirror {
         report.lastError =
           missing.length === 0
             ? undefined
-            : `catalog missing [${missing.join(", ")}] after ${catalogTimeoutMs}ms: ${describe(answer)}`;
+            : `catalog missing [${missing.join(", ")}] after ${CATALOG_MIRROR_TIMEOUT_MS}ms: ${describe(answer)}`;
         return;
       }
       await sleep(CATALOG_INTERVAL_MS, signal);

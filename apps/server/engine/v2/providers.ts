@@ -1,6 +1,6 @@
 // Translates the model providers of the managed engine configuration for the second-generation engine. Here an
 // organisation's settings meet stored credentials, so neither a foreign adapter nor a foreign address passes.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "../../platform/base/util.ts";
 import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 
 /** Stands in place of the key of a provider that needs none. */
@@ -103,7 +103,7 @@ function providerSpec(
   const baseUrl = explicitUrl ?? catalogUrl;
   if (baseUrl === undefined && !adapter?.apiOrigin) return undefined;
 
-  const envNames = Array.isArray(entry.env) ? entry.env.filter((name) => typeof name === "string") : [];
+  const envNames = textsIn(entry.env);
   const explicitKey = isFilled(givenKey) && !givenKey.includes("{env:") ? givenKey : undefined;
   const apiKey = explicitKey ?? storedKey(envNames, storedCredentials);
   if (envNames.length > 0 && !apiKey) return undefined;

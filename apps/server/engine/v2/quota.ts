@@ -1,7 +1,7 @@
 // Recognises the model providers behind the organisation's AI gateway, and the gateway's usage-limit answers.
 import { hasGatewayUsageLimitHttpMarker, isGatewayUsageLimitError } from "@tidewell/types";
 import { withDeadline } from "../../platform/base/deadline.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 
 const MAX_BODY_BYTES = 16_384;
@@ -17,7 +17,7 @@ export function gatewayBase(id: string, baseURL: unknown): URL | undefined {
   if (!/^https?:$/.test(url.protocol)) return undefined;
   // A bare "?" or "#" leaves the parsed parts empty.
   if (url.username || url.password || /[?#]/.test(url.href)) return undefined;
-  url.pathname = url.pathname.replace(/\/+$/, "");
+  url.pathname = withoutTrailingSlashes(url.pathname);
   return url.pathname.endsWith(`/api/v1/providers/${id}`) ? url : undefined;
 }
 

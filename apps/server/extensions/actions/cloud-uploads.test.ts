@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { type CloudUploadOptions, callTideWellCloudUploadAction } from "./cloud-uploads.ts";
 
 const ENTRY = {

@@ -1,7 +1,7 @@
 // Puts workspace files into the member's Google Workspace through the organisation's cloud. Their bytes never pass
 // through the model's context, and no Google credential of this machine is used.
 import { basename } from "node:path";
-import { readConnectCloudMcp } from "../../organisation/cloud/connect-state.ts";
+import { readConnectCloudMcp } from "../../organisation/cloud/entry/connect-state.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { readBoundedRegularFile } from "../../platform/base/read-file.ts";
 import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";

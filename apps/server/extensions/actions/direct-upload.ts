@@ -1,6 +1,6 @@
 // Sends a form of files to the organisation's cloud, beside the endpoint that the agent uses. It is sent once: after
 // a lost connection nobody here can tell whether the cloud has acted on it.
-import { AGENT_PATH } from "../../organisation/cloud/endpoint.ts";
+import { AGENT_PATH } from "../../organisation/cloud/entry/endpoint.ts";
 import { describeTransportError } from "../../organisation/cloud/transport-error.ts";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError } from "../../platform/base/errors.ts";

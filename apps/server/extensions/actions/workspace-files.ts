@@ -1,7 +1,8 @@
 // Finds the files that a call wants to send, inside the folders that the server may read.
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
-import { isAbsolute, relative, resolve } from "node:path";
+import { isAbsolute, resolve } from "node:path";
+import { liesWithin } from "../../platform/base/contain.ts";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
 import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
@@ -29,7 +30,7 @@ export async function resolveAuthorizedFile(
   }
   const found = await Promise.all(roots.map((root) => realpath(root).catch(ifMissing)));
   const realRoots = found.filter((root) => root !== undefined);
-  const isAuthorized = (path: string) => roots.some((root) => isWithin(root, path));
+  const isAuthorized = (path: string) => roots.some((root) => liesWithin(root, path));
 
   const bases = folders([directory, worktree, ...roots]).filter(isAuthorized);
   const candidates = isAbsolute(requested)
@@ -37,7 +38,7 @@ export async function resolveAuthorizedFile(
     : bases.map((base) => resolve(base, requested));
   for (const candidate of candidates.filter(isAuthorized)) {
     const path = await realpath(candidate).catch(ifNoSuchPath);
-    const root = path && realRoots.find((folder) => isWithin(folder, path));
+    const root = path && realRoots.find((folder) => liesWithin(folder, path));
     if (!path || !root) continue;
     const info = await stat(path).catch(ifMissing);
     if (!info?.isFile()) continue;
@@ -57,11 +58,6 @@ function ifNoSuchPath(error: unknown): undefined {
 function folders(paths: readonly unknown[]): string[] {
   const given = paths.map(nonBlank).filter((path) => path !== undefined);
   return [...new Set(given.map((path) => resolve(path)))];
-}
-
-function isWithin(root: string, path: string): boolean {
-  const rest = relative(root, path);
-  return !isAbsolute(rest) && !rest.startsWith("..");
 }
 
 function assertUploadSize({ size }: Stats): void {

@@ -13,7 +13,7 @@ export interface PlacedFile {
   content: string;
 }
 
-/** The folders that have to be made for these files */
+/** The folders that have to be made for these files. */
 export async function missingFolders(root: string, files: readonly PlacedFile[]): Promise<string[]> {
   const missing = new Set<string>();
   for (const { path } of files) {

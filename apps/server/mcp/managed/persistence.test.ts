@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { describe, expect, test } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { createPersistence } from "./persistence.ts";
 import { connectionKey, getLocalManagedMcpConnection, withVaultMutation } from "./vault.ts";
 import type { ManagedMcpConnection } from "./vault-records.ts";

@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import {
   createLocalManagedMcpConnection,
   deleteLocalManagedMcp,

@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord, isText } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/engine-config.ts";
 import type {
@@ -169,8 +169,4 @@ function isVaultIndexEntry(value: unknown): value is ManagedMcpVaultIndexEntry {
     ) &&
     STATUSES.some((status) => status === value.status)
   );
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string";
 }

@@ -1,15 +1,15 @@
 import { describe, expect, it } from "vitest";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import {
   getConnectSnapshot,
   googleWorkspaceCloudRequired,
   inspectConnectSnapshot,
 } from "./connect-snapshot.ts";
-import { writeConnectCloudMcp, writeConnectState } from "./connect-state.ts";
 import { resolveConnectWorkspace } from "./connect-workspace.ts";
+import { writeConnectCloudMcp, writeConnectState } from "./entry/connect-state.ts";
 
 const local = (id: string, path = `/w/${id}`): WorkspaceInfo => ({
   id,

@@ -3,14 +3,14 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { ENGINE_GLOBAL_RUNTIME_CONFIG_ID } from "../../platform/store/engine-config.ts";
 import { inspectRuntimeOpencodeConfigState } from "../../platform/store/engine-config-inspection.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { type ConnectWorkspaceQuery, resolveConnectWorkspace } from "./connect-workspace.ts";
+import { type CloudMcpHealth, type ProviderModel, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
 import {
   type ConnectStateInspection,
   type ConnectStateReadOptions,
   inspectConnectState,
-} from "./connect-state.ts";
-import { type ConnectWorkspaceQuery, resolveConnectWorkspace } from "./connect-workspace.ts";
-import { type CloudMcpHealth, type ProviderModel, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
-import { readTidewellCloudMcpHealth } from "./health.ts";
+} from "./entry/connect-state.ts";
+import { readTidewellCloudMcpHealth } from "./health/health.ts";
 
 export interface ConnectSnapshot {
   status: ConnectStateInspection["status"];

@@ -8,7 +8,7 @@ import type { EngineMcpServerState, EngineMcpSyncFailure } from "../../engine/sy
 import { sleep } from "../../platform/base/deadline.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
-import { reconcileTideWellConnectMcpServers } from "./connections.ts";
+import { reconcileTideWellConnectMcpServers } from "./connections/connections.ts";
 import {
   type CloudMcpDesiredConfig,
   type CloudMcpDesiredMetadata,
@@ -18,19 +18,24 @@ import {
   POLL_DELAYS_MS,
   TIDEWELL_CLOUD_MCP_NAME,
 } from "./contracts.ts";
-import { cloudMcpDeliveryState } from "./delivery-state.ts";
-import { calculateCloudMcpDesiredRevision } from "./desired-state.ts";
-import { successfulDirectCloudToolsProbe } from "./direct-probe.ts";
-import { cloudStatus, type DirectProbeReuse, noteLiveStatus, readMcpStatuses } from "./engine-inspection.ts";
-import { askEngine } from "./engine-reads.ts";
+import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
+import { calculateCloudMcpDesiredRevision } from "./entry/desired-state.ts";
 import { CLOUD_MCP_FAILURES } from "./failure-catalogue.ts";
 import { failure, statusFailure } from "./failures.ts";
+import { successfulDirectCloudToolsProbe } from "./health/direct-probe.ts";
+import {
+  cloudStatus,
+  type DirectProbeReuse,
+  noteLiveStatus,
+  readMcpStatuses,
+} from "./health/engine-inspection.ts";
+import { askEngine } from "./health/engine-reads.ts";
 import {
   type CloudMcpTarget,
   healthWithFailure,
   missingPrerequisite,
   readTidewellCloudMcpHealth,
-} from "./health.ts";
+} from "./health/health.ts";
 
 export interface CloudMcpDeliveryTarget extends CloudMcpTarget {
   /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */

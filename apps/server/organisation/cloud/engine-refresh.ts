@@ -5,7 +5,7 @@ import type { ServerLogger } from "../../platform/log/logger.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
-import { markTidewellCloudMcpStale } from "./delivery-state.ts";
+import { markTidewellCloudMcpStale } from "./entry/delivery-state.ts";
 import { reconcilePersistedTidewellCloudMcp } from "./reconcile.ts";
 
 export function cloudRefreshFollower(config: ServerConfig, logger: ServerLogger): McpRefreshFollower {

@@ -9,7 +9,7 @@ import {
 import { sleep } from "../../platform/base/deadline.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
-import { cloudMcpDeliveryState } from "./delivery-state.ts";
+import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
 import { signOutOfCloud } from "./sign-out.ts";
 

@@ -15,10 +15,10 @@ import {
   normalizeCloudMcpConfig,
   readPostedCloudMcpConfig,
   strictCloudMcpDesiredConfigProblem,
-} from "./desired-config.ts";
-import { readPersistedDesiredConfig } from "./desired-state.ts";
+} from "./entry/desired-config.ts";
+import { readPersistedDesiredConfig } from "./entry/desired-state.ts";
 import { failure } from "./failures.ts";
-import { healthWithFailure, missingPrerequisite, readTidewellCloudMcpHealth } from "./health.ts";
+import { healthWithFailure, missingPrerequisite, readTidewellCloudMcpHealth } from "./health/health.ts";
 import {
   migrateTidewellCloudMcpRuntimeConfig,
   persistDesiredConfig,

@@ -7,13 +7,13 @@ import {
   listRuntimeOpencodeConfigRows,
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
-import { byHand, testHome } from "../../platform/store/test-support.ts";
+import { byHand, testHome } from "../../platform/store/store.fixture.ts";
+import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import {
   readTideWellConnectMcpAppHostAuthorization,
   writeTideWellConnectMcpAppHostAuthorization,
-} from "./app-host-credential.ts";
-import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
-import { readConnectCloudMcp } from "./connect-state.ts";
+} from "./connections/app-host-credential.ts";
+import { readConnectCloudMcp } from "./entry/connect-state.ts";
 import {
   migrateTidewellCloudMcpRuntimeConfig,
   persistDesiredConfig,

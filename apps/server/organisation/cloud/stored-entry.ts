@@ -11,21 +11,21 @@ import {
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
-import { assertConnectCloudMcpFits, writeConnectCloudMcp } from "./connect-state.ts";
-import { forgetEveryConnection } from "./connections.ts";
+import { removeCloudSkills } from "./catalogs/native-skills.ts";
+import { forgetEveryConnection } from "./connections/connections.ts";
 import {
   type CloudMcpDesiredConfig,
   CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX,
   TIDEWELL_CLOUD_MCP_NAME,
 } from "./contracts.ts";
+import { assertConnectCloudMcpFits, writeConnectCloudMcp } from "./entry/connect-state.ts";
 import {
   canonicalizeCloudMcpConfig,
   defaultDesiredMetadata,
   strictCloudMcpDesiredConfigProblem,
-} from "./desired-config.ts";
-import { isTrustedCloudMcpEndpointForGlobalPersist } from "./endpoint.ts";
-import { cloudEntryChanges } from "./entry-changes.ts";
-import { removeCloudSkills } from "./native-skills.ts";
+} from "./entry/desired-config.ts";
+import { isTrustedCloudMcpEndpointForGlobalPersist } from "./entry/endpoint.ts";
+import { cloudEntryChanges } from "./entry/entry-changes.ts";
 
 export interface CloudMcpMigration {
   /** The entry of all workspaces; null when there is none. */

@@ -4,7 +4,7 @@ import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import { buildTidewellRuntimeConfigObject } from "../../engine/configuration/runtime-config-file.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import type { OrvikSession } from "../providers/session.ts";
 import { ManagedDesktopPolicy } from "./service.ts";
 

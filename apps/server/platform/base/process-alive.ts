@@ -1,3 +1,4 @@
+// Whether a process still runs, by its id.
 import { readFileSync } from "node:fs";
 import { errorCode } from "./errors.ts";
 

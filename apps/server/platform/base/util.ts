@@ -36,6 +36,15 @@ export function parseList(text: string | undefined | null): string[] {
     .filter((piece) => piece !== "");
 }
 
+export function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+/** The texts in a list; none for what is no list. */
+export function textsIn(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter(isText) : [];
+}
+
 /** The trimmed text, or nothing when it is no text or blank. */
 export function nonBlank(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;

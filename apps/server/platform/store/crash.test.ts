@@ -7,7 +7,7 @@ import { createInterface } from "node:readline";
 import { build } from "esbuild";
 import { expect, test } from "vitest";
 import { listRuntimeOpencodeConfigRows, readGlobalRuntimeOpencodeConfig } from "./engine-config.ts";
-import { testHome } from "./test-support.ts";
+import { testHome } from "./store.fixture.ts";
 import { readTidewellWorkspaceConfig } from "./workspace-config.ts";
 
 /** Writes to every kind of row without end, and says which rounds are stored. */

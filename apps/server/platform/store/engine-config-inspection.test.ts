@@ -6,7 +6,7 @@ import {
   inspectRuntimeOpencodeConfig,
   inspectRuntimeOpencodeConfigState,
 } from "./engine-config-inspection.ts";
-import { byHand, type TestHome, testHome } from "./test-support.ts";
+import { byHand, type TestHome, testHome } from "./store.fixture.ts";
 
 function homeWith(text?: string): TestHome {
   const home = testHome();

@@ -1,6 +1,6 @@
 // The engine configuration that the server manages: its normal form, and how its layers combine.
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { isRecord, type JsonRecord } from "../base/util.ts";
+import { isRecord, type JsonRecord, textsIn } from "../base/util.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../model/cloud-names.ts";
 
 // A type and not an interface, so that a value passes as a plain JSON record.
@@ -24,8 +24,8 @@ export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeC
   if (value.managedPolicy !== undefined) {
     normal.managedPolicy = desktopConfigSchema.parse(value.managedPolicy);
   }
-  if (Array.isArray(value.plugin)) normal.plugin = texts(value.plugin);
-  if (Array.isArray(value.disabled_providers)) normal.disabled_providers = texts(value.disabled_providers);
+  if (Array.isArray(value.plugin)) normal.plugin = textsIn(value.plugin);
+  if (Array.isArray(value.disabled_providers)) normal.disabled_providers = textsIn(value.disabled_providers);
   if (isRecord(value.mcp)) normal.mcp = value.mcp;
   const folders = externalDirectory(value);
   if (folders) normal.permission = { external_directory: folders };
@@ -105,11 +105,11 @@ export function mergeOpencodeConfigs(persisted: JsonRecord, runtime: RuntimeOpen
 }
 
 export function runtimePluginList(value: JsonRecord): string[] {
-  return texts(value.plugin);
+  return textsIn(value.plugin);
 }
 
 export function runtimeDisabledProviderList(value: JsonRecord): string[] {
-  return texts(value.disabled_providers);
+  return textsIn(value.disabled_providers);
 }
 
 export function runtimeMcpMap(value: JsonRecord): JsonRecord {
@@ -136,10 +136,6 @@ function externalDirectory(value: JsonRecord): JsonRecord | undefined {
   if (!isRecord(value.permission)) return undefined;
   const folders = value.permission.external_directory;
   return isRecord(folders) ? folders : undefined;
-}
-
-function texts(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
 }
 
 function filledList(list: string[]): string[] | undefined {

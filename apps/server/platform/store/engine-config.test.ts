@@ -17,7 +17,7 @@ import {
   writeManagedDesktopPolicy,
   writeRuntimeOpencodeConfig,
 } from "./engine-config.ts";
-import { byHand, type TestHome, testHome } from "./test-support.ts";
+import { byHand, type TestHome, testHome } from "./store.fixture.ts";
 
 function listen(listener: RuntimeConfigWriteListener): void {
   onTestFinished(onRuntimeOpencodeConfigWrite(listener));

@@ -4,7 +4,7 @@ import Database from "better-sqlite3";
 import { describe, expect, test } from "vitest";
 import { isRecord, type JsonRecord } from "../base/util.ts";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
-import { byHand, testHome } from "./test-support.ts";
+import { byHand, testHome } from "./store.fixture.ts";
 
 const options: WorkspaceKvStoreOptions<JsonRecord> = {
   tableName: "notes",

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { removeLeftOverFiles, stateFolders } from "./left-over-files.ts";
-import { testHome } from "./test-support.ts";
+import { testHome } from "./store.fixture.ts";
 
 test("what a crashed write left is removed, the file of a running one and everything else stays", async () => {
   const { config, database, folder } = testHome();

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { openRuntimeSqliteDatabase, runtimeDb, runtimeDbPath, runtimeStorageDir } from "./runtime-db.ts";
-import { testHome } from "./test-support.ts";
+import { testHome } from "./store.fixture.ts";
 
 const mode = (path: string) => statSync(path).mode & 0o777;
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { expect, test } from "vitest";
 import { testConfig } from "../model/config.fixture.ts";
-import { byHand, testHome } from "./test-support.ts";
+import { byHand, testHome } from "./store.fixture.ts";
 import {
   hasTidewellWorkspaceConfig,
   mergeTidewellWorkspaceConfigs,

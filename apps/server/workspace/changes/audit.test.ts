@@ -1,7 +1,7 @@
 import { appendFile, mkdir, stat, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { auditLogPath, legacyAuditLogPath, readAuditEntries, readLastAudit, recordAudit } from "./audit.ts";
 
 test.each([

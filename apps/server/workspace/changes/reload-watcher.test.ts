@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "../../engine/proxy/proxy.fixture.ts";
-import { testHome } from "../../platform/store/test-support.ts";
+import { testHome } from "../../platform/store/store.fixture.ts";
 import { ReloadEventStore } from "./reload-events.ts";
 import { startReloadWatchers } from "./reload-watcher.ts";
 

@@ -1,7 +1,7 @@
 // Finds the workspace on another server of this product that a person's connection details mean.
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
@@ -28,7 +28,7 @@ export async function fetchTidewellWorkspaceList({
 }: RemoteHost): Promise<unknown> {
   const code = "tidewell_workspace_discovery_failed";
   try {
-    const response = await externalFetch(`${hostUrl.replace(/\/+$/, "")}/workspaces`, {
+    const response = await externalFetch(`${withoutTrailingSlashes(hostUrl)}/workspaces`, {
       headers: {
         ...(token && { Authorization: `Bearer ${token}` }),
         ...(hostToken && { "X-TideWell-Host-Token": hostToken }),
@@ -90,9 +90,7 @@ export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string |
   if (!text) return null;
   const url = URL.parse(text);
   if (url) {
-    const segments = url.pathname.split("/").filter(Boolean);
-    const mount = mountIndex(segments);
-    const id = mount < 0 ? undefined : segments[mount + 1];
+    const { id } = mountOf(url);
     if (id === undefined) return null;
     const decoded = decode(id);
     if (decoded !== undefined) return decoded;
@@ -107,23 +105,24 @@ export function stripTidewellWorkspaceMount(input?: string | null): string | nul
   if (!text) return null;
   const url = URL.parse(text);
   if (url) {
-    const segments = url.pathname.split("/").filter(Boolean);
-    const mount = mountIndex(segments);
-    if (mount >= 0 && segments[mount + 1] !== undefined)
-      url.pathname = `/${segments.slice(0, mount).join("/")}`;
-    return url.href.replace(/\/+$/, "");
+    const { before, id } = mountOf(url);
+    if (id !== undefined) url.pathname = before;
+    return withoutTrailingSlashes(url.href);
   }
   const mount = MOUNT_IN_TEXT.exec(text);
-  return (mount ? text.slice(0, mount.index) : text).replace(/\/+$/, "") || text;
+  return withoutTrailingSlashes(mount ? text.slice(0, mount.index) : text) || text;
 }
 
-function mountIndex(segments: string[]): number {
-  const long = segments.indexOf("workspace");
-  return long >= 0 ? long : segments.indexOf("w");
+/** The workspace's id, as it stands there, and the path before its mount. */
+function mountOf({ pathname }: URL): { before: string; id: string | undefined } {
+  const segments = pathname.split("/").filter(Boolean);
+  const at = segments.indexOf(segments.includes("workspace") ? "workspace" : "w");
+  if (at < 0) return { before: pathname, id: undefined };
+  return { before: `/${segments.slice(0, at).join("/")}`, id: segments[at + 1] };
 }
 
 function comparablePath(value: unknown): string {
-  return typeof value === "string" ? value.trim().replaceAll("\\", "/").replace(/\/+$/, "") : "";
+  return typeof value === "string" ? withoutTrailingSlashes(value.trim().replaceAll("\\", "/")) : "";
 }
 
 function decode(segment: string): string | undefined {

@@ -1,12 +1,6 @@
 // What has been sent to an engine and is not answered yet. An engine is not closed under its requests, and a session
 // counts as running from its prompt on: the engine itself knows of it only once it has answered.
-import type { EngineGeneration } from "./state.ts";
-
-export interface EngineRequestUnderWay {
-  /** The session in which the request begins a turn. */
-  promptedSession: string | undefined;
-  onAnswered?: () => void;
-}
+import type { EngineGeneration, EngineRequestUnderWay } from "./state.ts";
 
 /** Longer than any question about running sessions takes, whose start decides which prompts still count. */
 const PROMPT_MEMORY_MS = 10_000;

@@ -6,7 +6,6 @@ import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
-import type { EngineRequestUnderWay } from "./requests.ts";
 import type { EngineConnection, EnginePoolHooks } from "./types.ts";
 
 export interface EngineGeneration {
@@ -32,6 +31,12 @@ export interface EngineGeneration {
   readonly drainedSessions: Set<string>;
   /** Set once the process is being ended; yields the failure when it would not end. */
   closing?: Promise<Error | undefined>;
+}
+
+export interface EngineRequestUnderWay {
+  /** The session in which the request begins a turn. */
+  promptedSession: string | undefined;
+  onAnswered?: () => void;
 }
 
 export interface PoolState {

@@ -5,7 +5,7 @@ import { onTestFinished } from "vitest";
 import type { JsonRecord } from "../../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
-import { testHome } from "../../../platform/store/test-support.ts";
+import { testHome } from "../../../platform/store/store.fixture.ts";
 import { FakeEngine, sendJson } from "../../proxy/proxy.fixture.ts";
 import {
   beginEngineMcpServerState,

@@ -1,0 +1,398 @@
+// A page, driven over the sessions of its processes.
+import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
+import { Emitter } from "../emitter.ts";
+import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
+import type { Chromium, Session } from "./chromium.ts";
+import { plainValue } from "./evaluation.ts";
+import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
+import { InstalledScripts } from "./installed-scripts.ts";
+import { pageInput } from "./page-input.ts";
+import { PageLoads } from "./page-loads.ts";
+import type { Commands, WindowBounds } from "./protocol.ts";
+
+export interface ChromiumPageOptions {
+  chromium: Chromium;
+  session: Session;
+  targetId: string;
+  scripts: Iterable<[string, PageScript]>;
+  setZoom(page: ChromiumPage, factor: number): Promise<void>;
+}
+
+/** The layer's own world, for what a page must neither see nor forge. */
+export const SHELL_WORLD = "tidewell";
+
+/** A page that hangs or has crashed does not answer, and can be left all the same. */
+const SETTLE_MS = 1_000;
+
+export class ChromiumPage extends Emitter<PageEvents> implements Page {
+  readonly id: string;
+  readonly input: PageInput;
+  readonly session: Session;
+  title = "";
+  isLoading = false;
+  destroyed = false;
+  zoom = 1;
+  readonly #chromium: Chromium;
+  readonly #frames: FrameTree;
+  readonly #scripts: InstalledScripts;
+  readonly #setZoom: ChromiumPageOptions["setZoom"];
+  readonly #loads = new PageLoads();
+  /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
+  #ownLoads = 0;
+  #hasNavigated = false;
+
+  constructor(options: ChromiumPageOptions) {
+    super();
+    this.id = options.targetId;
+    this.session = options.session;
+    this.#chromium = options.chromium;
+    this.#frames = new FrameTree(options.targetId, options.session);
+    this.#scripts = new InstalledScripts(options.scripts);
+    this.#setZoom = options.setZoom;
+    this.input = pageInput(options.session);
+    this.follow(options.session);
+    this.#followMainFrame();
+  }
+
+  get url(): string {
+    return this.#frames.main.url;
+  }
+
+  get mainFrame(): PageFrame {
+    return this.#frames.main;
+  }
+
+  get frames(): PageFrame[] {
+    return this.#frames.all();
+  }
+
+  frame(id: string): PageFrame | undefined {
+    return this.#frames.get(id);
+  }
+
+  /** Whose script speaks, among those of the main frame's process. */
+  contextOf(id: number): { frame: PageFrame; world: string } | undefined {
+    return this.#frames.context(this.session, id);
+  }
+
+  /** Prepares a process of this page; to be called while its target waits to run. */
+  follow(session: Session): void {
+    this.#frames.follow(session);
+    void session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    void session.send("Page.enable");
+    void session.send("Page.setLifecycleEventsEnabled", { enabled: true });
+    void session.send("Runtime.enable");
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name === "toShell") this.#receive(session, payload, executionContextId);
+    });
+    session.on("Page.windowOpen", ({ url, userGesture }) => this.emit("new-window", { url, userGesture }));
+    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+      if (disposition === "newTab" || disposition === "newWindow") {
+        this.emit("new-window", { url, userGesture: true });
+      }
+    });
+    session.on("Page.javascriptDialogOpening", (dialog) => this.#dialog(session, dialog));
+    this.#scripts.install(session);
+  }
+
+  unfollow(session: Session): void {
+    this.#scripts.forget(session);
+  }
+
+  /** Whether a document may come into the main frame. Asked before its request leaves. */
+  mayNavigate(url: string): boolean {
+    const isAllowed = this.#ownLoads > 0 || this.#askNavigation(url);
+    if (isAllowed) this.emit("document-requested", undefined);
+    return isAllowed;
+  }
+
+  gone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#frames.detachAll();
+    this.#loads.abort();
+    this.emit("destroyed", undefined);
+  }
+
+  async load(url: string): Promise<void> {
+    // Scripts set just before must be in the page when the browser, which does not wait for them, changes it.
+    await withDeadline(SETTLE_MS, () => this.session.send("Runtime.enable")).catch(() => {});
+    this.#ownLoads++;
+    try {
+      const { loaderId, errorText } = await this.session.send("Page.navigate", { url });
+      if (errorText) throw new Error(`${errorText}: ${url}`);
+      // Without one it was a move within the document.
+      if (loaderId) await this.#loads.settled(loaderId);
+    } finally {
+      this.#ownLoads--;
+    }
+  }
+
+  async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
+    await this.session.send("Page.reload", options);
+  }
+
+  async stop(): Promise<void> {
+    await this.session.send("Page.stopLoading");
+  }
+
+  async history(): Promise<{ canGoBack: boolean; canGoForward: boolean }> {
+    const { currentIndex, entries } = await this.#history();
+    return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 };
+  }
+
+  async go(offset: number): Promise<boolean> {
+    const { currentIndex, entries } = await this.#history();
+    const entry = entries[currentIndex + offset];
+    if (!entry) return false;
+    await this.session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    return true;
+  }
+
+  run(script: string, options: { userGesture?: boolean } = {}): Promise<unknown> {
+    return this.runInFrame(this.mainFrame, script, options);
+  }
+
+  async runInFrame(
+    frame: Frame,
+    script: string,
+    options: { userGesture?: boolean; world?: string } = {},
+  ): Promise<unknown> {
+    const { world = PAGE_WORLD } = options;
+    // Without a context, the browser takes that of the page on screen, whichever it has become meanwhile.
+    const isPage = frame === this.mainFrame && world === PAGE_WORLD;
+    const { session, ...context } = isPage ? { session: this.session } : this.#context(frame, world);
+    return plainValue(
+      await session.send("Runtime.evaluate", {
+        expression: script,
+        ...context,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: options.userGesture ?? false,
+      }),
+    );
+  }
+
+  async tell(
+    world: string,
+    name: string,
+    value: unknown = null,
+    frame: Frame = this.mainFrame,
+    options: { userGesture?: boolean } = {},
+  ): Promise<unknown> {
+    const { session, uniqueContextId } = this.#context(frame, world);
+    return plainValue(
+      await session.send("Runtime.callFunctionOn", {
+        functionDeclaration: "function (name, value) { return shell.receive(name, value); }",
+        uniqueContextId,
+        arguments: [{ value: name }, { value }],
+        userGesture: options.userGesture ?? false,
+        awaitPromise: true,
+        returnByValue: true,
+      }),
+    );
+  }
+
+  setScript(key: string, script: PageScript): void {
+    this.#scripts.set(key, script);
+  }
+
+  async setZoom(factor: number): Promise<void> {
+    await this.#setZoom(this, factor);
+    this.zoom = factor;
+    this.emit("zoom", factor);
+  }
+
+  async setSize(width: number, height: number, scale = 0): Promise<void> {
+    await this.session.send("Emulation.setDeviceMetricsOverride", {
+      width: Math.round(width),
+      height: Math.round(height),
+      deviceScaleFactor: scale,
+      mobile: false,
+    });
+  }
+
+  async startScreencast(quality: number): Promise<void> {
+    await this.session.send("Page.startScreencast", { format: "jpeg", quality, everyNthFrame: 1 });
+  }
+
+  async stopScreencast(): Promise<void> {
+    await this.session.send("Page.stopScreencast");
+  }
+
+  async capture(
+    options: { format?: "png" | "jpeg"; quality?: number; fullPage?: boolean } = {},
+  ): Promise<Buffer> {
+    const { fullPage = false, ...image } = options;
+    const { data } = await this.session.send("Page.captureScreenshot", {
+      ...image,
+      captureBeyondViewport: fullPage,
+    });
+    return Buffer.from(data, "base64");
+  }
+
+  async pdf(): Promise<Buffer> {
+    const { data } = await this.session.send("Page.printToPDF", { printBackground: true });
+    return Buffer.from(data, "base64");
+  }
+
+  async resource(url: string): Promise<Buffer> {
+    for (const { id: frameId, session } of this.frames) {
+      const found = await session.send("Page.getResourceContent", { frameId, url }).catch(() => undefined);
+      if (found) return Buffer.from(found.content, found.base64Encoded ? "base64" : "utf8");
+    }
+    throw new Error("The page has not loaded that");
+  }
+
+  send(method: string, params: Record<string, unknown> = {}): Promise<Record<string, unknown>> {
+    return this.session.sendOther(method, params);
+  }
+
+  /** The browser's window around this page; every page has one of its own. */
+  browserWindow(): Promise<Commands["Browser.getWindowForTarget"][1]> {
+    return this.#chromium.send("Browser.getWindowForTarget", { targetId: this.id });
+  }
+
+  async setBrowserWindow(bounds: WindowBounds): Promise<void> {
+    const { windowId } = await this.browserWindow();
+    await this.#chromium.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  async bringToFront(): Promise<void> {
+    await this.session.send("Page.bringToFront");
+  }
+
+  async close(): Promise<void> {
+    if (this.destroyed) return;
+    const gone = new Promise<void>((resolve) => this.once("destroyed", resolve));
+    await this.#chromium.send("Target.closeTarget", { targetId: this.id });
+    await gone;
+  }
+
+  #history(): Promise<Commands["Page.getNavigationHistory"][1]> {
+    return this.#betweenDocuments(() => this.session.send("Page.getNavigationHistory"));
+  }
+
+  /** For a moment after a new document has come, the browser is between the two and refuses some commands. */
+  async #betweenDocuments<Result>(command: () => Promise<Result>): Promise<Result> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await command();
+      } catch (error) {
+        if (attempt === 5 || this.destroyed) throw error;
+        await sleep(20);
+      }
+    }
+  }
+
+  #followMainFrame(): void {
+    const isMain = (frameId: string) => frameId === this.id;
+    this.session.on("Page.frameNavigated", ({ frame }) => {
+      if (!isMain(frame.id)) return;
+      this.#loads.begin(frame.loaderId);
+      if (!this.#hasNavigated) this.#forgetBlankPage();
+      this.#hasNavigated = true;
+      this.emit("navigated", { url: this.url, inPlace: false });
+    });
+    this.session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (isMain(frameId)) this.emit("navigated", { url, inPlace: true });
+    });
+    this.session.on("Page.screencastFrame", ({ data, sessionId }) => {
+      void this.session.send("Page.screencastFrameAck", { sessionId });
+      this.emit("screencast", data);
+    });
+    this.session.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (isMain(frameId)) this.#setLoading(true);
+    });
+    this.session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (!isMain(frameId)) return;
+      this.#loads.stop(this.mainFrame.documentId);
+      this.#setLoading(false);
+    });
+    this.session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
+      if (!isMain(frameId) || loaderId !== this.mainFrame.documentId) return;
+      // The browser forgets the zoom of a tab together with its document, and takes it again only now.
+      if (name === "DOMContentLoaded" && this.zoom !== 1) void this.#setZoom(this, this.zoom).catch(() => {});
+      if (name !== "load") return;
+      this.#loads.finish(loaderId);
+      this.emit("loaded", undefined);
+    });
+  }
+
+  /** Every page begins with an empty one, to which no step back should lead. */
+  #forgetBlankPage(): void {
+    this.#betweenDocuments(() => this.session.send("Page.resetNavigationHistory")).catch(() => {});
+  }
+
+  #setLoading(isLoading: boolean): void {
+    if (isLoading === this.isLoading) return;
+    this.isLoading = isLoading;
+    this.emit("loading", isLoading);
+  }
+
+  #askNavigation(url: string): boolean {
+    let isAllowed = true;
+    this.emit("will-navigate", {
+      url,
+      refuse: () => {
+        isAllowed = false;
+      },
+    });
+    return isAllowed;
+  }
+
+  #receive(session: Session, payload: string, contextId: number): void {
+    const context = this.#frames.context(session, contextId);
+    if (!context) return;
+    const [name, value] = JSON.parse(payload);
+    const { frame, world } = context;
+    if (world === SHELL_WORLD && frame === this.mainFrame && this.#hearGuard(name, String(value))) return;
+    // The layer's own world says only what the layer's own scripts made.
+    if (world === SHELL_WORLD && name === "context-menu") this.emit("context-menu", value);
+    this.emit("message", { frame, world, name, value });
+  }
+
+  #hearGuard(name: string, text: string): boolean {
+    // Already stopped in the page: the network would never have seen it.
+    if (name === "navigation-refused") this.#askNavigation(text);
+    else if (name === "title") {
+      this.title = text;
+      this.emit("title", text);
+    } else return false;
+    return true;
+  }
+
+  #dialog(
+    session: Session,
+    dialog: {
+      type: "alert" | "confirm" | "prompt" | "beforeunload";
+      message: string;
+      defaultPrompt?: string;
+    },
+  ): void {
+    const answer = (accept: boolean, text?: string) => {
+      void session.send("Page.handleJavaScriptDialog", {
+        accept,
+        ...(text !== undefined && { promptText: text }),
+      });
+    };
+    // Unanswered, it would stop the page for good.
+    if (!this.has("dialog")) {
+      answer(dialog.type === "beforeunload");
+      return;
+    }
+    const { type: kind, message, defaultPrompt: defaultText = "" } = dialog;
+    this.emit("dialog", { kind, message, defaultText, answer });
+  }
+
+  #context(frame: Frame, world: string): { session: Session; uniqueContextId: string } {
+    const own = this.#frames.get(frame.id);
+    const uniqueContextId = own?.contexts.get(world);
+    if (!own || !uniqueContextId) throw new Error("The frame is gone or has no document yet");
+    return { session: own.session, uniqueContextId };
+  }
+}

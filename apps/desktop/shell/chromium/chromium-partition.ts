@@ -1,0 +1,318 @@
+// The life of one partition's Chromium process, and of the pages in it.
+
+import { randomBytes } from "node:crypto";
+import { rm } from "node:fs/promises";
+import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { Emitter } from "../emitter.ts";
+import type { PageScript } from "../page.ts";
+import { callOf } from "../page-scripts.ts";
+import type {
+  CertificateProblem,
+  CookieStore,
+  CookieToSet,
+  PageOptions,
+  Partition,
+  PartitionEvents,
+  ProxyServer,
+  ResponseHeaders,
+  ShellHost,
+} from "../partition.ts";
+import type { Chromium, Session } from "./chromium.ts";
+import { ChromiumPage, SHELL_WORLD } from "./chromium-page.ts";
+import { Documents } from "./documents.ts";
+import { followDownloads } from "./downloads.ts";
+import { PAGE_WORLD } from "./frames.ts";
+import { HelperExtension } from "./helper-extension.ts";
+import { APP_PARTITION, launchChromium, requestPage } from "./launch.ts";
+import type { ProtocolEvents, TargetInfo } from "./protocol.ts";
+
+const PAGE_MS = 30_000;
+const TOKEN = /tw-[0-9a-f]{24}/;
+
+interface Process {
+  chromium: Chromium;
+  helper: HelperExtension;
+}
+
+interface ExpectedPage {
+  options: PageOptions;
+  arrived(page: ChromiumPage): void;
+}
+
+export class ChromiumPartition extends Emitter<PartitionEvents> implements Partition {
+  readonly name: string;
+  readonly cookies: CookieStore;
+  readonly #host: ShellHost;
+  readonly #pages = new Map<string, ChromiumPage>();
+  readonly #scripts = new Map<string, PageScript>();
+  readonly #expected = new Map<string, ExpectedPage>();
+  readonly #documents = new Documents();
+  #process: Promise<Process> | undefined;
+  #decideCertificate: ((problem: CertificateProblem) => boolean | Promise<boolean>) | undefined;
+  #proxy: ProxyServer | null = null;
+
+  constructor(name: string, host: ShellHost) {
+    super();
+    this.name = name;
+    this.#host = host;
+    this.cookies = this.#cookieStore();
+    this.setScript("guard", { world: SHELL_WORLD, source: callOf("guard.js", { isApp: this.#isApp }) });
+    if (this.#isApp) return;
+    this.setScript("tab", { world: SHELL_WORLD, source: callOf("tab.js") });
+    this.setScript("context-menu", { world: SHELL_WORLD, source: callOf("context-menu.js") });
+    this.setScript("clipboard", { world: PAGE_WORLD, source: callOf("tab-clipboard.js") });
+  }
+
+  get pages(): ChromiumPage[] {
+    return [...this.#pages.values()];
+  }
+
+  async start(): Promise<void> {
+    await this.#start();
+  }
+
+  async createPage(options: PageOptions = {}): Promise<ChromiumPage> {
+    const { chromium } = await this.#start();
+    const token = `tw-${randomBytes(12).toString("hex")}`;
+    const arrived = new Promise<ChromiumPage>((resolve) => {
+      this.#expected.set(token, { options, arrived: resolve });
+    });
+    try {
+      const page = await withDeadline(PAGE_MS, async () => {
+        await requestPage(chromium, token, options, this.#host);
+        return arrived;
+      });
+      if (options.url) void page.load(options.url).catch(() => {});
+      return page;
+    } finally {
+      this.#expected.delete(token);
+    }
+  }
+
+  setScript(key: string, script: PageScript): void {
+    this.#scripts.set(key, script);
+  }
+
+  async clear(origin = "*"): Promise<void> {
+    // The browser does this only on behalf of a page.
+    const [open] = this.pages;
+    const page = open ?? (await this.createPage());
+    await page.session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
+    if (!open) await page.close();
+  }
+
+  async setProxy(proxy: ProxyServer | null): Promise<void> {
+    this.#proxy = proxy;
+    const running = await this.#process;
+    if (running) await applyProxy(running.helper, proxy);
+  }
+
+  onResponseHeaders(handler: (response: ResponseHeaders) => void): () => void {
+    return this.#documents.onHeaders(handler);
+  }
+
+  onCertificate(decide: (problem: CertificateProblem) => boolean | Promise<boolean>): void {
+    this.#decideCertificate = decide;
+  }
+
+  async setPermission(
+    name: string,
+    setting: "granted" | "denied" | "prompt",
+    origin?: string,
+  ): Promise<void> {
+    const { chromium } = await this.#start();
+    await chromium.send("Browser.setPermission", {
+      permission: { name },
+      setting,
+      ...(origin && { origin }),
+    });
+  }
+
+  async close(): Promise<void> {
+    const running = await this.#process?.catch(() => undefined);
+    await running?.chromium.close();
+  }
+
+  get #isApp(): boolean {
+    return this.name === APP_PARTITION;
+  }
+
+  #start(): Promise<Process> {
+    this.#process ??= this.#startProcess().catch((error) => {
+      this.#process = undefined;
+      throw error;
+    });
+    return this.#process;
+  }
+
+  async #startProcess(): Promise<Process> {
+    const chromium = await launchChromium(this.name, this.#host);
+    const running = { chromium, helper: new HelperExtension(chromium) };
+    void chromium.exited.then(() => this.#ended());
+    this.#follow(running);
+    const downloads = `${chromium.dataDir}-downloads`;
+    // Nobody can take any more what an earlier run left there.
+    await rm(downloads, { recursive: true, force: true });
+    followDownloads(
+      chromium,
+      downloads,
+      (frameId) => this.#pageOf(frameId),
+      (download) => {
+        this.emit("download", download);
+        return this.has("download");
+      },
+    );
+    if (this.#proxy) await applyProxy(running.helper, this.#proxy);
+    return running;
+  }
+
+  #ended(): void {
+    this.#process = undefined;
+    for (const page of this.pages) this.#pageGone(page);
+    this.emit("closed", undefined);
+  }
+
+  #pageGone(page: ChromiumPage): void {
+    this.#pages.delete(page.id);
+    page.gone();
+  }
+
+  #follow(running: Process): void {
+    const { chromium } = running;
+    chromium.on("Target.attachedToTarget", (target) => this.#attached(running, target, undefined));
+    chromium.on("Target.targetDestroyed", ({ targetId }) => {
+      const page = this.#pages.get(targetId);
+      if (page) this.#pageGone(page);
+    });
+    chromium.on("Target.targetCrashed", ({ targetId, status }) =>
+      this.#pages.get(targetId)?.emit("crashed", { reason: status }),
+    );
+    void chromium.send("Target.setDiscoverTargets", { discover: true });
+    void chromium.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    this.#documents.follow(chromium, (frameId) => this.#pageOf(frameId));
+  }
+
+  /** A new target waits until it is told to run. `page` is the one that it belongs to, for frames and workers. */
+  #attached(
+    running: Process,
+    { sessionId, targetInfo }: ProtocolEvents["Target.attachedToTarget"],
+    page: ChromiumPage | undefined,
+  ): void {
+    const session = running.chromium.session(sessionId);
+    if (targetInfo.type === "page") {
+      this.#pageAttached(running, session, targetInfo);
+      return;
+    }
+    if (targetInfo.type === "iframe" && page) this.#frameAttached(running, session, page, targetInfo);
+    else if (targetInfo.type === "service_worker") running.helper.workerAttached(session, targetInfo.url);
+    void session.send("Runtime.runIfWaitingForDebugger");
+  }
+
+  #pageAttached(running: Process, session: Session, target: TargetInfo): void {
+    const { chromium, helper } = running;
+    const expected = this.#expected.get(TOKEN.exec(target.url)?.[0] ?? "");
+    if (!expected && this.#isApp) {
+      // Pages of the app open no windows. Closed while it waits, one would stop its opener for good.
+      this.#documents.refuse(target.targetId);
+      void session.send("Runtime.runIfWaitingForDebugger");
+      void chromium.send("Target.closeTarget", { targetId: target.targetId });
+      return;
+    }
+    const page = new ChromiumPage({
+      chromium,
+      session,
+      targetId: target.targetId,
+      scripts: [...this.#scripts, ...Object.entries(expected?.options.scripts ?? {})],
+      setZoom: (zoomed, factor) => setZoom(helper, zoomed, factor),
+    });
+    this.#pages.set(page.id, page);
+    // Out of sight until the app has something to show.
+    if (this.#isApp && !this.#host.headless)
+      void page.setBrowserWindow({ windowState: "minimized" }).catch(() => {});
+    this.#prepare(running, session, page);
+    const runs = session.send("Runtime.runIfWaitingForDebugger");
+    // A load asked for earlier would overtake the scripts on their way into the new page.
+    if (expected) void runs.then(() => expected.arrived(page)).catch(() => {});
+    else this.emit("page-opened", { page, opener: this.#pages.get(target.openerId ?? "") });
+  }
+
+  #frameAttached(running: Process, session: Session, page: ChromiumPage, target: TargetInfo): void {
+    page.follow(session);
+    // A document made of a text is there already and will not be told of.
+    const frame = page.frame(target.targetId);
+    if (frame && target.url) frame.url = target.url;
+    this.#prepare(running, session, page);
+  }
+
+  #prepare(running: Process, session: Session, page: ChromiumPage): void {
+    session.on("Target.attachedToTarget", (target) => this.#attached(running, target, page));
+    session.on("Target.detachedFromTarget", ({ sessionId }) =>
+      page.unfollow(running.chromium.session(sessionId)),
+    );
+    this.#documents.followPage(session, page);
+    if (this.#decideCertificate) this.#followCertificates(session, page, this.#decideCertificate);
+  }
+
+  #pageOf(frameId: string): ChromiumPage | undefined {
+    return this.#pages.get(frameId) ?? this.pages.find((page) => page.frame(frameId));
+  }
+
+  #followCertificates(
+    session: Session,
+    page: ChromiumPage,
+    decide: (problem: CertificateProblem) => boolean | Promise<boolean>,
+  ): void {
+    session.on("Security.certificateError", async ({ eventId, errorType, requestURL }) => {
+      const isAccepted = await Promise.resolve()
+        .then(() => decide({ url: requestURL, error: errorType, page }))
+        .catch(() => false);
+      void session.send("Security.handleCertificateError", {
+        eventId,
+        action: isAccepted ? "continue" : "cancel",
+      });
+    });
+    void session.send("Security.enable");
+    void session.send("Security.setOverrideCertificateErrors", { override: true });
+  }
+
+  #cookieStore(): CookieStore {
+    return {
+      all: async () => {
+        const { chromium } = await this.#start();
+        return (await chromium.send("Storage.getCookies")).cookies;
+      },
+      set: async (cookies: CookieToSet[]) => {
+        const { chromium } = await this.#start();
+        await chromium.send("Storage.setCookies", { cookies });
+      },
+      remove: async (cookie) => {
+        const { chromium } = await this.#start();
+        await chromium.send("Storage.setCookies", { cookies: [{ ...cookie, value: "", expires: 1 }] });
+      },
+    };
+  }
+}
+
+async function setZoom(helper: HelperExtension, page: ChromiumPage, factor: number): Promise<void> {
+  // Every page has a window of its own, so the window names the tab.
+  const { windowId } = await page.browserWindow();
+  await helper.run(`(async () => {
+    const [tab] = await chrome.tabs.query({ windowId: ${windowId} });
+    await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" });
+    await chrome.tabs.setZoom(tab.id, ${factor});
+  })()`);
+}
+
+async function applyProxy(helper: HelperExtension, proxy: ProxyServer | null): Promise<void> {
+  if (!proxy) {
+    await helper.run(`chrome.proxy.settings.clear({ scope: "regular" })`);
+    return;
+  }
+  const { bypass = [], ...singleProxy } = proxy;
+  const value = { mode: "fixed_servers", rules: { singleProxy, bypassList: bypass } };
+  await helper.run(`chrome.proxy.settings.set({ scope: "regular", value: ${JSON.stringify(value)} })`);
+}

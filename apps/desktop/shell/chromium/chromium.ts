@@ -1,0 +1,347 @@
+// One Chromium process, driven over two pipes. It ends by itself when this process is gone.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
+import { Socket } from "node:net";
+import { setTimeout } from "node:timers/promises";
+import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { Emitter, type Notices } from "../emitter.ts";
+import type { Commands, ProtocolEvents } from "./protocol.ts";
+
+export interface ChromiumOptions {
+  dataDir: string;
+  headless: boolean;
+  /** Added to those that every process gets; null is a switch without value. */
+  switches?: ReadonlyMap<string, string | null>;
+}
+
+/** A conversation with one target, or with the browser itself. */
+export interface Session extends Notices<ProtocolEvents> {
+  /** Fails when the target goes away first. Nobody has to wait for the answer. */
+  send<Name extends keyof Commands>(
+    method: Name,
+    ...params: Record<never, never> extends Commands[Name][0] ? [Commands[Name][0]?] : [Commands[Name][0]]
+  ): Promise<Commands[Name][1]>;
+  /** A command outside the table of those that the layer knows. */
+  sendOther(method: string, params: Record<string, unknown>): Promise<Record<string, unknown>>;
+}
+
+export interface Chromium extends Session {
+  readonly pid: number;
+  readonly dataDir: string;
+  readonly headless: boolean;
+  session(id: string): Session;
+  /** Ends the process in order; whatever pages stored is kept. */
+  close(): Promise<void>;
+  readonly exited: Promise<void>;
+}
+
+export class ChromiumMissing extends Error {
+  constructor() {
+    super("Chromium is not installed. On Debian: apt-get install chromium");
+  }
+}
+
+export class DevToolsPortTaken extends Error {}
+
+const START_MS = 30_000;
+const CLOSE_MS = 5_000;
+const LISTEN_MS = 5_000;
+/** How long a Chromium whose program was killed may still hold the data folder. */
+const LEAVE_MS = 5_000;
+const LOOK_AGAIN_MS = 100;
+/** For what a process that has ended still had to say. */
+const LOG_MS = 500;
+const MAX_LOG = 8192;
+
+/** Ended before it answered. */
+class ChromiumFailed extends Error {
+  /** Another Chromium, with the same data folder, was asked to do this one's work. */
+  readonly isFolderInUse: boolean;
+
+  constructor(status: number | null, log: string) {
+    const lines = log.trim().split("\n");
+    const reason = lines.findLast((line) => line.includes("FATAL")) ?? lines.at(-1) ?? "";
+    super(
+      `Chromium could not start: ${reason.replace(/^\[.*?\] ?/, "") || `it ended with status ${status}`}`,
+    );
+    this.isFolderInUse = status === 0 || status === 21;
+  }
+}
+
+export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
+  await mkdir(options.dataDir, { recursive: true, mode: 0o700 });
+  const lastTry = Date.now() + LEAVE_MS;
+  for (;;) {
+    try {
+      return await startOnce(options);
+    } catch (error) {
+      // That of a program that has just been killed takes a moment to end.
+      if (!(error instanceof ChromiumFailed && error.isFolderInUse) || Date.now() > lastTry) throw error;
+      await setTimeout(LOOK_AGAIN_MS);
+    }
+  }
+}
+
+async function startOnce(options: ChromiumOptions): Promise<Chromium> {
+  const switches = allSwitches(options);
+  const child = spawn("chromium", switchArguments(switches), {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // Ctrl+C in a terminal is for this process, which then closes the windows in order.
+    detached: true,
+  });
+  await started(child);
+  const chromium = new ChromiumProcess(child, options);
+  try {
+    await withDeadline(START_MS, () => chromium.send("Browser.getVersion"));
+    if (switches.has("remote-debugging-port")) checkListener(await chromium.listensOn());
+  } catch (error) {
+    const hasFailed = child.exitCode !== null || child.signalCode !== null;
+    await chromium.close();
+    throw hasFailed ? new ChromiumFailed(child.exitCode, await chromium.log()) : error;
+  }
+  return chromium;
+}
+
+/** Switches whose values are lists: what the caller adds joins them, as Chromium reads only the last of each. */
+const LISTS = new Set(["disable-features", "enable-features", "disable-blink-features"]);
+
+function allSwitches(options: ChromiumOptions): Map<string, string | null> {
+  const switches = new Map<string, string | null>([
+    ["remote-debugging-pipe", null],
+    ["user-data-dir", options.dataDir],
+    ["no-startup-window", null],
+    ["no-first-run", null],
+    ["no-default-browser-check", null],
+    ["disable-sync", null],
+    ["disable-quic", null],
+    ["test-type", null],
+    ["disable-background-networking", null],
+    ["disable-component-update", null],
+    ["password-store", "basic"],
+    ["disable-background-timer-throttling", null],
+    ["disable-renderer-backgrounding", null],
+    ["disable-backgrounding-occluded-windows", null],
+    ["disable-features", "NetworkTimeServiceQuerying,OptimizationHints,BackForwardCache,Prerender2"],
+    // Chromium asks its vendor's hosts even with the switches above; these lead nowhere.
+    ["gaia-url", "http://127.0.0.1:1"],
+    ["component-updater", "url-source=http://127.0.0.1:1/u"],
+    ["disable-blink-features", "WebMCP"],
+    ["enable-unsafe-extension-debugging", null],
+  ]);
+  if (options.headless) switches.set("headless", "new");
+  // Chromium's sandbox refuses to run as root.
+  if (process.getuid?.() === 0) switches.set("no-sandbox", null);
+  for (const [name, value] of options.switches ?? []) {
+    const own = LISTS.has(name) ? switches.get(name) : undefined;
+    switches.set(name, own && value ? `${own},${value}` : value);
+  }
+  return switches;
+}
+
+export function switchArguments(switches: ReadonlyMap<string, string | null>): string[] {
+  return [...switches].map(([name, value]) => (value === null ? `--${name}` : `--${name}=${value}`));
+}
+
+function started(child: ChildProcess): Promise<void> {
+  return new Promise((resolve, reject) => {
+    child.once("spawn", resolve);
+    child.once("error", (error: NodeJS.ErrnoException) =>
+      reject(error.code === "ENOENT" ? new ChromiumMissing() : error),
+    );
+  });
+}
+
+/** With its port taken, Chromium listens on another address in silence; nobody would find it there. */
+function checkListener(address: string): void {
+  const { hostname, port } = new URL(address);
+  if (hostname !== "127.0.0.1") throw new DevToolsPortTaken(`The DevTools port ${port} is taken`);
+}
+
+interface Pending {
+  method: string;
+  session: string | undefined;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
+  readonly pid: number;
+  readonly dataDir: string;
+  readonly headless: boolean;
+  readonly exited: Promise<void>;
+  readonly #child: ChildProcess;
+  readonly #toChromium: Socket;
+  readonly #pending = new Map<number, Pending>();
+  readonly #sessions = new Map<string, TargetSession>();
+  readonly #listensOn: Promise<string>;
+  #lastLog = "";
+  #lastId = 0;
+  #parts: Buffer[] = [];
+  #closing: Promise<void> | undefined;
+
+  constructor(child: ChildProcess, { dataDir, headless }: ChromiumOptions) {
+    super();
+    const [, , , toChromium, fromChromium] = child.stdio;
+    if (!(toChromium instanceof Socket && fromChromium instanceof Socket)) throw new Error("No pipes");
+    this.#child = child;
+    this.pid = child.pid ?? 0;
+    this.dataDir = dataDir;
+    this.headless = headless;
+    this.#toChromium = toChromium;
+    this.exited = new Promise((resolve) => child.once("exit", () => resolve()));
+    void this.exited.then(() => this.#rejectPending(() => true, "Chromium has ended"));
+    // A process that is just ending refuses what we write; its exit tells the rest.
+    toChromium.on("error", () => {});
+    fromChromium.on("error", () => {});
+    fromChromium.on("data", (data: Buffer) => this.#receive(data));
+    this.#listensOn = this.#readLog();
+  }
+
+  send<Name extends keyof Commands>(
+    method: Name,
+    ...[params]: [Commands[Name][0]?]
+  ): Promise<Commands[Name][1]> {
+    return this.command(method, params);
+  }
+
+  sendOther(method: string, params: Record<string, unknown>): Promise<Record<string, unknown>> {
+    return this.command(method, params);
+  }
+
+  /** The protocol's own table says what comes back; the answer of the browser is not checked again. */
+  command<Result>(method: string, params: object | undefined, session?: string): Promise<Result> {
+    const answer = new Promise<Result>((resolve, reject) => {
+      if (this.#child.exitCode !== null || this.#child.signalCode !== null) {
+        reject(new Error(`${method}: Chromium has ended`));
+        return;
+      }
+      const id = ++this.#lastId;
+      this.#pending.set(id, { method, session, resolve, reject });
+      this.#toChromium.write(`${JSON.stringify({ id, method, params, sessionId: session })}\0`);
+    });
+    // Most commands are sent without waiting; an answer that nobody awaits must not end this process.
+    answer.catch(() => {});
+    return answer;
+  }
+
+  session(id: string): Session {
+    const known = this.#sessions.get(id);
+    if (known) return known;
+    const session = new TargetSession(this, id);
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  listensOn(): Promise<string> {
+    return withDeadline(LISTEN_MS, () => this.#listensOn);
+  }
+
+  /** The end of what a process that is gone has said. */
+  async log(): Promise<string> {
+    const { stderr } = this.#child;
+    if (stderr && !stderr.readableEnded)
+      await withDeadline(LOG_MS, () => once(stderr, "end")).catch(() => {});
+    return this.#lastLog;
+  }
+
+  close(): Promise<void> {
+    this.#closing ??= this.#close();
+    return this.#closing;
+  }
+
+  async #close(): Promise<void> {
+    void this.send("Browser.close");
+    for (const signal of ["SIGTERM", "SIGKILL"] as const) {
+      try {
+        return await withDeadline(CLOSE_MS, () => this.exited);
+      } catch {
+        this.#child.kill(signal);
+      }
+    }
+    await this.exited;
+  }
+
+  #receive(data: Buffer): void {
+    let start = 0;
+    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
+      this.#parts.push(data.subarray(start, end));
+      const text = Buffer.concat(this.#parts).toString();
+      this.#parts = [];
+      start = end + 1;
+      this.#dispatch(JSON.parse(text));
+    }
+    if (start < data.length) this.#parts.push(data.subarray(start));
+  }
+
+  #dispatch(message: ProtocolMessage): void {
+    if (message.id !== undefined) {
+      const pending = this.#pending.get(message.id);
+      this.#pending.delete(message.id);
+      if (message.error) pending?.reject(new Error(`${pending.method}: ${message.error.message}`));
+      else pending?.resolve(message.result);
+      return;
+    }
+    const listener = message.sessionId === undefined ? this : this.#sessions.get(message.sessionId);
+    listener?.emit(message.method, message.params);
+    if (message.method === "Target.detachedFromTarget") this.#forget(message.params.sessionId);
+  }
+
+  /** What was still asked of a target that is gone may never be answered. */
+  #forget(session: string): void {
+    this.#sessions.delete(session);
+    this.#rejectPending((pending) => pending.session === session, "the page is gone");
+  }
+
+  #rejectPending(test: (pending: Pending) => boolean, reason: string): void {
+    for (const [id, pending] of this.#pending) {
+      if (!test(pending)) continue;
+      this.#pending.delete(id);
+      pending.reject(new Error(`${pending.method}: ${reason}`));
+    }
+  }
+
+  /** Reads Chromium's log to its end, as a full pipe would stop the process; answers where it listens. */
+  #readLog(): Promise<string> {
+    return new Promise((resolve) => {
+      this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+        this.#lastLog = (this.#lastLog + text).slice(-MAX_LOG);
+        const address = /DevTools listening on (ws:\S+)\s/.exec(this.#lastLog)?.[1];
+        if (address) resolve(address);
+      });
+    });
+  }
+}
+
+type ProtocolMessage =
+  | { id: number; result?: unknown; error?: { message: string } }
+  | {
+      [Name in keyof ProtocolEvents]: {
+        id?: undefined;
+        sessionId?: string;
+        method: Name;
+        params: ProtocolEvents[Name];
+      };
+    }[keyof ProtocolEvents];
+
+class TargetSession extends Emitter<ProtocolEvents> implements Session {
+  readonly #chromium: ChromiumProcess;
+  readonly #id: string;
+
+  constructor(chromium: ChromiumProcess, id: string) {
+    super();
+    this.#chromium = chromium;
+    this.#id = id;
+  }
+
+  send<Name extends keyof Commands>(
+    method: Name,
+    ...[params]: [Commands[Name][0]?]
+  ): Promise<Commands[Name][1]> {
+    return this.#chromium.command(method, params, this.#id);
+  }
+
+  sendOther(method: string, params: Record<string, unknown>): Promise<Record<string, unknown>> {
+    return this.#chromium.command(method, params, this.#id);
+  }
+}

@@ -1,0 +1,93 @@
+// Every document that the pages of a partition are about to get: who may have it, and what its response says.
+
+import type { ResponseHeaders } from "../partition.ts";
+import type { Chromium, Session } from "./chromium.ts";
+import type { ChromiumPage } from "./chromium-page.ts";
+import type { ProtocolEvents } from "./protocol.ts";
+
+type Paused = ProtocolEvents["Fetch.requestPaused"];
+type PageOf = (frameId: string) => ChromiumPage | undefined;
+
+export class Documents {
+  readonly #headerHandlers = new Set<(response: ResponseHeaders) => void>();
+  readonly #refused = new Set<string>();
+
+  onHeaders(handler: (response: ResponseHeaders) => void): () => void {
+    this.#headerHandlers.add(handler);
+    return () => this.#headerHandlers.delete(handler);
+  }
+
+  /** For a window that will be closed at once: nothing may leave in its name meanwhile. */
+  refuse(targetId: string): void {
+    this.#refused.add(targetId);
+  }
+
+  follow(chromium: Chromium, pageOf: PageOf): void {
+    chromium.on("Fetch.requestPaused", (paused) => {
+      if (paused.responseStatusCode === undefined && paused.responseErrorReason === undefined) {
+        this.#requested(chromium, paused, pageOf(paused.frameId));
+      } else this.#answered(chromium, paused, pageOf(paused.frameId));
+    });
+    chromium.on("Target.targetDestroyed", ({ targetId }) => this.#refused.delete(targetId));
+    void chromium.send("Fetch.enable", {
+      patterns: [
+        { urlPattern: "*", resourceType: "Document" },
+        { urlPattern: "http*://*/*", resourceType: "Document", requestStage: "Response" },
+      ],
+    });
+  }
+
+  /** Documents that a site's own service worker answers with never pass the interception. */
+  followPage(session: Session, page: ChromiumPage): void {
+    if (this.#headerHandlers.size === 0) return;
+    session.on("Network.responseReceived", ({ type, frameId, response }) => {
+      if (type !== "Document" || !response.fromServiceWorker || !frameId) return;
+      const headers = Object.entries(response.headers).flatMap(([name, values]) =>
+        values.split("\n").map((value) => ({ name, value })),
+      );
+      this.#tellHeaders({ page, frameId, url: response.url, status: response.status, headers });
+    });
+    void session.send("Network.enable");
+  }
+
+  /** Nothing here may wait for the page: its commands are held back until the request goes on. */
+  #requested(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
+    const { requestId, frameId, request } = paused;
+    const isMainFrame = page?.id === frameId;
+    if (this.#refused.has(frameId) || (isMainFrame && !page.mayNavigate(request.url)))
+      fail(chromium, requestId);
+    else void chromium.send("Fetch.continueRequest", { requestId });
+  }
+
+  #answered(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
+    const {
+      requestId,
+      frameId,
+      request,
+      responseStatusCode: status = 0,
+      responseHeaders: headers = [],
+    } = paused;
+    this.#tellHeaders({ page, frameId, url: request.url, status, headers });
+    const program = otherProgram(paused);
+    if (program && page?.id === frameId) {
+      page.mayNavigate(program);
+      fail(chromium, requestId);
+    } else void chromium.send("Fetch.continueResponse", { requestId });
+  }
+
+  #tellHeaders(response: ResponseHeaders): void {
+    for (const handler of this.#headerHandlers) handler(response);
+  }
+}
+
+function fail(chromium: Chromium, requestId: string): void {
+  void chromium.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+}
+
+/** Where a site sends its visitor on to another program: the browser would ask the user about it. */
+function otherProgram({ responseHeaders, request }: Paused): string | undefined {
+  const location = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value;
+  if (!location || !URL.canParse(location, request.url)) return undefined;
+  const target = new URL(location, request.url);
+  return /^https?:$/.test(target.protocol) ? undefined : target.href;
+}

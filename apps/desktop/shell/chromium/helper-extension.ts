@@ -1,0 +1,64 @@
+// Zoom and proxy can be changed in a running Chromium by an extension alone, so each process gets a tiny one.
+import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { pageScriptPath } from "../page-scripts.ts";
+import type { Chromium, Session } from "./chromium.ts";
+import { plainValue } from "./evaluation.ts";
+
+const START_MS = 10_000;
+const LOOK_AGAIN_MS = 20;
+
+/** Loaded when first needed. */
+export class HelperExtension {
+  readonly #chromium: Chromium;
+  #worker: Promise<Session> | undefined;
+  #found = (_session: Session) => {};
+
+  constructor(chromium: Chromium) {
+    this.#chromium = chromium;
+  }
+
+  /** To be told of every service worker that starts. */
+  workerAttached(session: Session, url: string): void {
+    if (url.startsWith("chrome-extension://") && url.endsWith("/worker.js")) this.#found(session);
+  }
+
+  async run(expression: string): Promise<unknown> {
+    const isNew = !this.#worker;
+    try {
+      return await this.#run(expression);
+    } catch (error) {
+      // The browser may end the worker of an extension that has long had nothing to do.
+      this.#worker = undefined;
+      if (isNew) throw error;
+      return this.#run(expression);
+    }
+  }
+
+  async #run(expression: string): Promise<unknown> {
+    this.#worker ??= this.#load();
+    const worker = await this.#worker;
+    const facts = { expression, awaitPromise: true, returnByValue: true };
+    return plainValue(await worker.send("Runtime.evaluate", facts));
+  }
+
+  async #load(): Promise<Session> {
+    return withDeadline(START_MS, async (signal) => {
+      const attached = new Promise<Session>((resolve) => {
+        this.#found = resolve;
+      });
+      await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath("extension") });
+      const worker = await attached;
+      // The worker is there a little before the browser's functions are, and nothing tells when they come.
+      while (!signal.aborted && !(await hasTabs(worker)))
+        await new Promise((next) => setTimeout(next, LOOK_AGAIN_MS));
+      return worker;
+    });
+  }
+}
+
+async function hasTabs(worker: Session): Promise<boolean> {
+  const { result } = await worker.send("Runtime.evaluate", {
+    expression: "typeof chrome?.tabs === 'object'",
+  });
+  return result.value === true;
+}

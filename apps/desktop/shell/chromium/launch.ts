@@ -1,0 +1,87 @@
+// Starts a partition's Chromium, and asks it for pages.
+import { execFile } from "node:child_process";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import type { PageOptions, ShellHost } from "../partition.ts";
+import { runTool } from "../tools.ts";
+import {
+  type Chromium,
+  ChromiumMissing,
+  type ChromiumOptions,
+  DevToolsPortTaken,
+  startChromium,
+  switchArguments,
+} from "./chromium.ts";
+
+/** The partition whose pages are windows of the app; all others work out of sight. */
+export const APP_PARTITION = "app";
+const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" };
+
+export async function launchChromium(partition: string, host: ShellHost): Promise<Chromium> {
+  const isApp = partition === APP_PARTITION;
+  const folder = FOLDERS[partition] ?? partition.replace(/[^\w-]+/g, "-");
+  const headless = host.headless || !isApp;
+  const switches = new Map(host.switchesFor(partition));
+  if (isApp) switches.set("class", host.appName);
+  // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
+  if (headless && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
+  return startOnFreePort({ dataDir: join(host.userData, "web", folder), headless, switches });
+}
+
+/** The page that comes carries the token in its address. */
+export async function requestPage(
+  chromium: Chromium,
+  token: string,
+  { width = 1280, height = 800 }: PageOptions,
+  host: ShellHost,
+): Promise<void> {
+  if (chromium.headless) {
+    await chromium.send("Target.createTarget", {
+      url: `about:blank#${token}`,
+      newWindow: true,
+      width,
+      height,
+    });
+    return;
+  }
+  // Only a second start makes a window without tabs and address bar; it hands over to the running process.
+  const title = host.appName.replace(/[<&%#]/g, " ");
+  const switches = new Map<string, string | null>([
+    ["user-data-dir", chromium.dataDir],
+    ["class", host.appName],
+    ["test-type", null],
+    ["app", `data:text/html,<title>${title}</title><!--${token}-->`],
+  ]);
+  if (process.getuid?.() === 0) switches.set("no-sandbox", null);
+  // It ends with this process: without a running one to hand over to, it would stay, as a browser of its own.
+  void runTool("chromium", switchArguments(switches)).catch(() => {});
+}
+
+/** Another program may have taken the DevTools port since it was chosen; pages matter more than the port. */
+async function startOnFreePort(options: ChromiumOptions): Promise<Chromium> {
+  try {
+    return await startChromium(options);
+  } catch (error) {
+    if (!(error instanceof DevToolsPortTaken)) throw error;
+    console.warn(`[shell] ${error.message}; going on without it`);
+    const switches = new Map(options.switches);
+    switches.delete("remote-debugging-port");
+    return startChromium({ ...options, switches });
+  }
+}
+
+let userAgent: Promise<string> | undefined;
+
+function plainUserAgent(): Promise<string> {
+  userAgent ??= promisify(execFile)("chromium", ["--version"]).then(
+    ({ stdout }) => {
+      const major = /\d+/.exec(stdout)?.[0] ?? "0";
+      return `Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Safari/537.36`;
+    },
+    (error) => {
+      userAgent = undefined;
+      throw error.code === "ENOENT" ? new ChromiumMissing() : error;
+    },
+  );
+  return userAgent;
+}

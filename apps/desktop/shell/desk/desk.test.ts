@@ -1,0 +1,200 @@
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { type App, createApp } from "../app.ts";
+import { closePartitions } from "../open-partitions.ts";
+import { type AppWindow, createWindow } from "../window.ts";
+import { createDesk, type Desk } from "./desk.ts";
+import type { MenuItem } from "./popup-menu.ts";
+import { powerEventOf } from "./power.ts";
+
+let folder: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "tidewell-desk-"));
+});
+
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function appFor(env: NodeJS.ProcessEnv): App {
+  const app = createApp({ name: "Desk Test", version: "1", isPackaged: false, appPath: folder, env });
+  app.setPath("userData", folder);
+  app.appendSwitch("disable-gpu");
+  return app;
+}
+
+/** A program that keeps its arguments, one a line, and does what the script says. */
+async function fakeTool(name: string, script: string): Promise<() => Promise<string[]>> {
+  const bin = join(folder, "bin");
+  const log = join(folder, `${name}.log`);
+  await mkdir(bin, { recursive: true });
+  await writeFile(join(bin, name), `#!/bin/sh\nprintf '%s\\n' "$@" > '${log}'\n${script}\n`);
+  await chmod(join(bin, name), 0o755);
+  vi.stubEnv("PATH", `${bin}${delimiter}${process.env.PATH}`);
+  return async () => (await readFile(log, "utf8")).split("\n");
+}
+
+describe("dialogs on a display", () => {
+  const desk = () => createDesk(appFor({ DISPLAY: ":none" }));
+
+  it("put the careful button first when it is the default, and show texts as they are", async () => {
+    const asked = await fakeTool("zenity", "exit 1");
+    const box = { message: "Read <b> & \\n?", buttons: ["Read sites", "Cancel"], defaultId: 1, cancelId: 1 };
+    expect(await desk().messageBox(box)).toBe(1);
+    expect(await asked()).toEqual(
+      expect.arrayContaining([
+        "--text=<b>Read &lt;b&gt; &amp; \\\\n?</b>",
+        "--ok-label=Read sites",
+        "--cancel-label=Cancel",
+        "--default-cancel",
+      ]),
+    );
+    await fakeTool("zenity", "exit 0");
+    expect(await desk().messageBox(box)).toBe(0);
+  });
+
+  it("know which of many buttons was chosen", async () => {
+    await fakeTool("zenity", "echo Later; exit 1");
+    expect(await desk().messageBox({ message: "Update?", buttons: ["Now", "Later", "Never"] })).toBe(1);
+    await fakeTool("zenity", "exit 1");
+    expect(await desk().messageBox({ message: "Update?", buttons: ["Now", "Later", "Never"] })).toBe(2);
+  });
+
+  it("answer the chosen paths, or null", async () => {
+    await fakeTool("zenity", `printf '/a b\\n/\\001//c\\n'`);
+    expect(await desk().openDialog({ multiple: true })).toEqual(["/a b\n", "/c"]);
+    const asked = await fakeTool("zenity", "echo /tmp/x.docx");
+    expect(await desk().saveDialog({ filters: [{ name: "Word", extensions: ["docx"] }] })).toBe(
+      "/tmp/x.docx",
+    );
+    expect(await asked()).toContain("--file-filter=Word | *.[dD][oO][cC][xX]");
+    await fakeTool("zenity", "exit 1");
+    expect(await desk().openDialog({})).toBeNull();
+    await fakeTool("zenity", "echo 'Gtk-WARNING: cannot open display: :none' >&2; exit 1");
+    await expect(desk().openDialog({})).rejects.toThrow("cannot open display");
+  });
+
+  it("keep secrets under the password store's key", async () => {
+    const store = `store='${join(folder, "secret")}'
+      case "$1" in lookup) cat "$store" 2>/dev/null || exit 1;; store) cat > "$store";; esac`;
+    await fakeTool("secret-tool", store);
+    const sealed = await desk().secureStorage.encrypt("the key");
+    expect(sealed.includes("the key")).toBe(false);
+    expect(await desk().secureStorage.decrypt(sealed)).toBe("the key");
+    sealed[sealed.length - 1] = (sealed.at(-1) ?? 0) ^ 1;
+    await expect(desk().secureStorage.decrypt(sealed)).rejects.toThrow();
+    await fakeTool("secret-tool", "echo 'Cannot autolaunch D-Bus' >&2; exit 1");
+    expect(await desk().secureStorage.available()).toBe(false);
+  });
+
+  it("tells waking up and unlocking from the service's other notices", () => {
+    const lines = [
+      "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)",
+      "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (false,)",
+      "/org/freedesktop/login1/session/_32: org.freedesktop.login1.Session.Unlock ()",
+    ];
+    expect(lines.map(powerEventOf)).toEqual([undefined, "resume", "unlock-screen"]);
+  });
+});
+
+describe("without a display", () => {
+  let app: App;
+  let desk: Desk;
+  let window: AppWindow;
+
+  beforeAll(async () => {
+    app = appFor({});
+    desk = createDesk(app);
+    const page = join(folder, "index.html");
+    await writeFile(page, "<body>page");
+    window = await createWindow({ host: app, title: "Desk", width: 600, height: 400 });
+    await window.page.load(pathToFileURL(page).href);
+    await window.show();
+  });
+
+  afterAll(() => closePartitions(app));
+
+  it("dialogs are written down, answered by the script, and else cancelled", async () => {
+    await writeFile(join(folder, "shell-answers.jsonl"), `{"kind":"message-box","answer":0}\n`);
+    const box = { message: "Sure?", buttons: ["Yes", "No"] };
+    expect([await desk.messageBox(box), await desk.messageBox(box)]).toEqual([0, 1]);
+    expect(await desk.openDialog({ title: "Folder" })).toBeNull();
+    await desk.openExternal("https://shop.example/");
+    const trace = (await readFile(join(folder, "shell-trace.jsonl"), "utf8")).trim().split("\n");
+    expect(trace.map((line) => JSON.parse(line).kind)).toEqual([
+      "message-box",
+      "message-box",
+      "open-dialog",
+      "open",
+    ]);
+  });
+
+  const items: MenuItem[] = [
+    { type: "item", id: "open", label: "Open" },
+    { type: "separator" },
+    {
+      type: "item",
+      id: "off",
+      label: "Disabled",
+      enabled: false,
+      submenu: [{ type: "item", id: "deep", label: "x" }],
+    },
+    { type: "item", id: "more", label: "More", submenu: [{ type: "item", id: "inner", label: "Inner" }] },
+  ];
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await window.page.input.key({ type: "rawKeyDown", key });
+  };
+
+  it("menus answer what the user chose, and the page can neither see nor answer them", async () => {
+    const menu = desk.popupMenu(window, items, { x: 20, y: 20 });
+    const host = "document.querySelector('tidewell-menu')";
+    await expect.poll(() => window.page.run(`${host} !== null`)).toBe(true);
+    expect(await window.page.run(`${host}.shadowRoot`)).toBeNull();
+    await window.page.run(`for (const type of ["pointerdown", "pointerup", "click"]) {
+      ${host}.dispatchEvent(new PointerEvent(type, { clientX: 500, clientY: 300, bubbles: true }));
+    }
+    dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" })); void 0`);
+    await window.page.input.mouse({ type: "mouseMoved", x: 40, y: 35 });
+    await window.page.input.mouse({ type: "mousePressed", x: 40, y: 35, button: "left", clickCount: 1 });
+    await window.page.input.mouse({ type: "mouseReleased", x: 40, y: 35, button: "left", clickCount: 1 });
+    expect(await menu.chosen).toBe("open");
+    expect(await window.page.run(host)).toBeNull();
+
+    const byKeys = desk.popupMenu(window, items, { x: 20, y: 20 });
+    await expect.poll(() => window.page.run(`${host} !== null`)).toBe(true);
+    await press("ArrowUp", "ArrowRight", "ArrowDown", "Enter");
+    expect(await byKeys.chosen).toBe("inner");
+
+    const dismissed = desk.popupMenu(window, items, { x: 20, y: 20 });
+    await expect.poll(() => window.page.run(`${host} !== null`)).toBe(true);
+    await press("Escape");
+    expect(await dismissed.chosen).toBeNull();
+
+    const driven = desk.popupMenu(window, items, { x: 20, y: 20 });
+    expect(["off", "deep", "more", "none"].map((id) => driven.choose(id))).toEqual([
+      false,
+      false,
+      false,
+      false,
+    ]);
+    expect([driven.choose("inner"), await driven.chosen]).toEqual([true, "inner"]);
+  });
+
+  it("the clipboard keeps text, and images of the page", async () => {
+    await desk.clipboard.writeText("über\n'quoted'");
+    expect(await desk.clipboard.readText()).toBe("über\n'quoted'");
+    const pixel = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+    await window.page.run(`new Promise((loaded) => {
+      document.body.append(Object.assign(new Image(), { src: "${pixel}", onload: () => loaded() }));
+    })`);
+    await desk.clipboard.writeImage(await window.page.resource(pixel));
+    expect(await window.page.run("navigator.clipboard.read().then(([item]) => item.types)")).toEqual([
+      "image/png",
+    ]);
+  });
+});

@@ -1,0 +1,195 @@
+// The desktop around the windows: dialogs, notifications, menus, clipboard, power, secure storage.
+import { dirname, resolve } from "node:path";
+import type { App } from "../app.ts";
+import { SHELL_WORLD } from "../chromium/chromium-page.ts";
+import { Emitter, type Notices } from "../emitter.ts";
+import { openPartition } from "../open-partitions.ts";
+import { hasTool, openWithSystem, runTool } from "../tools.ts";
+import type { AppWindow } from "../window.ts";
+import {
+  buttonsOf,
+  type MessageBox,
+  type OpenDialog,
+  type SaveDialog,
+  showMessageBox,
+  showOpenDialog,
+  showSaveDialog,
+} from "./dialogs.ts";
+import { type MenuItem, type Popup, popupMenu } from "./popup-menu.ts";
+import { watchPower } from "./power.ts";
+import { ScriptedDesk } from "./scripted-desk.ts";
+import { createSecureStorage, type SecureStorage } from "./secure-storage.ts";
+
+export interface DesktopNotification {
+  title: string;
+  body?: string;
+  silent?: boolean;
+  /** Path of an image file. */
+  icon?: string;
+  onClick?: () => void;
+}
+
+export interface DeskEvents {
+  resume: undefined;
+  "unlock-screen": undefined;
+}
+
+/** Reached through a window of the app; without one, there is none. */
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  /** The bytes of an image file that Chromium can show. */
+  writeImage(file: Uint8Array): Promise<void>;
+}
+
+export interface Desk extends Notices<DeskEvents> {
+  /** The index of the chosen button. */
+  messageBox(box: MessageBox): Promise<number>;
+  /** The chosen paths; null when cancelled. */
+  openDialog(dialog: OpenDialog): Promise<string[] | null>;
+  saveDialog(dialog: SaveDialog): Promise<string | null>;
+  notificationsSupported(): Promise<boolean>;
+  notify(notification: DesktopNotification): Promise<void>;
+  /** At a point in CSS pixels of the window at zoom factor 1. */
+  popupMenu(window: AppWindow, items: MenuItem[], point: { x: number; y: number }): Popup;
+  /** Opens a file or folder with the program that the system has for it. */
+  openPath(path: string): Promise<void>;
+  openExternal(url: string): Promise<void>;
+  /** Shows the file in its folder. */
+  showInFolder(path: string): Promise<void>;
+  readonly clipboard: Clipboard;
+  readonly secureStorage: SecureStorage;
+  close(): void;
+}
+
+export function createDesk(app: App): Desk {
+  return new ShellDesk(app);
+}
+
+class ShellDesk extends Emitter<DeskEvents> implements Desk {
+  readonly secureStorage: SecureStorage;
+  readonly clipboard: Clipboard;
+  readonly #app: App;
+  readonly #scripted: ScriptedDesk;
+  readonly #stopPower: () => void;
+
+  constructor(app: App) {
+    super();
+    this.#app = app;
+    this.#scripted = new ScriptedDesk(app.userData, !app.isPackaged);
+    this.secureStorage = createSecureStorage(app.appName, !app.headless);
+    this.clipboard = createClipboard(app);
+    this.#stopPower = app.headless ? () => {} : watchPower((event) => this.emit(event, undefined));
+  }
+
+  async messageBox(box: MessageBox): Promise<number> {
+    if (!this.#app.headless) return showMessageBox(box, this.#app.appName);
+    const { buttons, cancelId } = buttonsOf(box);
+    const answer = await this.#scripted.ask("message-box", box);
+    return typeof answer === "number" && buttons[answer] !== undefined ? answer : cancelId;
+  }
+
+  async openDialog(dialog: OpenDialog): Promise<string[] | null> {
+    if (!this.#app.headless) return showOpenDialog(dialog);
+    const answer = await this.#scripted.ask("open-dialog", dialog);
+    return Array.isArray(answer) ? answer.map(String) : null;
+  }
+
+  async saveDialog(dialog: SaveDialog): Promise<string | null> {
+    if (!this.#app.headless) return showSaveDialog(dialog);
+    const answer = await this.#scripted.ask("save-dialog", dialog);
+    return typeof answer === "string" ? answer : null;
+  }
+
+  async notificationsSupported(): Promise<boolean> {
+    if (this.#app.headless) return !this.#app.isPackaged;
+    return Boolean(process.env.DBUS_SESSION_BUS_ADDRESS) && (await hasTool("notify-send"));
+  }
+
+  async notify(notification: DesktopNotification): Promise<void> {
+    if (this.#app.headless) {
+      if ((await this.#scripted.ask("notification", notification)) === "click") notification.onClick?.();
+      return;
+    }
+    await showNotification(notification, this.#app.appName);
+  }
+
+  popupMenu(window: AppWindow, items: MenuItem[], point: { x: number; y: number }): Popup {
+    if (this.#app.headless) void this.#scripted.note("menu", { items, point });
+    return popupMenu(window, items, point);
+  }
+
+  async openPath(path: string): Promise<void> {
+    await this.#open(resolve(path));
+  }
+
+  async openExternal(url: string): Promise<void> {
+    // What is no address could be taken for an option.
+    if (!URL.canParse(url)) throw new Error("Not an address");
+    await this.#open(url);
+  }
+
+  async showInFolder(path: string): Promise<void> {
+    await this.#open(dirname(resolve(path)));
+  }
+
+  close(): void {
+    this.#stopPower();
+  }
+
+  async #open(target: string): Promise<void> {
+    if (this.#app.headless) await this.#scripted.note("open", { target });
+    else await openWithSystem(target);
+  }
+}
+
+/** Settles once it is on screen; the command itself lasts until the notification is gone. */
+function showNotification(notification: DesktopNotification, appName: string): Promise<void> {
+  const { title, body, icon, silent, onClick } = notification;
+  const args = [
+    `--app-name=${appName}`,
+    ...(icon ? [`--icon=${icon}`] : []),
+    ...(silent ? ["--hint=boolean:suppress-sound:true"] : []),
+    "--print-id",
+    "--action=default=Open",
+    "--",
+    title,
+    ...(body ? [body] : []),
+  ];
+  return new Promise((resolve, reject) => {
+    const onOutput = (text: string) => {
+      resolve();
+      if (/^default$/m.test(text)) onClick?.();
+    };
+    runTool("notify-send", args, { onOutput }).then(({ status, stderr }) => {
+      if (status === 0) resolve();
+      else reject(new Error(stderr.trim() || "The notification could not be shown"));
+    }, reject);
+  });
+}
+
+function createClipboard(app: App): Clipboard {
+  const inWindow = async (script: string): Promise<unknown> => {
+    const [window] = app.windows;
+    if (!window) throw new Error("The clipboard needs a window");
+    const { page } = window;
+    await openPartition("app", app).setPermission("clipboard-read", "granted");
+    return page.runInFrame(page.mainFrame, script, { userGesture: true, world: SHELL_WORLD });
+  };
+  return {
+    readText: async () => String(await inWindow("navigator.clipboard.readText()")),
+    writeText: async (text) => {
+      await inWindow(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    },
+    writeImage: async (file) => {
+      const base64 = Buffer.from(file).toString("base64");
+      // Clipboards take PNG alone.
+      await inWindow(`(async () => {
+        const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]));
+        const canvas = new OffscreenCanvas(image.width, image.height);
+        canvas.getContext("2d").drawImage(image, 0, 0);
+        await navigator.clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);
+      })()`);
+    },
+  };
+}

@@ -1,0 +1,141 @@
+// Dialogs of the Linux desktop, as arguments of zenity, and what its answers mean.
+import { runTool } from "../tools.ts";
+
+export interface MessageBox {
+  type?: "none" | "info" | "question" | "warning" | "error";
+  title?: string;
+  message: string;
+  detail?: string;
+  /** "OK" alone when absent. */
+  buttons?: string[];
+  defaultId?: number;
+  /** Answered when the box is closed or Escape pressed; the last button when absent. */
+  cancelId?: number;
+}
+
+export interface FileFilter {
+  name: string;
+  /** Without dots; "*" for every file. */
+  extensions: string[];
+}
+
+export interface OpenDialog {
+  title?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+  directories?: boolean;
+  multiple?: boolean;
+}
+
+export interface SaveDialog {
+  title?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+}
+
+/** Between several chosen paths: a line end may be part of a name, this never is. */
+const SEPARATOR = "/\u0001/";
+const ICONS: Record<string, string> = {
+  none: "dialog-information",
+  info: "dialog-information",
+  question: "dialog-question",
+  warning: "dialog-warning",
+  error: "dialog-error",
+};
+
+export async function showMessageBox(box: MessageBox, title: string): Promise<number> {
+  const { buttons, cancelId } = buttonsOf(box);
+  const { status, stdout, stderr } = await runTool("zenity", messageArguments(box, title));
+  failIfBroken(status, stderr);
+  if (buttons.length <= 2) return status === 0 ? acceptId(box) : cancelId;
+  const chosen = buttons.indexOf(stdout.replace(/\n$/, ""));
+  return chosen < 0 ? cancelId : chosen;
+}
+
+function messageArguments(box: MessageBox, title: string): string[] {
+  const { buttons, cancelId } = buttonsOf(box);
+  const text = [`<b>${markup(box.message)}</b>`, ...(box.detail ? [markup(box.detail)] : [])].join("\n\n");
+  const common = [`--title=${box.title || title}`, `--text=${text}`, "--width=460", "--modal"];
+  const icon = `--icon-name=${ICONS[box.type ?? "none"]}`;
+  if (buttons.length === 1) return ["--info", ...common, icon, `--ok-label=${buttons[0]}`];
+  if (buttons.length > 2) {
+    return ["--question", ...common, icon, "--switch", ...buttons.map((label) => `--extra-button=${label}`)];
+  }
+  const labels = [`--ok-label=${buttons[acceptId(box)]}`, `--cancel-label=${buttons[cancelId]}`];
+  const isCareful = (box.defaultId ?? acceptId(box)) === cancelId;
+  return ["--question", ...common, icon, ...labels, ...(isCareful ? ["--default-cancel"] : [])];
+}
+
+export function buttonsOf(box: MessageBox): { buttons: string[]; cancelId: number } {
+  const buttons = box.buttons?.length ? box.buttons : ["OK"];
+  const last = buttons.length - 1;
+  const cancelId = box.cancelId ?? last;
+  return { buttons, cancelId: cancelId >= 0 && cancelId <= last ? cancelId : last };
+}
+
+/** Of two buttons, the one that does not cancel. */
+function acceptId(box: MessageBox): number {
+  const { buttons, cancelId } = buttonsOf(box);
+  return buttons.length === 2 ? 1 - cancelId : 0;
+}
+
+export async function showOpenDialog(dialog: OpenDialog): Promise<string[] | null> {
+  const args = [
+    ...fileArguments(dialog),
+    ...(dialog.directories ? ["--directory"] : filterArguments(dialog.filters)),
+    ...(dialog.multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
+  ];
+  const chosen = await chooseFile(args);
+  return chosen === null ? null : chosen.split(SEPARATOR);
+}
+
+export function showSaveDialog(dialog: SaveDialog): Promise<string | null> {
+  return chooseFile([
+    ...fileArguments(dialog),
+    "--save",
+    "--confirm-overwrite",
+    ...filterArguments(dialog.filters),
+  ]);
+}
+
+async function chooseFile(args: string[]): Promise<string | null> {
+  const { status, stdout, stderr } = await runTool("zenity", args);
+  failIfBroken(status, stderr);
+  return status === 0 ? stdout.replace(/\n$/, "") || null : null;
+}
+
+function fileArguments({ title, defaultPath }: SaveDialog): string[] {
+  return [
+    "--file-selection",
+    "--modal",
+    ...(title ? [`--title=${title}`] : []),
+    ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+  ];
+}
+
+function filterArguments(filters: FileFilter[] = []): string[] {
+  return filters.map(({ name, extensions }) => {
+    const patterns = extensions.map((extension) => (extension === "*" ? "*" : `*.${anyCase(extension)}`));
+    return `--file-filter=${name.replaceAll("|", "/")} | ${patterns.join(" ")}`;
+  });
+}
+
+/** The dialog's patterns know upper and lower case apart; people's file names don't. */
+function anyCase(extension: string): string {
+  return extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
+}
+
+/** Texts are read as markup, after backslashes have been taken for escapes. */
+function markup(text: string): string {
+  return text
+    .replaceAll("&", "&amp;")
+    .replaceAll("<", "&lt;")
+    .replaceAll(">", "&gt;")
+    .replaceAll("\\", "\\\\");
+}
+
+/** A dialog that cannot open ends like a cancelled one, but says why. */
+function failIfBroken(status: number, stderr: string): void {
+  const reason = /cannot open display.*|This option is not available.*/i.exec(stderr)?.[0];
+  if (status !== 0 && reason) throw new Error(`The dialog could not be shown: ${reason}`);
+}

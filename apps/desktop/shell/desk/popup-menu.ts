@@ -1,0 +1,72 @@
+// Pop-up menus, drawn over the window's page where the page can neither see nor answer them.
+import { randomUUID } from "node:crypto";
+import { SHELL_WORLD } from "../chromium/chromium-page.ts";
+import type { AppWindow } from "../window.ts";
+
+export type MenuItem =
+  | { type: "separator" }
+  | {
+      type: "item";
+      id: string;
+      label: string;
+      enabled?: boolean;
+      accelerator?: string;
+      submenu?: MenuItem[];
+    };
+
+export interface Popup {
+  /** The id of the chosen item, or null. */
+  readonly chosen: Promise<string | null>;
+  /** Chooses an enabled item without submenu, as a click would. */
+  choose(id: string): boolean;
+  close(): void;
+}
+
+export function popupMenu(window: AppWindow, items: MenuItem[], point: { x: number; y: number }): Popup {
+  const token = randomUUID();
+  const { page } = window;
+  let settle = (_id: string | null) => {};
+  const chosen = new Promise<string | null>((resolve) => {
+    settle = resolve;
+  });
+  const offs = [
+    page.on("message", ({ frame, world, name, value }) => {
+      if (world !== SHELL_WORLD || frame !== page.mainFrame || name !== "menu-closed") return;
+      const closed = Object(value);
+      if (closed.token === token) end(typeof closed.id === "string" ? closed.id : null);
+    }),
+    page.on("navigated", ({ inPlace }) => {
+      if (!inPlace) end(null);
+    }),
+    page.on("destroyed", () => end(null)),
+  ];
+  const end = (id: string | null) => {
+    for (const off of offs) off();
+    settle(id);
+  };
+  const close = () => {
+    end(null);
+    void page.tell(SHELL_WORLD, "menu-close").catch(() => {});
+  };
+  // The page measures in its own pixels, which grow with the zoom.
+  const place = { x: point.x / page.zoom, y: point.y / page.zoom };
+  page.tell(SHELL_WORLD, "menu", { items, ...place, token }).catch(() => end(null));
+  return {
+    chosen,
+    close,
+    choose: (id) => {
+      if (!isChoosable(items, id)) return false;
+      end(id);
+      close();
+      return true;
+    },
+  };
+}
+
+/** An item below a disabled one cannot be reached. */
+function isChoosable(items: MenuItem[], id: string): boolean {
+  return items.some((item) => {
+    if (item.type === "separator" || item.enabled === false) return false;
+    return item.submenu ? isChoosable(item.submenu, id) : item.id === id;
+  });
+}

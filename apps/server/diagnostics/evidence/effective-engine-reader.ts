@@ -1,0 +1,18 @@
+// Asks a workspace's engine what it runs with.
+import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../../engine/proxy/client.ts";
+import { loopbackFetch } from "../../platform/http/transports.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { createAgentDiagnosticsEngineFetch } from "./agent-context-engine-inspection.ts";
+
+export type EffectiveEngineReader = (signal: AbortSignal) => Promise<{ config: unknown; agents: unknown }>;
+
+/** Fails at once for a workspace without an engine; the reader fails with whatever the engine did wrong. */
+export function effectiveEngineReader(config: ServerConfig, workspace: WorkspaceInfo): EffectiveEngineReader {
+  const fetch = createAgentDiagnosticsEngineFetch(loopbackFetch);
+  const client = createWorkspaceOpencodeClient(config, workspace, { fetch });
+  return async (signal) => {
+    const read = async (path: string) => unwrapOpencodeResult(await client.get(path, { signal }), path);
+    const [engineConfig, agents] = await Promise.all([read("/config"), read("/agent")]);
+    return { config: engineConfig, agents };
+  };
+}

@@ -1,0 +1,84 @@
+// Reads the organisation's skills, bodies included, fresh from the cloud.
+import { z } from "zod";
+import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
+import { parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
+import type { CloudMcpDesiredConfig } from "../contracts.ts";
+import { type McpResourceReader, openMcpResourceReader } from "./mcp-resources.ts";
+import { SKILL_INDEX_URI } from "./skill-catalog.ts";
+
+export interface CloudSkillBody {
+  uri: string;
+  content: string;
+}
+
+const MAX_INDEX_BYTES = 1024 * 1024;
+const MAX_SKILLS = 200;
+const MAX_BODY_BYTES = 256 * 1024;
+const READS_AT_ONCE = 4;
+
+const indexSchema = z.object({
+  skills: z.array(
+    z.object({
+      name: z.string().min(1).max(64),
+      type: z.string().max(64),
+      url: z.string().startsWith("skill://").max(1024),
+    }),
+  ),
+});
+
+/** By URI. Fails as a whole when one of them is missing; network failures pass through. */
+export async function fetchCloudNativeSkills(
+  config: CloudMcpDesiredConfig,
+  fetcher: Transport = externalFetch,
+): Promise<CloudSkillBody[]> {
+  const reader = await openMcpResourceReader({ config, fetcher, clientName: "tidewell-server-cloud-skills" });
+  if (!reader) throw failed("session_failed", "session could not be initialized");
+  const uris = parseIndex(await reader.read(SKILL_INDEX_URI));
+  const bodies = await readBodies(reader, uris);
+  return bodies.sort((a, b) => (a.uri < b.uri ? -1 : 1));
+}
+
+function parseIndex(text: string | null): string[] {
+  if (text === null) throw failed("index_unavailable", "index could not be read");
+  if (Buffer.byteLength(text) > MAX_INDEX_BYTES) {
+    throw failed("index_too_large", "index exceeds the size limit");
+  }
+  const value = parseJsonOrNothing(text);
+  if (value === undefined) throw failed("index_malformed", "index is not valid JSON");
+  const { data: index } = indexSchema.safeParse(value);
+  if (!index) throw failed("index_malformed", "index has an unexpected shape");
+  const uris = new Set(index.skills.filter(({ type }) => type === "skill-md").map(({ url }) => url));
+  if (uris.size > MAX_SKILLS) {
+    throw failed("index_too_large", `index lists more than ${MAX_SKILLS} skills`);
+  }
+  return [...uris];
+}
+
+async function readBodies(reader: McpResourceReader, uris: readonly string[]): Promise<CloudSkillBody[]> {
+  const waiting = [...uris];
+  const bodies: CloudSkillBody[] = [];
+  const readOn = async () => {
+    for (let uri = waiting.shift(); uri !== undefined; uri = waiting.shift()) {
+      bodies.push({ uri, content: await readBody(reader, uri) });
+    }
+  };
+  try {
+    await Promise.all(Array.from({ length: READS_AT_ONCE }, readOn));
+  } finally {
+    // After a failure the others need not go on.
+    waiting.length = 0;
+  }
+  return bodies;
+}
+
+async function readBody(reader: McpResourceReader, uri: string): Promise<string> {
+  const content = await reader.read(uri);
+  if (content === null) throw failed("body_unavailable", `body could not be read: ${uri}`);
+  if (Buffer.byteLength(content) <= MAX_BODY_BYTES) return content;
+  throw failed("body_too_large", `body exceeds the size limit: ${uri}`);
+}
+
+function failed(code: string, problem: string): CloudNativeSkillSyncError {
+  return new CloudNativeSkillSyncError(`cloud_skill_${code}`, `TideWell Cloud skill ${problem}`);
+}

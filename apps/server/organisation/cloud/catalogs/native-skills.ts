@@ -1,0 +1,163 @@
+// Keeps the second-generation engine's copy of the organisation's skills true: none without a signed-in member,
+// none that could not be read for this turn, and never those of an earlier account.
+import { rm } from "node:fs/promises";
+import {
+  type CloudNativeSkillState,
+  type CloudNativeSkillSync,
+  CloudNativeSkillSyncError,
+  cloudSkillsFolder,
+  emptyCloudNativeSkillState,
+} from "../../../engine/v2/cloud-skills.ts";
+import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
+import { hashToken, isRecord, nonBlank } from "../../../platform/base/util.ts";
+import type { Transport } from "../../../platform/http/transports.ts";
+import type { ServerConfig } from "../../../platform/model/types.ts";
+import { readGlobalRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "../contracts.ts";
+import { authorizationHeader } from "../entry/desired-config.ts";
+import { materializeCloudNativeSkills } from "./native-skill-files.ts";
+import { fetchCloudNativeSkills } from "./native-skill-source.ts";
+
+export interface CloudNativeSkillSyncOptions {
+  /** A folder for this alone: it is removed with everything in it. */
+  root: string;
+  readCloudConfig: () => Promise<unknown>;
+  register: (directory: string | null) => Promise<void>;
+  fetcher?: Transport | undefined;
+}
+
+const MAX_ATTEMPTS = 3;
+
+export function createCloudNativeSkillSync(options: CloudNativeSkillSyncOptions): CloudSkillSynchronizer {
+  return new CloudSkillSynchronizer(options);
+}
+
+/** With the entry that all workspaces share. */
+export function createServerCloudSkillSync(
+  config: ServerConfig,
+  options: Pick<CloudNativeSkillSyncOptions, "root" | "register">,
+): CloudNativeSkillSync {
+  const readCloudConfig = () => readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME);
+  return createCloudNativeSkillSync({ ...options, readCloudConfig });
+}
+
+/** At sign-out: the engine that would clean up may be off. */
+export async function removeCloudSkills(config: ServerConfig): Promise<void> {
+  await rm(cloudSkillsFolder(config), { recursive: true, force: true });
+}
+
+/** Names a pair of endpoint and credential without telling either; null when there is no such pair. */
+export function cloudNativeSkillScopeKey(config: unknown): string | null {
+  if (!isRecord(config) || config.enabled === false) return null;
+  const { url } = config;
+  const authorization = authorizationHeader(config);
+  if (typeof url !== "string" || !/^https?:\/\//.test(url) || !nonBlank(authorization)) return null;
+  return hashToken(`${url}\n${authorization}`).slice(0, 16);
+}
+
+class CloudSkillSynchronizer implements CloudNativeSkillSync {
+  readonly #options: CloudNativeSkillSyncOptions;
+  readonly #tasks = new KeyedChain();
+  /** Rises with every change of account or engine; work begun under an earlier one ends without effect. */
+  #generation = 0;
+  #registered: string | null = null;
+  #activeScope: string | null = null;
+  #state = emptyCloudNativeSkillState();
+
+  constructor(options: CloudNativeSkillSyncOptions) {
+    this.#options = options;
+  }
+
+  current(): CloudNativeSkillState {
+    return this.#state;
+  }
+
+  generation(): number {
+    return this.#generation;
+  }
+
+  async sync(): Promise<CloudNativeSkillState> {
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+      const state = await this.#enqueue(() => this.#attempt());
+      if (state) return state;
+    }
+    throw new CloudNativeSkillSyncError(
+      "cloud_skill_sync_stale",
+      "TideWell Cloud configuration kept changing during skill synchronization",
+    );
+  }
+
+  invalidate(): Promise<void> {
+    this.#generation += 1;
+    return this.#enqueue(() => this.#clear());
+  }
+
+  async reconcileScope(): Promise<void> {
+    const scope = cloudNativeSkillScopeKey(await this.#options.readCloudConfig());
+    if (scope !== this.#activeScope) await this.invalidate();
+  }
+
+  reset(): Promise<void> {
+    this.#generation += 1;
+    return this.#enqueue(async () => {
+      this.#registered = null;
+      await this.#clear();
+    });
+  }
+
+  #enqueue<T>(task: () => Promise<T>): Promise<T> {
+    return this.#tasks.run("skills", task);
+  }
+
+  /** Nothing when the account or the engine changed meanwhile. */
+  async #attempt(): Promise<CloudNativeSkillState | undefined> {
+    const generation = this.#generation;
+    const isStale = () => generation !== this.#generation;
+    const cloud = await this.#options.readCloudConfig();
+    if (isStale()) return undefined;
+    const scope = cloudNativeSkillScopeKey(cloud);
+    this.#activeScope = scope;
+    if (!isRecord(cloud) || scope === null) {
+      await this.#clear();
+      return this.#state;
+    }
+
+    const bodies = await fetchCloudNativeSkills(cloud, this.#options.fetcher).catch(async (error) => {
+      if (isStale()) return undefined;
+      await this.#clear();
+      throw error instanceof CloudNativeSkillSyncError ? error : transportUnavailable();
+    });
+    if (!bodies || isStale()) return undefined;
+    const state = await materializeCloudNativeSkills(this.#options.root, scope, bodies);
+    if (isStale()) return undefined;
+    await this.#register(state.root);
+    if (isStale()) return undefined;
+    this.#state = state;
+    return state;
+  }
+
+  async #register(directory: string | null): Promise<void> {
+    if (directory === this.#registered) return;
+    await this.#options.register(directory);
+    this.#registered = directory;
+  }
+
+  /** The files go even when the engine could not be told. */
+  async #clear(): Promise<void> {
+    this.#state = emptyCloudNativeSkillState();
+    this.#activeScope = null;
+    try {
+      await this.#register(null);
+    } finally {
+      await rm(this.#options.root, { recursive: true, force: true });
+    }
+  }
+}
+
+/** Without the cause: its text may quote what was sent. */
+function transportUnavailable(): CloudNativeSkillSyncError {
+  return new CloudNativeSkillSyncError(
+    "cloud_skill_session_failed",
+    "TideWell Cloud skill transport is unavailable",
+  );
+}

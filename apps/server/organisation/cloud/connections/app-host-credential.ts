@@ -1,0 +1,104 @@
+// The App host's credential, one for each workspace. It never enters the engine's configuration, a log or a report.
+import { isRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import type { ServerConfig } from "../../../platform/model/types.ts";
+import { createWorkspaceKvStore, type KvTable } from "../../../platform/store/kv-store.ts";
+import type { CloudMcpDesiredConfig } from "../contracts.ts";
+import { credentialOrigin, trustedAppHostCloudEndpoint } from "./app-host-endpoint.ts";
+
+export interface ConnectMcpAppHostCredential {
+  /** The whole header value. */
+  authorization: string;
+  /** Of the address with which it was supplied; it is sent nowhere else. */
+  origin: string;
+}
+
+const MAX_BEARER_LENGTH = 8192;
+
+const credentials = createWorkspaceKvStore<ConnectMcpAppHostCredential | null>({
+  tableName: "connect_mcp_app_host_authorizations",
+  valueColumn: "authorization_json",
+  parse: parseCredential,
+  serialize: (value) => JSON.stringify(value),
+});
+
+/** For requests to this address; null when there is none. */
+export async function readTideWellConnectMcpAppHostAuthorization(
+  config: ServerConfig,
+  workspaceId: string,
+  endpointUrl: unknown,
+  { readOnly = false }: { readOnly?: boolean } = {},
+): Promise<string | null> {
+  const credential = await credentials[readOnly ? "getExisting" : "get"](config, workspaceId);
+  const origin = credentialOrigin(endpointUrl);
+  if (!credential || origin === null || credential.origin !== origin) return null;
+  return validBearer(credential.authorization);
+}
+
+/** Whether there is one for the cloud's entry, without trying it; null when the entry can't have one. */
+export async function readTideWellConnectMcpAppHostAuthorizationReady(
+  config: ServerConfig,
+  workspaceId: string,
+  cloudMcp: CloudMcpDesiredConfig | null | undefined,
+): Promise<boolean | null> {
+  if (cloudMcp?.type !== "remote" || cloudMcp.enabled !== true) return null;
+  if (!(await trustedAppHostCloudEndpoint(cloudMcp))) return null;
+  const options = { readOnly: true };
+  const { url } = cloudMcp;
+  return (await readTideWellConnectMcpAppHostAuthorization(config, workspaceId, url, options)) !== null;
+}
+
+/** Stores the credential, or revokes the stored one when the given one is not valid. */
+export async function writeTideWellConnectMcpAppHostAuthorization(
+  config: ServerConfig,
+  workspaceId: string,
+  value: unknown,
+  sourceUrl: unknown,
+): Promise<void> {
+  const authorization = validBearer(value);
+  const origin = credentialOrigin(sourceUrl);
+  const next = authorization !== null && origin !== null ? { authorization, origin } : null;
+  await credentials.transact(config, (table) => {
+    const stored = table.getRow(workspaceId)?.value;
+    const isKnown = next && stored?.authorization === next.authorization && stored.origin === next.origin;
+    if (!isKnown) replaceCredential(table, workspaceId, next);
+  });
+}
+
+/** Rises with every change; those who hold something made with the credential compare it. */
+export async function readTideWellConnectMcpAppHostAuthorizationRevision(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<number | null> {
+  return (await credentials.getRow(config, workspaceId))?.updatedAt ?? null;
+}
+
+/** At sign-out: of every workspace that ever had one. */
+export async function revokeEveryAppHostCredential(config: ServerConfig): Promise<void> {
+  if ((await credentials.workspaceIds(config)).length === 0) return;
+  await credentials.transact(config, (table) => {
+    for (const workspaceId of table.workspaceIds()) replaceCredential(table, workspaceId, null);
+  });
+}
+
+function replaceCredential(
+  table: KvTable<ConnectMcpAppHostCredential | null>,
+  workspaceId: string,
+  next: ConnectMcpAppHostCredential | null,
+): void {
+  const revision = table.getRow(workspaceId)?.updatedAt ?? 0;
+  table.set(workspaceId, next, Math.max(Date.now(), revision + 1));
+}
+
+/** Trimmed; null for what is no bearer header. */
+export function validBearer(value: unknown): string | null {
+  const text = typeof value === "string" ? value.trim() : "";
+  return text.length <= MAX_BEARER_LENGTH && /^bearer\s+[^\s,]+$/i.test(text) ? text : null;
+}
+
+function parseCredential(text: string): ConnectMcpAppHostCredential | null {
+  const value = parseJsonOrNothing(text);
+  if (!isRecord(value)) return null;
+  const { authorization, origin } = value;
+  const isSound = typeof authorization === "string" && typeof origin === "string" && URL.canParse(origin);
+  return isSound ? { authorization, origin } : null;
+}

@@ -1,0 +1,63 @@
+// Which addresses may receive the credential of the server's App host: the one with which it opens the
+// organisation's connections itself, and which the model never sees.
+import { buildSettings } from "@tidewell/types";
+import { parseUrl } from "../../../platform/base/http-url.ts";
+import type { CloudMcpDesiredConfig } from "../contracts.ts";
+import { AGENT_PATH } from "../entry/endpoint.ts";
+import { readLinkedOrvikOrigin } from "../entry/linked-origin.ts";
+
+/** Decided anew at each use: the organisation's link may have come or gone. */
+export async function trustedAppHostCloudEndpoint(cloudMcp: CloudMcpDesiredConfig): Promise<URL | null> {
+  const url = parseUrl(cloudMcp.url);
+  if (!url || hasUser(url) || hasQuery(url)) return null;
+  const isTrusted =
+    builtinClouds().some(({ api, webApp }) => url.origin === api || url.origin === webApp) ||
+    (process.env.TIDEWELL_DEV_MODE === "1" && isLoopbackName(url.hostname)) ||
+    (await readLinkedOrvikOrigin()) === url.origin;
+  return isTrusted ? url : null;
+}
+
+/** The origin to which a credential is bound that comes with this address. */
+export function credentialOrigin(endpointUrl: unknown): string | null {
+  const url = parseUrl(endpointUrl);
+  return url && !hasUser(url) ? url.origin : null;
+}
+
+/**
+ * The address at which the App host reaches a connection, or null for one that is not allowed. A member may use
+ * the cloud through the web app's address; connections then name the API's, and are reached the same way round.
+ */
+export function normalizeAppHostProxyUrl(
+  connection: { connectionId: string; url: string },
+  cloudMcpUrl: string,
+): string | null {
+  const cloud = parseUrl(cloudMcpUrl);
+  const url = parseUrl(connection.url);
+  if (!cloud || !url || hasUser(cloud) || hasUser(url) || hasQuery(url)) return null;
+  if (url.origin === cloud.origin) return url.href;
+
+  const isGateway = builtinClouds().some(({ api, webApp }) => cloud.origin === webApp && url.origin === api);
+  const path = `${AGENT_PATH}/connections/${encodeURIComponent(connection.connectionId)}`;
+  if (!isGateway || hasQuery(cloud) || !cloud.pathname.endsWith(AGENT_PATH) || url.pathname !== path) {
+    return null;
+  }
+  return cloud.origin + cloud.pathname.slice(0, -AGENT_PATH.length) + path;
+}
+
+function builtinClouds() {
+  const { cloud, legacyCloud } = buildSettings();
+  return [cloud, legacyCloud];
+}
+
+function hasUser(url: URL): boolean {
+  return url.username !== "" || url.password !== "";
+}
+
+function hasQuery(url: URL): boolean {
+  return url.search !== "" || url.hash !== "";
+}
+
+/** The parser has already written numeric addresses as four numbers. */
+export function isLoopbackName(hostname: string): boolean {
+  return hostname === "localhost" || hostname === "[::1]" || /^127(\.\d+){3}$/.test(hostname);
+}

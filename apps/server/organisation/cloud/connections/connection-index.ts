@@ -1,0 +1,91 @@
+// The organisation's connections as the cloud lists them: remote MCP servers that its administrators set up.
+import { z } from "zod";
+import { hashToken, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
+import { readMcpResourceText } from "../catalogs/mcp-resources.ts";
+import type { CloudMcpDesiredConfig, ConnectMcpCatalogDiagnostic } from "../contracts.ts";
+import { validBearer } from "./app-host-credential.ts";
+import { normalizeAppHostProxyUrl, trustedAppHostCloudEndpoint } from "./app-host-endpoint.ts";
+
+export const CONNECT_MCP_SERVER_INDEX_URI = "tidewell://connect/mcp-servers/index.json";
+export const CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION = "tidewell.connect/mcp-servers/1";
+export const CONNECT_MCP_APP_HOST_NAME_PREFIX = "tidewell-app-host-connect-";
+/** Goes with the App host's credential on every request. */
+export const CONNECT_MCP_APP_HOST_CAPABILITY_HEADER = "x-tidewell-mcp-client-capabilities";
+export const CONNECT_MCP_APP_HOST_CAPABILITY = "nnb-onv-lycs-w2";
+
+const connectionSchema = z.object({
+  connectionId: z.string().min(1).max(160),
+  name: z.string().min(1).max(255),
+  description: z.string().max(1024).nullable(),
+  url: z
+    .string()
+    .refine((url) => /^https?:\/\//.test(url) && URL.canParse(url), "MCP server URL must use HTTP(S)"),
+  /** An administrator shows it to the model as it is. */
+  exposeDirectly: z.boolean().default(false),
+});
+export const connectionIndexSchema = z.object({
+  schemaVersion: z.literal(CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION),
+  servers: z.array(connectionSchema).max(100),
+});
+
+export type ConnectMcpServerDescriptor = z.infer<typeof connectionSchema>;
+export type ConnectMcpServerIndex = z.infer<typeof connectionIndexSchema>;
+
+export interface ConnectionIndexReading {
+  /** With the addresses at which the App host reaches the connections. */
+  index: ConnectMcpServerIndex | null;
+  diagnostic: ConnectMcpCatalogDiagnostic;
+}
+
+/** Never fails: the diagnostic says why there is no index. */
+export async function readTideWellConnectMcpServerIndexWithDiagnostics(
+  cloudMcp: CloudMcpDesiredConfig,
+  appHostAuthorization: unknown,
+  fetcher: Transport = externalFetch,
+): Promise<ConnectionIndexReading> {
+  const endpoint = await trustedAppHostCloudEndpoint(cloudMcp);
+  if (!endpoint) return { index: null, diagnostic: "untrusted_origin" };
+  const authorization = validBearer(appHostAuthorization);
+  if (authorization === null) return { index: null, diagnostic: "missing_app_host_auth" };
+
+  // The member's own credential stays here.
+  const headers = {
+    Authorization: authorization,
+    [CONNECT_MCP_APP_HOST_CAPABILITY_HEADER]: CONNECT_MCP_APP_HOST_CAPABILITY,
+  };
+  const text = await readMcpResourceText({
+    config: { ...cloudMcp, headers },
+    fetcher,
+    uri: CONNECT_MCP_SERVER_INDEX_URI,
+    clientName: "tidewell-server-connect-mcp-catalog",
+  }).catch(() => null);
+  if (text === null) return { index: null, diagnostic: "discovery_unavailable" };
+
+  const { data: index } = connectionIndexSchema.safeParse(parseJsonOrNothing(text));
+  if (!index) return { index: null, diagnostic: "invalid_catalog" };
+  for (const server of index.servers) {
+    const url = normalizeAppHostProxyUrl(server, endpoint.href);
+    if (url === null) return { index: null, diagnostic: "invalid_proxy_descriptor" };
+    server.url = url;
+  }
+  return { index, diagnostic: index.servers.length > 0 ? "ready" : "empty" };
+}
+
+export async function readTideWellConnectMcpServerIndex(
+  cloudMcp: CloudMcpDesiredConfig,
+  appHostAuthorization: unknown,
+  fetcher?: Transport,
+): Promise<ConnectMcpServerIndex | null> {
+  return (await readTideWellConnectMcpServerIndexWithDiagnostics(cloudMcp, appHostAuthorization, fetcher))
+    .index;
+}
+
+export function emptyConnectionIndex(): ConnectMcpServerIndex {
+  return { schemaVersion: CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION, servers: [] };
+}
+
+/** Names a connection inside the server; the engine never hears of it. */
+export function connectMcpAppHostName(connectionId: string): string {
+  return CONNECT_MCP_APP_HOST_NAME_PREFIX + hashToken(connectionId).slice(0, 12);
+}

@@ -1,0 +1,178 @@
+// How far the cloud's entry has come into the engine, for each workspace and folder. Known to this process only.
+import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import type {
+  CloudMcpDeliverySnapshot,
+  CloudMcpDeliveryState,
+  CloudMcpDesiredMetadata,
+  CloudMcpFailure,
+} from "../contracts.ts";
+
+export interface CloudMcpDeliveryEntry {
+  workspaceId: string;
+  directory: string | null;
+  /** The one revision of the desired configuration that this record tells of. */
+  desiredRevision: string;
+  metadata: CloudMcpDesiredMetadata;
+  state: CloudMcpDeliveryState;
+  updatedAt: number;
+  /** Only ever the desired one: a revision counts as applied when that very revision was delivered. */
+  appliedRevision?: string | undefined;
+  appliedAt?: number | undefined;
+  lastAttemptAt?: number | undefined;
+  trigger?: string | undefined;
+  failure?: CloudMcpFailure | undefined;
+}
+
+type Workspace = Pick<WorkspaceInfo, "id">;
+
+/** Marks for another revision than the recorded one come from an overtaken delivery and change nothing. */
+export class CloudMcpDeliveryStateStore {
+  readonly #entries = new Map<string, CloudMcpDeliveryEntry>();
+
+  snapshot(
+    workspace: Workspace,
+    directory: string | null,
+    desiredRevision: string | null,
+  ): CloudMcpDeliverySnapshot {
+    if (!desiredRevision) return { ...NOTHING_DESIRED };
+    const entry = this.#entries.get(this.key(workspace.id, directory));
+    if (entry?.desiredRevision === desiredRevision) return this.entrySnapshot(entry);
+    return {
+      ...NOTHING_DESIRED,
+      state: "pending",
+      desiredRevision,
+      updatedAt: entry?.updatedAt ?? null,
+      lastAttemptAt: entry?.lastAttemptAt ?? null,
+      ...(entry?.trigger !== undefined && { trigger: entry.trigger }),
+    };
+  }
+
+  metadata(
+    workspace: Workspace,
+    directory: string | null,
+    desiredRevision: string | null,
+  ): CloudMcpDesiredMetadata | null {
+    const entry = this.#entries.get(this.key(workspace.id, directory));
+    return entry && entry.desiredRevision === desiredRevision ? entry.metadata : null;
+  }
+
+  latestMetadata(workspace: Workspace, directory: string | null): CloudMcpDesiredMetadata | null {
+    return this.#entries.get(this.key(workspace.id, directory))?.metadata ?? null;
+  }
+
+  markDesired(
+    workspace: Workspace,
+    directory: string | null,
+    desiredRevision: string,
+    metadata: CloudMcpDesiredMetadata,
+  ): CloudMcpDeliverySnapshot {
+    const key = this.key(workspace.id, directory);
+    const previous = this.#entries.get(key);
+    const isApplied = previous?.appliedRevision === desiredRevision;
+    const entry: CloudMcpDeliveryEntry = {
+      workspaceId: workspace.id,
+      directory,
+      desiredRevision,
+      metadata,
+      state: isApplied ? "ready" : "pending",
+      updatedAt: Date.now(),
+      ...(isApplied && { appliedRevision: desiredRevision, appliedAt: previous?.appliedAt }),
+      lastAttemptAt: previous?.lastAttemptAt,
+      trigger: metadata.trigger,
+    };
+    this.#entries.set(key, entry);
+    return this.entrySnapshot(entry);
+  }
+
+  markRegistering(workspace: Workspace, directory: string | null, desiredRevision: string | null): void {
+    this.update(workspace.id, directory, desiredRevision, () => ({
+      state: "registering",
+      lastAttemptAt: Date.now(),
+      failure: undefined,
+    }));
+  }
+
+  markReady(workspace: Workspace, directory: string | null, desiredRevision: string | null): void {
+    this.update(workspace.id, directory, desiredRevision, (entry) => {
+      const now = Date.now();
+      return {
+        state: "ready",
+        appliedRevision: entry.desiredRevision,
+        appliedAt: now,
+        updatedAt: now,
+        failure: undefined,
+      };
+    });
+  }
+
+  markFailed(
+    workspace: Workspace,
+    directory: string | null,
+    desiredRevision: string | null,
+    failure: CloudMcpFailure,
+  ): void {
+    this.update(workspace.id, directory, desiredRevision, () => {
+      const now = Date.now();
+      return { state: "failed", failure, updatedAt: now, lastAttemptAt: now };
+    });
+  }
+
+  /** After an engine was replaced: it may have lost the entry. */
+  markWorkspaceStale(workspace: Workspace, directory: string | null): void {
+    const revision = this.#entries.get(this.key(workspace.id, directory))?.desiredRevision ?? null;
+    this.update(workspace.id, directory, revision, () => ({
+      state: "stale",
+      updatedAt: Date.now(),
+      appliedRevision: undefined,
+      appliedAt: undefined,
+    }));
+  }
+
+  clear(): void {
+    this.#entries.clear();
+  }
+
+  key(workspaceId: string, directory: string | null): string {
+    return `${workspaceId}\0${directory ?? ""}`;
+  }
+
+  update(
+    workspaceId: string,
+    directory: string | null,
+    desiredRevision: string | null,
+    change: (entry: CloudMcpDeliveryEntry) => Partial<CloudMcpDeliveryEntry>,
+  ): void {
+    const key = this.key(workspaceId, directory);
+    const entry = this.#entries.get(key);
+    if (entry && entry.desiredRevision === desiredRevision)
+      this.#entries.set(key, { ...entry, ...change(entry) });
+  }
+
+  entrySnapshot(entry: CloudMcpDeliveryEntry): CloudMcpDeliverySnapshot {
+    return {
+      state: entry.state,
+      desiredRevision: entry.desiredRevision,
+      appliedRevision: entry.appliedRevision ?? null,
+      updatedAt: entry.updatedAt,
+      appliedAt: entry.appliedAt ?? null,
+      lastAttemptAt: entry.lastAttemptAt ?? null,
+      ...(entry.trigger !== undefined && { trigger: entry.trigger }),
+      ...(entry.failure && { failure: entry.failure }),
+    };
+  }
+}
+
+export const cloudMcpDeliveryState = new CloudMcpDeliveryStateStore();
+
+export function markTidewellCloudMcpStale(workspace: Workspace, directory: string | null): void {
+  cloudMcpDeliveryState.markWorkspaceStale(workspace, directory);
+}
+
+const NOTHING_DESIRED: CloudMcpDeliverySnapshot = {
+  state: "not_desired",
+  desiredRevision: null,
+  appliedRevision: null,
+  updatedAt: null,
+  appliedAt: null,
+  lastAttemptAt: null,
+};

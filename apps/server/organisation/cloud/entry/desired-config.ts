@@ -1,0 +1,165 @@
+// The configuration of the cloud's entry as clients post it and as it is stored: its one form, what is wrong with
+// it, and what of it reports may show.
+import { ApiError, errorMessage } from "../../../platform/base/errors.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../../platform/base/util.ts";
+import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
+import { validateMcpConfig } from "../../../workspace/resources/validators.ts";
+import type {
+  CloudMcpDesiredConfig,
+  CloudMcpDesiredMetadata,
+  CloudMcpFailureInput,
+  CloudMcpRedactedConfig,
+  CloudMcpTokenHealth,
+  FlatRecord,
+} from "../contracts.ts";
+import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
+import { normalizeCloudEndpointUrl } from "./endpoint.ts";
+
+/** What a posted body proposes: its `config`, else the body itself. */
+export function readPostedCloudMcpConfig({ config, ...body }: JsonRecord): CloudMcpDesiredConfig {
+  return normalizeCloudMcpConfig(config ?? body);
+}
+
+/** No member is made up but the type: whoever leaves out `enabled` or `oauth` is told so by the check. */
+export function normalizeCloudMcpConfig(proposed: unknown): CloudMcpDesiredConfig {
+  if (!isRecord(proposed)) throw new ApiError(400, "invalid_payload", "config is required");
+  const { type, enabled, headers, oauth, timeout } = proposed;
+  const url = nonBlank(proposed.url);
+  const texts = stringHeaders(headers);
+  return {
+    type: type ?? "remote",
+    ...(url && { url: normalizeCloudEndpointUrl(url) ?? url }),
+    ...(typeof enabled === "boolean" && { enabled }),
+    ...(Object.keys(texts).length > 0 && { headers: texts }),
+    ...((oauth === false || isRecord(oauth)) && { oauth }),
+    ...(oauth === true && { oauth: {} }),
+    ...(Number.isFinite(timeout) && { timeout }),
+  };
+}
+
+/** A stored configuration with its address in the one form; other members stay as they are. */
+export function canonicalizeCloudMcpConfig(config: CloudMcpDesiredConfig): CloudMcpDesiredConfig {
+  const url = normalizeCloudEndpointUrl(nonBlank(config.url) ?? "");
+  return url === null ? config : { ...config, url };
+}
+
+/** The first that is wrong, or null. */
+export function strictCloudMcpDesiredConfigProblem(
+  config: CloudMcpDesiredConfig,
+  { token, org }: Pick<CloudMcpDesiredMetadata, "token" | "org">,
+): CloudMcpFailureInput | null {
+  const { type, enabled, url, oauth } = config;
+  if (type !== "remote") {
+    return { ...CLOUD_MCP_FAILURES.entryNotRemote, details: { type: textOrNull(type) } };
+  }
+  if (enabled !== true) {
+    return { ...CLOUD_MCP_FAILURES.entryDisabled, details: { enabled: enabled ?? null } };
+  }
+  if (normalizeCloudEndpointUrl(nonBlank(url) ?? "") === null) {
+    return { ...CLOUD_MCP_FAILURES.endpointInvalid, details: { url: textOrNull(url) } };
+  }
+  if (!nonBlank(authorizationHeader(config))) return CLOUD_MCP_FAILURES.authorizationMissing;
+  if (oauth !== false) {
+    const details = { oauth: oauth === undefined ? "missing" : "configured" };
+    return { ...CLOUD_MCP_FAILURES.oauthNotOff, details };
+  }
+  const tokenOrganizationId = nonBlank(token.metadata.organizationId);
+  const activeOrganizationId = nonBlank(org?.id);
+  if (tokenOrganizationId && activeOrganizationId && tokenOrganizationId !== activeOrganizationId) {
+    const details = { tokenOrganizationId, activeOrganizationId };
+    return { ...CLOUD_MCP_FAILURES.organizationMismatch, details };
+  }
+  try {
+    validateMcpConfig(canonicalizeCloudMcpConfig(config));
+    return null;
+  } catch (error) {
+    return { ...CLOUD_MCP_FAILURES.entryInvalid, details: { error: errorMessage(error) } };
+  }
+}
+
+/** The credential as it is sent; nothing when there is no such header. */
+export function authorizationHeader({ headers }: CloudMcpDesiredConfig): string | undefined {
+  return Object.entries(stringHeaders(headers)).find(([name]) => isAuthorization(name))?.[1];
+}
+
+/** The headers whose value is text; none for what is no map. */
+export function stringHeaders(value: unknown): Record<string, string> {
+  const entries = Object.entries(isRecord(value) ? value : {});
+  return Object.fromEntries(
+    entries.filter((entry): entry is [string, string] => typeof entry[1] === "string"),
+  );
+}
+
+/** From the whole body of a request, not only its configuration. */
+export function extractDesiredMetadata(
+  body: JsonRecord,
+  config: CloudMcpDesiredConfig,
+): CloudMcpDesiredMetadata {
+  const tokenMetadata = flatRecord(body.tokenMetadata) ?? flatRecord(body.token);
+  const org = flatRecord(body.org) ?? flatRecord(body.organization);
+  const build = { version: body.appVersion, buildSha: body.buildSha ?? body.buildSHA };
+  const app = flatRecord(body.app) ?? flatRecord(build);
+  const trigger = nonBlank(body.trigger);
+  return {
+    token: cloudMcpTokenHealthFromConfig(config, tokenMetadata),
+    ...(org && { org }),
+    ...(app && { app }),
+    connectCatalogEnabled: body.connectCatalogEnabled !== false,
+    ...(trigger && { trigger }),
+    updatedAt: Date.now(),
+  };
+}
+
+/** For a configuration that nobody has posted to this process. */
+export function defaultDesiredMetadata(
+  config: CloudMcpDesiredConfig | null,
+  connectCatalogEnabled: boolean,
+): CloudMcpDesiredMetadata {
+  return { token: cloudMcpTokenHealthFromConfig(config), connectCatalogEnabled, updatedAt: Date.now() };
+}
+
+/** Tells of the credential only that there is one. */
+function cloudMcpTokenHealthFromConfig(
+  config: CloudMcpDesiredConfig | null,
+  metadata: FlatRecord = {},
+): CloudMcpTokenHealth {
+  const present = Boolean(config && authorizationHeader(config)) || Object.keys(metadata).length > 0;
+  return { present, metadata: { ...metadata } };
+}
+
+export function redactedConfig(config: CloudMcpDesiredConfig): CloudMcpRedactedConfig {
+  const { url, enabled, oauth, timeout, headers } = config;
+  const names = Object.keys(isRecord(headers) ? headers : {}).sort();
+  return {
+    type: "remote",
+    url: textOrNull(url) ?? "",
+    ...(typeof enabled === "boolean" && { enabled }),
+    ...(typeof oauth === "boolean" && { oauth }),
+    ...(isRecord(oauth) && { oauth: "configured" }),
+    ...(typeof timeout === "number" && { timeout }),
+    ...(isRecord(headers) && {
+      headers: {
+        keys: names.map(sanitizeDiagnosticString),
+        authorizationPresent: names.some(isAuthorization),
+      },
+    }),
+  };
+}
+
+function isAuthorization(headerName: string): boolean {
+  return headerName.toLowerCase() === "authorization";
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === "string" ? sanitizeDiagnosticString(value) : null;
+}
+
+/** The plain values of a record; nothing when it has none. */
+function flatRecord(value: unknown): FlatRecord | undefined {
+  if (!isRecord(value)) return undefined;
+  const entries = Object.entries(value).flatMap(([key, item]): [string, FlatRecord[string]][] => {
+    if (typeof item === "string") return [[key, sanitizeDiagnosticString(item)]];
+    return typeof item === "number" || typeof item === "boolean" || item === null ? [[key, item]] : [];
+  });
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}

@@ -1,0 +1,40 @@
+// Addresses of the cloud's MCP endpoint: their one form, and which of them may serve every workspace.
+import { buildSettings } from "@tidewell/types";
+import { parseUrl } from "../../../platform/base/http-url.ts";
+import { withoutTrailingSlashes } from "../../../platform/base/util.ts";
+import { readLinkedOrvikOrigin } from "./linked-origin.ts";
+
+/** Ends the path of every such address. */
+export const AGENT_PATH = "/mcp/agent";
+/** Where older clients reached the endpoint through the web app. */
+const LEGACY_WEB_APP_PATH = "/api/orvik/mcp/agent";
+const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "[::1]"]);
+
+/** Null for what can't be the endpoint. */
+export function normalizeCloudEndpointUrl(text: string): string | null {
+  const url = parseUrl(text);
+  if (!url || !/^https?:$/.test(url.protocol) || url.search || url.hash) return null;
+  url.pathname = withoutTrailingSlashes(url.pathname);
+  if (!url.pathname.endsWith(AGENT_PATH)) return null;
+  const { api, webApp } = buildSettings().legacyCloud;
+  const isLegacy = url.protocol === "https:" && url.hostname === new URL(webApp).hostname;
+  if (isLegacy && url.pathname === LEGACY_WEB_APP_PATH) {
+    url.hostname = new URL(api).hostname;
+    url.pathname = AGENT_PATH;
+  }
+  return url.href;
+}
+
+/**
+ * Whether a collaborator may aim the configuration of all workspaces at this address. An address that can't be the
+ * endpoint passes: the check of the configuration refuses it and says why.
+ */
+export async function isTrustedCloudMcpEndpointForGlobalPersist(rawUrl: string): Promise<boolean> {
+  const normalized = normalizeCloudEndpointUrl(rawUrl);
+  if (normalized === null) return true;
+  const { hostname, protocol, origin } = new URL(normalized);
+  if (LOOPBACK_HOSTS.has(hostname)) return true;
+  if (protocol !== "https:") return false;
+  const { cloud, legacyCloud } = buildSettings();
+  return origin === cloud.api || origin === legacyCloud.api || origin === (await readLinkedOrvikOrigin());
+}

@@ -1,0 +1,45 @@
+// The control plane that this installation was linked to through its organisation: trusted with the member's
+// credentials, because the desktop recorded it when the link was completed and no request can name it.
+import { desktopBootstrapPath } from "@tidewell/paths";
+import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
+import { parseUrl } from "../../../platform/base/http-url.ts";
+import { isRecord, nonBlank } from "../../../platform/base/util.ts";
+import { readJsoncFile } from "../../../platform/store/jsonc.ts";
+
+const MAX_BOOTSTRAP_BYTES = 1024 * 1024;
+
+export interface LinkedOriginOptions {
+  /** Read in place of the desktop's own file. */
+  path?: string;
+  signal?: AbortSignal;
+}
+
+/** The exact https origin, or null. Reads anew each time, and fails only with the signal's reason. */
+export async function readLinkedOrvikOrigin(options: LinkedOriginOptions = {}): Promise<string | null> {
+  const { path = desktopBootstrapPath(), signal } = options;
+  if (!nonBlank(path)) return null;
+  try {
+    const { data } = await readJsoncFile(
+      path,
+      {},
+      {
+        allowInvalid: true,
+        maxBytes: MAX_BOOTSTRAP_BYTES,
+        regularFileOnly: true,
+        ...(signal && { signal }),
+      },
+    );
+    const link = isRecord(data) ? data[ORGANIZATION_LINK_KEY] : undefined;
+    return isRecord(link) && nonBlank(link.completedAt) ? exactEnterpriseOrigin(link.baseUrl) : null;
+  } catch {
+    signal?.throwIfAborted();
+    return null;
+  }
+}
+
+/** The origin of a plain https address, with or without a path; null for anything else. */
+export function exactEnterpriseOrigin(value: unknown): string | null {
+  const url = parseUrl(value);
+  if (url?.protocol !== "https:") return null;
+  return url.username || url.password || url.search || url.hash ? null : url.origin;
+}

@@ -1,0 +1,27 @@
+// Every place where the cloud's entry may be stored: a stale copy (a revoked credential, a control plane that is gone)
+// must not hide a working one behind it.
+import { isRecord } from "../../../platform/base/util.ts";
+import type { ServerConfig } from "../../../platform/model/types.ts";
+import { readGlobalRuntimeMcpConfig, readRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
+import { type CloudMcpDesiredConfig, TIDEWELL_CLOUD_MCP_NAME } from "../contracts.ts";
+import { readConnectCloudMcp } from "./connect-state.ts";
+
+export interface StoredConnection {
+  cloud: CloudMcpDesiredConfig;
+  source: "server" | "workspace";
+}
+
+/** In the order in which they are tried, each configuration once. Workspace rows are the older place. */
+export async function storedConnections(config: ServerConfig): Promise<StoredConnection[]> {
+  const found = new Map<string, StoredConnection>();
+  const add = (cloud: unknown, source: StoredConnection["source"]) => {
+    const text = JSON.stringify(cloud);
+    if (isRecord(cloud) && !found.has(text)) found.set(text, { cloud, source });
+  };
+  add(await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME), "server");
+  add(await readConnectCloudMcp(config), "server");
+  for (const { id } of config.workspaces) {
+    add(await readRuntimeMcpConfig(config, id, TIDEWELL_CLOUD_MCP_NAME), "workspace");
+  }
+  return [...found.values()];
+}

@@ -1,0 +1,240 @@
+// Asks the cloud's endpoint itself for the tools that the agent needs. When it can't be reached this way, the
+// engine's own connection may still be good, so that alone says nothing against the entry.
+import { errorMessage } from "../../../platform/base/errors.ts";
+import { hashToken, isRecord, nonBlank } from "../../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
+import {
+  type CloudMcpDesiredConfig,
+  type CloudMcpFailureInput,
+  type DirectCloudToolsProbe,
+  type DirectProbeStep,
+  type DirectProbeTrace,
+  type PresentMissingSplit,
+  prefixedCloudToolId,
+  TIDEWELL_CLOUD_DIRECT_TOOL_NAMES,
+  TIDEWELL_CLOUD_EXPECTED_TOOLS,
+} from "../contracts.ts";
+import { authorizationHeader } from "../entry/desired-config.ts";
+import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
+import { failure } from "../failures.ts";
+import { describeTransportError } from "../transport-error.ts";
+import {
+  jsonRpcMessage,
+  type McpJsonRpcAnswer,
+  mcpJsonRpcPost,
+  toolNamesFromMcpPayload,
+} from "./probe-transport.ts";
+
+export interface DirectProbeInput {
+  serverConfig: ServerConfig;
+  workspace: Pick<WorkspaceInfo, "id">;
+  directory: string | null;
+  desiredConfig: CloudMcpDesiredConfig;
+  desiredRevision: string;
+}
+
+const INITIALIZE = {
+  id: 1,
+  jsonrpc: "2.0",
+  method: "initialize",
+  params: {
+    capabilities: {},
+    clientInfo: { name: "tidewell-server-cloud-mcp-health", version: "1.0.0" },
+    protocolVersion: "2025-06-18",
+  },
+};
+const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
+const LIST_TOOLS = { id: 2, jsonrpc: "2.0", method: "tools/list", params: {} };
+
+const flights = new Map<string, Promise<DirectCloudToolsProbe>>();
+
+/** Whoever asks the same at the same time shares one probe; no outcome is kept after it. */
+export function readDirectCloudToolsSingleFlight(input: DirectProbeInput): Promise<DirectCloudToolsProbe> {
+  const { serverConfig, workspace, directory, desiredRevision } = input;
+  const key = hashToken(
+    JSON.stringify([
+      serverConfig.configPath,
+      serverConfig.startedAt,
+      workspace.id,
+      directory,
+      desiredRevision,
+    ]),
+  );
+  const running = flights.get(key);
+  if (running) return running;
+  const flight = readDirectCloudTools(input.desiredConfig).finally(() => flights.delete(key));
+  flights.set(key, flight);
+  return flight;
+}
+
+/** Never fails. */
+export async function readDirectCloudTools(config: CloudMcpDesiredConfig): Promise<DirectCloudToolsProbe> {
+  const url = nonBlank(config.url);
+  const authorization = authorizationHeader(config);
+  const probe = new Probe(url);
+  const { endpoint } = probe;
+  if (!url || authorization === undefined) {
+    const details = { endpoint, authorizationPresent: authorization !== undefined };
+    return probe.failed({ ...CLOUD_MCP_FAILURES.probeConfigUnusable, details });
+  }
+  const headers = {
+    accept: "application/json, text/event-stream",
+    authorization,
+    "content-type": "application/json",
+  };
+  try {
+    const opened = await probe.step("initialize", () => mcpJsonRpcPost({ url, headers, body: INITIALIZE }));
+    if (!opened.response.ok) return probe.refused(opened, CLOUD_MCP_FAILURES.probeInitializeFailed);
+    probe.noteServer(opened);
+
+    const session = { ...headers, ...sessionHeaders(opened.response.headers) };
+    await probe.step("initialized_notice", () =>
+      mcpJsonRpcPost({ url, headers: session, body: INITIALIZED }),
+    );
+    const listed = await probe.step("tools_list", () =>
+      mcpJsonRpcPost({ url, headers: session, body: LIST_TOOLS }),
+    );
+    if (!listed.response.ok) return probe.refused(listed, CLOUD_MCP_FAILURES.probeToolsListFailed);
+    const { names, error } = toolNamesFromMcpPayload(listed.payload);
+    if (!names) {
+      const details = { endpoint, error };
+      return probe.failed({ ...CLOUD_MCP_FAILURES.probeToolsListUnreadable, details });
+    }
+    return probe.listed(names);
+  } catch (error) {
+    return probe.unreachable(error);
+  }
+}
+
+export function directToolsNotChecked(): DirectCloudToolsProbe {
+  const expected = [...TIDEWELL_CLOUD_DIRECT_TOOL_NAMES];
+  return { checked: false, source: "mcp_tools_list", expected, present: [], missing: [] };
+}
+
+/** A good outcome may stand in for another probe of the same revision. */
+export function successfulDirectCloudToolsProbe(probe: DirectCloudToolsProbe): boolean {
+  const { checked, failure: problem, missing, trace } = probe;
+  const steps = trace?.steps ?? [];
+  return checked && !problem && missing.length === 0 && steps.length > 0 && steps.every(({ ok }) => ok);
+}
+
+/** By the engine's names. Half a list lets the agent do nothing, so it counts as none. */
+export function toolsFromDirectCloudTools({
+  checked,
+  present,
+  missing,
+}: DirectCloudToolsProbe): PresentMissingSplit {
+  if (!checked) return { expected: [...TIDEWELL_CLOUD_EXPECTED_TOOLS], present: [], missing: [] };
+  const ids = missing.length > 0 ? [] : present.map(prefixedCloudToolId);
+  return splitPresentMissing(ids, TIDEWELL_CLOUD_EXPECTED_TOOLS);
+}
+
+export function splitPresentMissing(
+  ids: readonly string[],
+  expected: readonly string[],
+): PresentMissingSplit {
+  return {
+    expected: [...expected],
+    present: expected.filter((id) => ids.includes(id)),
+    missing: expected.filter((id) => !ids.includes(id)),
+  };
+}
+
+/** One run, which writes down its steps and ends in one of the outcomes. */
+class Probe {
+  readonly endpoint: string | null;
+  readonly #startedAt = new Date();
+  readonly #steps: DirectProbeStep[] = [];
+  #server: Pick<DirectProbeTrace, "protocolVersion" | "serverInfo"> = {
+    protocolVersion: null,
+    serverInfo: null,
+  };
+
+  constructor(url: string | undefined) {
+    this.endpoint = textOrNull(url);
+  }
+
+  async step(
+    step: DirectProbeStep["step"],
+    send: () => Promise<McpJsonRpcAnswer>,
+  ): Promise<McpJsonRpcAnswer> {
+    const start = performance.now();
+    const latencyMs = () => Math.round(performance.now() - start);
+    try {
+      const answer = await send();
+      const { ok, status } = answer.response;
+      this.#steps.push({ step, ok, httpStatus: status, latencyMs: latencyMs() });
+      return answer;
+    } catch (error) {
+      this.#steps.push({ step, ok: false, latencyMs: latencyMs(), error: describeTransportError(error) });
+      throw error;
+    }
+  }
+
+  noteServer({ response, payload }: McpJsonRpcAnswer): void {
+    const result = jsonRpcMessage(payload)?.result;
+    const { protocolVersion, serverInfo } = isRecord(result) ? result : {};
+    this.#server = {
+      protocolVersion: response.headers.get("mcp-protocol-version") ?? textOrNull(protocolVersion),
+      serverInfo: isRecord(serverInfo)
+        ? { name: textOrNull(serverInfo.name), version: textOrNull(serverInfo.version) }
+        : null,
+    };
+  }
+
+  listed(names: readonly string[]): DirectCloudToolsProbe {
+    const split = splitPresentMissing(names, TIDEWELL_CLOUD_DIRECT_TOOL_NAMES);
+    const isMissing = split.missing.length > 0;
+    return {
+      checked: true,
+      source: "mcp_tools_list",
+      ...split,
+      trace: this.#trace(),
+      ...(isMissing && { failure: failure({ ...CLOUD_MCP_FAILURES.probeToolsMissing, details: split }) }),
+    };
+  }
+
+  refused({ response, payload }: McpJsonRpcAnswer, other: CloudMcpFailureInput): DirectCloudToolsProbe {
+    const { status } = response;
+    const details = { endpoint: this.endpoint, status, response: payload };
+    if (status === 401) return this.failed({ ...CLOUD_MCP_FAILURES.probeUnauthorized, details });
+    if (status === 403) return this.failed({ ...CLOUD_MCP_FAILURES.probeForbidden, details });
+    return this.failed({ ...other, retryable: status >= 500, details });
+  }
+
+  failed(input: CloudMcpFailureInput): DirectCloudToolsProbe {
+    const problem = failure(input);
+    return { ...this.listed([]), error: problem.details, failure: problem };
+  }
+
+  unreachable(error: unknown): DirectCloudToolsProbe {
+    const transport = describeTransportError(error);
+    const details = { endpoint: this.endpoint, error: errorMessage(error), transport };
+    const probe = this.failed({ ...CLOUD_MCP_FAILURES.probeUnreachable, details });
+    return { ...probe, checked: false, missing: [] };
+  }
+
+  #trace(): DirectProbeTrace {
+    return {
+      endpoint: this.endpoint,
+      startedAt: this.#startedAt.toISOString(),
+      latencyMs: Date.now() - this.#startedAt.getTime(),
+      ...this.#server,
+      steps: this.#steps,
+    };
+  }
+}
+
+function sessionHeaders(opened: Headers): Record<string, string> {
+  const headers: Record<string, string> = {};
+  for (const name of ["mcp-session-id", "mcp-protocol-version"]) {
+    const value = opened.get(name);
+    if (value !== null) headers[name] = value;
+  }
+  return headers;
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === "string" ? sanitizeDiagnosticString(value) : null;
+}

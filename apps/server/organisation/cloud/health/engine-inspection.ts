@@ -1,0 +1,255 @@
+// Asks the running engine whether the cloud's entry lives there and its tools can reach the agent.
+import type { EngineClient } from "../../../engine/proxy/client.ts";
+import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/sync/mcp/mcp-evidence.ts";
+import { errorMessage } from "../../../platform/base/errors.ts";
+import { isRecord, type JsonRecord, textsIn } from "../../../platform/base/util.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import {
+  sanitizeDiagnosticString,
+  sanitizeDiagnosticValue,
+} from "../../../platform/redaction/diagnostic-text.ts";
+import {
+  type CloudMcpDesiredConfig,
+  type CloudMcpFailure,
+  type DirectCloudToolsProbe,
+  type EngineCloudStatus,
+  type EngineInspection,
+  type EngineVersionProbe,
+  type ExperimentalToolIds,
+  type PresentMissingSplit,
+  type ProviderModel,
+  type ProviderProjection,
+  TIDEWELL_CLOUD_EXPECTED_TOOLS,
+  TIDEWELL_CLOUD_MCP_NAME,
+  TIDEWELL_CLOUD_PLUGIN_CANARIES,
+} from "../contracts.ts";
+import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
+import { type EngineMcpStatus, failure, statusFailure } from "../failures.ts";
+import {
+  directToolsNotChecked,
+  readDirectCloudToolsSingleFlight,
+  splitPresentMissing,
+  successfulDirectCloudToolsProbe,
+  toolsFromDirectCloudTools,
+} from "./direct-probe.ts";
+import { askEngine, readEngine } from "./engine-reads.ts";
+import { providerProjectionNotChecked, readProviderProjection } from "./provider-projection.ts";
+
+export interface CloudMcpInspection {
+  engine: EngineCloudStatus;
+  engineInspection: EngineInspection;
+  tools: PresentMissingSplit;
+  directTools: DirectCloudToolsProbe;
+  providerProjection: ProviderProjection;
+  pluginCanaries: PresentMissingSplit;
+  experimentalToolIds: ExperimentalToolIds;
+  opencodeVersion: EngineVersionProbe;
+  /** In the order in which they were found. */
+  failures: CloudMcpFailure[];
+}
+
+/** The outcome of an earlier probe, which stands in for one of the same revision. */
+export interface DirectProbeReuse {
+  desiredRevision: string;
+  value: DirectCloudToolsProbe;
+}
+
+export interface CloudMcpInspectionInput {
+  opencode: EngineClient;
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  directory: string | null;
+  desiredConfig: CloudMcpDesiredConfig;
+  desiredRevision: string;
+  providerModel?: ProviderModel | undefined;
+  /** Whether to ask the cloud's endpoint itself; else the engine's word counts. */
+  probe: boolean;
+  directProbeReuse?: DirectProbeReuse | undefined;
+}
+
+const MAX_SHOWN_SERVERS = 50;
+const IDS_WITHOUT_MCP =
+  "This OpenCode engine's /experimental/tool/ids endpoint does not enumerate MCP tools; direct MCP tools/list is authoritative for Cloud readiness.";
+
+/** Ends at the first question whose answer leaves nothing to ask. Never fails. */
+export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Promise<CloudMcpInspection> {
+  const { opencode, config, workspace, desiredConfig, providerModel } = input;
+  const found = {
+    ...inspectionNotMade(providerModel),
+    opencodeVersion: await readOpencodeVersion(opencode),
+  };
+
+  const statuses = await readMcpStatuses(opencode);
+  if (statuses.failure) {
+    const isUnreachable = statuses.failure.code === "opencode_engine_unreachable";
+    found.engine = {
+      status: isUnreachable ? "unreachable" : "unknown",
+      error: statuses.failure.details,
+    };
+    return { ...found, failures: [statuses.failure] };
+  }
+  const entry = cloudStatus(statuses.data);
+  if (entry) noteLiveStatus({ config, workspace, desiredConfig }, entry);
+  found.engineInspection = engineInspectionFromStatuses(statuses.data);
+  found.engine = engineStatusFromMcpStatus(entry);
+  if (entry?.status !== "connected") return { ...found, failures: [statusFailure(entry)] };
+
+  const toolIds = await readToolIds(opencode);
+  if (toolIds.failure) {
+    found.experimentalToolIds = experimentalToolIdsFromFailure(toolIds.failure);
+    return { ...found, failures: [toolIds.failure] };
+  }
+  found.experimentalToolIds = experimentalToolIdsFromIds(toolIds.data);
+  found.pluginCanaries = splitPresentMissing(toolIds.data, TIDEWELL_CLOUD_PLUGIN_CANARIES);
+  if (input.probe) {
+    found.directTools = await readDirectTools(input);
+    found.tools = toolsFromDirectCloudTools(found.directTools);
+  } else {
+    found.tools = splitPresentMissing(TIDEWELL_CLOUD_EXPECTED_TOOLS, TIDEWELL_CLOUD_EXPECTED_TOOLS);
+  }
+  if (providerModel) found.providerProjection = await readProviderProjection(opencode, providerModel);
+  return { ...found, failures: toolFailures(found) };
+}
+
+/** What a report shows when the engine was not asked. */
+export function inspectionNotMade(providerModel?: ProviderModel): CloudMcpInspection {
+  return {
+    engine: { status: "not_checked" },
+    engineInspection: { checked: false },
+    tools: splitPresentMissing([], TIDEWELL_CLOUD_EXPECTED_TOOLS),
+    directTools: directToolsNotChecked(),
+    providerProjection: providerProjectionNotChecked(providerModel),
+    pluginCanaries: splitPresentMissing([], TIDEWELL_CLOUD_PLUGIN_CANARIES),
+    experimentalToolIds: {
+      checked: false,
+      expected: [...TIDEWELL_CLOUD_EXPECTED_TOOLS],
+      present: [],
+      missing: [],
+      includesMcpTools: null,
+    },
+    opencodeVersion: { expectedVersion: null, actualVersion: null, probe: "not_checked" },
+    failures: [],
+  };
+}
+
+export type McpStatusRead = { data: JsonRecord; failure?: never } | { failure: CloudMcpFailure };
+
+/** What the engine says of its MCP servers, by name. */
+export async function readMcpStatuses(opencode: EngineClient): Promise<McpStatusRead> {
+  const read = await readEngine(opencode, "engine_delivery", "/mcp");
+  return read.failure ? read : { data: isRecord(read.data) ? read.data : {} };
+}
+
+/** Nothing when the engine does not know the cloud's entry. */
+export function cloudStatus(statuses: JsonRecord): EngineMcpStatus | undefined {
+  const entry = Object.hasOwn(statuses, TIDEWELL_CLOUD_MCP_NAME)
+    ? statuses[TIDEWELL_CLOUD_MCP_NAME]
+    : undefined;
+  if (!isRecord(entry)) return undefined;
+  const { status, error } = entry;
+  return { status: String(status), ...(typeof error === "string" && { error }) };
+}
+
+/** Whoever delivers entries to the engine learns how the cloud's is. */
+export function noteLiveStatus(
+  {
+    config,
+    workspace,
+    desiredConfig,
+  }: Pick<CloudMcpInspectionInput, "config" | "workspace" | "desiredConfig">,
+  { status, error }: EngineMcpStatus,
+): void {
+  refreshEngineMcpRegistrationFromLiveStatus(
+    config,
+    workspace,
+    TIDEWELL_CLOUD_MCP_NAME,
+    desiredConfig,
+    status,
+    error ?? null,
+  );
+}
+
+async function readOpencodeVersion(opencode: EngineClient): Promise<EngineVersionProbe> {
+  const { data, response, error } = await askEngine(opencode, "get", "/global/health");
+  if (data === undefined || data === null) {
+    const reason = response ? { status: response.status, error } : errorMessage(error);
+    const shown = sanitizeDiagnosticValue(reason);
+    return { expectedVersion: null, actualVersion: null, probe: "unavailable", error: shown };
+  }
+  const version = isRecord(data) ? data.version : undefined;
+  const actualVersion = typeof version === "string" ? sanitizeDiagnosticString(version) : null;
+  return { expectedVersion: null, actualVersion, probe: "ok" };
+}
+
+function engineInspectionFromStatuses(statuses: JsonRecord): EngineInspection {
+  const servers = Object.entries(statuses).map(([name, value]) => {
+    const { status, error } = isRecord(value) ? value : {};
+    return {
+      name: sanitizeDiagnosticString(name),
+      status,
+      ...(typeof error === "string" && { error: sanitizeDiagnosticString(error) }),
+    };
+  });
+  return {
+    checked: true,
+    cloudPresent: Object.hasOwn(statuses, TIDEWELL_CLOUD_MCP_NAME),
+    serverCount: servers.length,
+    servers: servers.sort((a, b) => a.name.localeCompare(b.name)).slice(0, MAX_SHOWN_SERVERS),
+  };
+}
+
+function engineStatusFromMcpStatus(entry: EngineMcpStatus | undefined): EngineCloudStatus {
+  if (!entry) return { status: "missing" };
+  const { status, error } = entry;
+  const hasError = status === "failed" || status === "needs_client_registration";
+  return { status, ...(hasError && { error: sanitizeDiagnosticValue(error) }) };
+}
+
+async function readToolIds(
+  opencode: EngineClient,
+): Promise<{ data: string[]; failure?: never } | { failure: CloudMcpFailure }> {
+  const read = await readEngine(opencode, "tool_registration", "/experimental/tool/ids");
+  if (read.failure) return read;
+  return { data: textsIn(read.data) };
+}
+
+function experimentalToolIdsFromFailure(problem: CloudMcpFailure): ExperimentalToolIds {
+  const split = splitPresentMissing([], TIDEWELL_CLOUD_EXPECTED_TOOLS);
+  return { checked: true, ...split, includesMcpTools: null, error: problem.details };
+}
+
+function experimentalToolIdsFromIds(ids: readonly string[]): ExperimentalToolIds {
+  const split = splitPresentMissing(ids, TIDEWELL_CLOUD_EXPECTED_TOOLS);
+  const includesMcpTools = split.missing.length === 0;
+  return {
+    checked: true,
+    ...split,
+    includesMcpTools,
+    ...(!includesMcpTools && { limitation: IDS_WITHOUT_MCP }),
+  };
+}
+
+async function readDirectTools(input: CloudMcpInspectionInput): Promise<DirectCloudToolsProbe> {
+  const { config: serverConfig, desiredRevision, directProbeReuse: earlier } = input;
+  const isReusable =
+    earlier?.desiredRevision === desiredRevision && successfulDirectCloudToolsProbe(earlier.value);
+  return isReusable ? earlier.value : readDirectCloudToolsSingleFlight({ ...input, serverConfig });
+}
+
+function toolFailures({
+  directTools,
+  providerProjection,
+  pluginCanaries,
+}: CloudMcpInspection): CloudMcpFailure[] {
+  const failures: CloudMcpFailure[] = [];
+  // The engine says that it is connected: what this server can't reach proves nothing against that.
+  if (directTools.failure && directTools.failure.code !== "probe_unreachable") {
+    failures.push(directTools.failure);
+  }
+  if (providerProjection.failure) failures.push(providerProjection.failure);
+  const { missing } = pluginCanaries;
+  if (missing.length > 0) {
+    failures.push(failure({ ...CLOUD_MCP_FAILURES.pluginsMissing, details: { missing } }));
+  }
+  return failures;
+}

@@ -1,0 +1,37 @@
+// Questions of the health checks to a workspace's engine. None fails: what went wrong becomes a failure record.
+import type { EngineCallOptions, EngineClient, EngineResult } from "../../../engine/proxy/client.ts";
+import type { CloudMcpFailure, CloudMcpFailureStage } from "../contracts.ts";
+import { opencodeRequestFailure, thrownOpencodeFailure } from "../failures.ts";
+import { withEngineProbeTimeout } from "./probe-limits.ts";
+
+export type EngineRead = { data: unknown; failure?: never } | { failure: CloudMcpFailure };
+
+/** An empty map or list is an answer, too. */
+export async function readEngine(
+  opencode: EngineClient,
+  stage: CloudMcpFailureStage,
+  path: string,
+  query?: Record<string, string>,
+): Promise<EngineRead> {
+  const { data, response, error } = await askEngine(opencode, "get", path, { query });
+  if (data !== undefined && data !== null) return { data };
+  return {
+    failure: response
+      ? opencodeRequestFailure(stage, path, response, error)
+      : thrownOpencodeFailure(stage, path, error),
+  };
+}
+
+/** Without `response` the engine has not answered in time, or not at all. */
+export async function askEngine(
+  opencode: EngineClient,
+  method: "get" | "post",
+  path: string,
+  options: EngineCallOptions = {},
+): Promise<EngineResult> {
+  try {
+    return await withEngineProbeTimeout((signal) => opencode[method](path, { ...options, signal }));
+  } catch (error) {
+    return { error };
+  }
+}

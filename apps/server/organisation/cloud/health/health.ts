@@ -1,0 +1,168 @@
+// Answers one question for one workspace: can the agent use the organisation's cloud now? If not, what is wrong first,
+// and what helps.
+import { createWorkspaceOpencodeClient } from "../../../engine/proxy/client.ts";
+import { resolveWorkspaceOpencodeConnection } from "../../../engine/proxy/connection.ts";
+import { diagnoseMcpToolDenies } from "../../../mcp/entries/tool-denies.ts";
+import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { readTideWellConnectMcpAppHostAuthorizationReady } from "../connections/app-host-credential.ts";
+import {
+  type CloudMcpDesiredState,
+  type CloudMcpFailure,
+  type CloudMcpHealth,
+  type ProviderModel,
+  TIDEWELL_CLOUD_EXPECTED_TOOLS,
+  TIDEWELL_CLOUD_MCP_NAME,
+} from "../contracts.ts";
+import { cloudMcpDeliveryState } from "../entry/delivery-state.ts";
+import { readDesiredState } from "../entry/desired-state.ts";
+import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
+import { failure, firstFailureFromDenies, phaseFromFailure } from "../failures.ts";
+import { compatibilitySnapshot } from "./compatibility.ts";
+import {
+  type CloudMcpInspection,
+  type DirectProbeReuse,
+  inspectionNotMade,
+  inspectTidewellCloud,
+} from "./engine-inspection.ts";
+import { usableByModel } from "./provider-projection.ts";
+
+/** Whom a question about the cloud's entry, or a delivery of it, is for. */
+export interface CloudMcpTarget {
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  /** Whose tools are looked at, too. */
+  providerModel?: ProviderModel | undefined;
+}
+
+export interface CloudMcpHealthInput extends CloudMcpTarget {
+  /** Ask the cloud's endpoint itself; without it nothing leaves for the cloud. */
+  probe?: boolean;
+  directProbeReuse?: DirectProbeReuse | undefined;
+}
+
+export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Promise<CloudMcpHealth> {
+  const { config, workspace, providerModel } = input;
+  const startedAt = Date.now();
+  const directory = resolveOpencodeDirectory(workspace);
+  const desired = await readDesiredState({ config, workspace, directory });
+  const appHostAuthorizationReady = await readAppHostReadiness(input, desired);
+  const toolDenies = desired.present
+    ? await diagnoseMcpToolDenies(workspace.path, TIDEWELL_CLOUD_MCP_NAME, TIDEWELL_CLOUD_EXPECTED_TOOLS)
+    : [];
+  const obstacle = findObstacle(input, desired);
+  const denied = firstFailureFromDenies(toolDenies);
+  const inspection = obstacle ? inspectionNotMade(providerModel) : await inspect(input, desired, directory);
+  const [firstFailure = null] = [obstacle, denied, ...inspection.failures].filter((each) => each !== null);
+  if (!firstFailure) adoptDelivered(workspace, directory, desired);
+
+  const { metadata } = desired;
+  const { org, app } = metadata;
+  return {
+    schemaVersion: 1,
+    phase: phaseFromFailure(firstFailure),
+    usable: firstFailure === null,
+    usableByCurrentModel: usableByModel(inspection.providerProjection, firstFailure),
+    connectCatalogEnabled: metadata.connectCatalogEnabled,
+    appHostAuthorizationReady,
+    workspace: { id: workspace.id, type: workspace.workspaceType, directory, path: workspace.path },
+    desired: {
+      present: desired.present,
+      name: TIDEWELL_CLOUD_MCP_NAME,
+      revision: desired.revision,
+      config: desired.redactedConfig,
+      token: metadata.token,
+      ...(org && { org }),
+      ...(app && { app }),
+      updatedAt: metadata.updatedAt,
+    },
+    delivery: cloudMcpDeliveryState.snapshot(workspace, directory, desired.revision),
+    engine: inspection.engine,
+    engineInspection: inspection.engineInspection,
+    tools: toolsSection(inspection),
+    pluginCanaries: inspection.pluginCanaries,
+    compatibility: await compatibilitySnapshot({ app, directory, inspection }),
+    toolDenies,
+    firstFailure,
+    checkedAt: new Date(startedAt).toISOString(),
+    durationMs: Date.now() - startedAt,
+  };
+}
+
+/** The report with a failure that its own checks may have missed, since it came from the work before them. */
+export function healthWithFailure(report: CloudMcpHealth, firstFailure: CloudMcpFailure): CloudMcpHealth {
+  return {
+    ...report,
+    phase: phaseFromFailure(firstFailure),
+    usable: false,
+    usableByCurrentModel: report.tools.providerProjection.checked ? false : report.usableByCurrentModel,
+    firstFailure,
+  };
+}
+
+/** What stands in the way of any delivery to this workspace's engine. */
+export function missingPrerequisite(config: ServerConfig, workspace: WorkspaceInfo): CloudMcpFailure | null {
+  if (resolveOpencodeDirectory(workspace) === null) return failure(CLOUD_MCP_FAILURES.workspaceAmbiguous);
+  const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim();
+  return hasEngine ? null : failure(CLOUD_MCP_FAILURES.engineUnconfigured);
+}
+
+/** Why there is nothing to ask the engine. */
+function findObstacle(
+  { config, workspace }: CloudMcpTarget,
+  { present, validationProblem }: CloudMcpDesiredState,
+): CloudMcpFailure | null {
+  if (!present) return failure(CLOUD_MCP_FAILURES.nothingStored);
+  if (validationProblem) return failure(validationProblem);
+  return missingPrerequisite(config, workspace);
+}
+
+async function readAppHostReadiness(
+  { config, workspace }: CloudMcpTarget,
+  { config: entry, validationProblem }: CloudMcpDesiredState,
+): Promise<boolean | null> {
+  if (!entry || validationProblem) return null;
+  return readTideWellConnectMcpAppHostAuthorizationReady(config, workspace.id, entry).catch(() => null);
+}
+
+async function inspect(
+  { config, workspace, providerModel, probe, directProbeReuse }: CloudMcpHealthInput,
+  { config: desiredConfig, revision: desiredRevision }: CloudMcpDesiredState,
+  directory: string | null,
+): Promise<CloudMcpInspection> {
+  if (!desiredConfig || !desiredRevision) return inspectionNotMade(providerModel);
+  return inspectTidewellCloud({
+    opencode: createWorkspaceOpencodeClient(config, workspace),
+    config,
+    workspace,
+    directory,
+    desiredConfig,
+    desiredRevision,
+    providerModel,
+    probe: probe === true,
+    directProbeReuse,
+  });
+}
+
+/** The engine may have had the entry before this process began to deliver it. */
+function adoptDelivered(
+  workspace: WorkspaceInfo,
+  directory: string | null,
+  { revision, metadata }: CloudMcpDesiredState,
+): void {
+  if (cloudMcpDeliveryState.snapshot(workspace, directory, revision).state === "ready") return;
+  // Somebody has begun to deliver since this look began: theirs is the newer truth.
+  const latest = cloudMcpDeliveryState.latestMetadata(workspace, directory);
+  if (!revision || (latest && latest !== metadata)) return;
+  cloudMcpDeliveryState.markDesired(workspace, directory, revision, metadata);
+  cloudMcpDeliveryState.markReady(workspace, directory, revision);
+}
+
+function toolsSection({
+  tools,
+  directTools: direct,
+  providerProjection,
+}: CloudMcpInspection): CloudMcpHealth["tools"] {
+  const { failure: _listed, ...projection } = providerProjection;
+  return { ...tools, direct, providerProjection: projection };
+}
