@@ -8,8 +8,10 @@ import { ApiError } from "../../platform/base/errors.ts";
 /** An engine that is started later reads everything by itself. */
 export type ReloadOutcome = RolloverOutcome | { action: "no_engine" };
 
+export type ReloadReason = "cloud_provider_sync" | "managed_provider_reload";
+
 export interface EngineReloadGuardOptions {
-  reloadEngine: () => Promise<RolloverOutcome>;
+  reloadEngine: (reason: ReloadReason) => Promise<RolloverOutcome>;
   /** Whether a reload has to wait; a failure counts as no. */
   engineBusy?: (() => Promise<boolean>) | undefined;
   /** Called once for each time that a retry was armed. */
@@ -19,6 +21,7 @@ export interface EngineReloadGuardOptions {
 interface LandingOptions {
   /** Does not wait for an idle engine. */
   force?: boolean;
+  reason?: ReloadReason;
   /** The last thing before the reload; with `false` it does not take place. */
   prepare?: () => Promise<boolean>;
 }
@@ -79,19 +82,19 @@ export class EngineReloadGuard {
   }
 
   /** Reloads unless the engine is busy. What does not land is tried again later, also when this fails. */
-  async land({ force = false, prepare }: LandingOptions = {}): Promise<ReloadOutcome> {
+  async land({ force = false, reason, prepare }: LandingOptions = {}): Promise<ReloadOutcome> {
     try {
       const isLater = !force && (await this.isBusy());
       if (isLater || (prepare && !(await prepare()))) return { action: "coalesced" };
-      return await this.#reload();
+      return await this.#reload(reason);
     } finally {
       if (this.pending) this.arm();
     }
   }
 
-  async #reload(): Promise<ReloadOutcome> {
+  async #reload(reason: ReloadReason = "cloud_provider_sync"): Promise<ReloadOutcome> {
     const changes = this.#changes;
-    const outcome = await this.#options.reloadEngine().catch(ifNoEngine);
+    const outcome = await this.#options.reloadEngine(reason).catch(ifNoEngine);
     if (hasLanded(outcome)) this.#read = Math.max(this.#read, changes);
     return outcome;
   }

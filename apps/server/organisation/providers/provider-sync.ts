@@ -1,8 +1,7 @@
 // Keeps the engine's model providers in line with the organisation that the user is signed in to. Everything that
 // writes runs one after another on one queue; every change of the session raises the generation, and work of an
 // older one ends without effect at its next look.
-import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
-import type { RolloverOutcome } from "../../engine/process/pool/types.ts";
+import { shouldDeferInPlaceEngineReload } from "../../engine/process/pool/engine-reload-defer.ts";
 import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
 import { envNumber } from "../../platform/base/env.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
@@ -13,7 +12,7 @@ import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.t
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { fetchProviders } from "./control-plane.ts";
 import { hasCredentialsLeft } from "./credential-delivery.ts";
-import { EngineReloadGuard, hasLanded } from "./engine-reload-guard.ts";
+import { EngineReloadGuard, type EngineReloadGuardOptions, hasLanded } from "./engine-reload-guard.ts";
 import { type PreparedMaterialization, prepareMaterialization } from "./materialization.ts";
 import { type ProviderOAuthStart, startProviderOAuth } from "./oauth-start.ts";
 import { OwnershipLedger } from "./ownership-ledger.ts";
@@ -31,7 +30,7 @@ export interface CloudProviderSyncOptions {
   config: ServerConfig;
   env: EnvService;
   /** Brings the engine onto the current configuration. */
-  reloadEngine: () => Promise<RolloverOutcome>;
+  reloadEngine: EngineReloadGuardOptions["reloadEngine"];
   /** Whether a reload has to wait; without it never. */
   engineBusy?: () => Promise<boolean>;
   /** In place of both ways out, to the control plane and to the engine. */
@@ -184,8 +183,12 @@ export class CloudProviderSync {
   /** For a change by somebody else, who waits. A failure is theirs to report; the reload stays owed. */
   async applyManagedProviderReload(): Promise<"reloaded" | "deferred" | "skipped"> {
     this.#reloads.owe();
-    // An engine of our own finishes its turns beside the new one.
-    const outcome = await this.#reloads.land({ force: enginePoolForConfig(this.#options.config) !== null });
+    const isBusy = () => this.#reloads.isBusy();
+    if (await shouldDeferInPlaceEngineReload(this.#options.config, undefined, isBusy)) {
+      this.#reloads.arm();
+      return "deferred";
+    }
+    const outcome = await this.#reloads.land({ force: true, reason: "managed_provider_reload" });
     if (outcome.action === "no_engine") return "skipped";
     return hasLanded(outcome) ? "reloaded" : "deferred";
   }

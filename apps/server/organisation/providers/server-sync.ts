@@ -11,6 +11,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { resolveEngineRuntimeWorkspace } from "../../platform/model/workspace-records.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { managedDesktopPolicy } from "../policy/service.ts";
+import type { ReloadReason } from "./engine-reload-guard.ts";
 import { deliverStoredCredentials } from "./provider-changes.ts";
 import { CloudProviderSync } from "./provider-sync.ts";
 
@@ -26,7 +27,7 @@ export function createServerProviderSync(options: ServerProviderSyncOptions): Cl
   const sync = new CloudProviderSync({
     config,
     env,
-    reloadEngine: () => reloadEngine(config, engineMcpState),
+    reloadEngine: (reason) => reloadEngine(config, engineMcpState, reason),
     engineBusy: () => isEngineBusy(config),
     logger: warnErrorLogger(logger),
   });
@@ -58,11 +59,12 @@ export function stopServerProviderSync(sync: CloudProviderSync, config: ServerCo
 async function reloadEngine(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
+  reason: ReloadReason,
 ): Promise<RolloverOutcome> {
   if (isStarting(config)) return { action: "coalesced" };
   const workspace = resolveEngineRuntimeWorkspace(config);
   // A new credential does not show in the configuration by which an engine of our own is compared.
-  const options = { reason: "cloud_provider_sync", forceStandby: true };
+  const options = { reason, forceStandby: true };
   return reloadOpencodeEngine(config, workspace, engineMcpState, options);
 }
 
