@@ -141,6 +141,7 @@ test("a plugin is added once, beside those of the workspace's own file", async (
   await writeFile(file, '{ "plugin": ["own"] } // mine');
   const path = `/workspace/${id}/plugins`;
   await call("POST", path, { body: { spec: "added" } });
+  expect((await call("POST", path, { body: { spec: {} } })).status).toBe(400);
   const again = await call("POST", path, { body: { spec: "added" } });
   expect(again.body.items.map(({ spec }: { spec: string }) => spec)).toEqual(["own", "added"]);
   const removed = await call("DELETE", `${path}/added`);

@@ -51,13 +51,9 @@ export function nonBlank(value: unknown): string | undefined {
   return value.trim() || undefined;
 }
 
-/** Any value as text; empty for nothing, and for an object that has no text. */
+/** A plain value as text; empty for nothing, and for an object or a list, which stand for no text. */
 export function asText(value: unknown): string {
-  try {
-    return String(value ?? "");
-  } catch {
-    return "";
-  }
+  return typeof value === "object" ? "" : String(value ?? "");
 }
 
 /** In one pass: a pattern would take quadratic time on a long run of slashes. */
