@@ -14,7 +14,7 @@ const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
 
 export async function build() {
-  const { build: bundle } = await import("esbuild");
+  const { build: bundle, stop } = await import("esbuild");
   await buildPage();
   await buildPdfAttachments(bundle);
   // Read as the programs start, so they are there before them.
@@ -51,6 +51,8 @@ export async function build() {
   });
   removeOthers(new Set(Object.keys(metafile.outputs).map((path) => basename(path))));
   cpSync(join(server, "engine/configuration", PLUGINS), join(out, PLUGINS), { recursive: true });
+  // Its service would live on beside the server that starts next.
+  await stop();
   linkProgram();
 }
 

@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   existsSync,
+  lstatSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -10,12 +11,14 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build, root } from "./build.mjs";
 
-const installStamp = join(root, "node_modules/.tidewell-installed");
+// The compiled module fits one binary interface of Node only.
+const installStamp = join(root, `node_modules/.tidewell-installed-${process.versions.modules}`);
+const compiledModule = join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node");
+const lock = join(root, ".setup-lock");
 const builtFiles = [
   "dist/tidewell-server.js",
   "apps/page/dist/index.html",
@@ -27,8 +30,14 @@ const notSources = new Set(["dist", "node_modules"]);
 export async function setUp() {
   checkNode();
   const wanted = hash(readFileSync(join(root, "package-lock.json")));
-  if (!isInstalled(wanted)) installAlone(wanted);
-  if (!isBuilt()) await build();
+  if (isInstalled(wanted) && isBuilt()) return;
+  waitForLock();
+  try {
+    if (!isInstalled(wanted)) install(wanted);
+    if (!isBuilt()) await build();
+  } finally {
+    rmSync(lock, { force: true });
+  }
 }
 
 function checkNode() {
@@ -45,41 +54,52 @@ function isInstalled(wanted) {
   return existsSync(installStamp) && readFileSync(installStamp, "utf8") === wanted;
 }
 
-/** An installation begins by deleting the one before: two at once would take each other's files away. */
-function installAlone(wanted) {
-  const lock = join(tmpdir(), `tidewell-setup-${hash(root).slice(0, 12)}`);
-  while (!takeLock(lock)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
-  try {
-    if (!isInstalled(wanted)) install(wanted);
-  } finally {
-    rmSync(lock, { force: true });
+/** Two set-ups at once would take each other's files away. */
+function waitForLock() {
+  let isWaiting = false;
+  while (!takeLock()) {
+    if (!isWaiting) console.error(`Another set-up is at work in this folder. If none is, delete ${lock}`);
+    isWaiting = true;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
   }
 }
 
-/** The file holds the id of the process that installs; one that was killed leaves it behind. */
-function takeLock(path) {
+/** The file holds the id of the process that sets up; one that was killed leaves it behind. */
+function takeLock() {
   try {
-    writeFileSync(path, String(process.pid), { flag: "wx" });
+    writeFileSync(lock, String(process.pid), { flag: "wx" });
     return true;
   } catch (error) {
     if (error.code !== "EEXIST") throw error;
   }
   try {
-    process.kill(Number(readFileSync(path, "utf8")) || process.pid, 0);
+    process.kill(Number(readFileSync(lock, "utf8")) || process.pid, 0);
+    return false;
   } catch (error) {
-    if (error.code === "ESRCH") rmSync(path, { force: true });
+    if (error.code !== "ESRCH") return false;
   }
-  return false;
+  rmSync(lock, { force: true });
+  return takeLock();
 }
 
 function install(wanted) {
-  console.error("Installing dependencies…");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  const shell = process.platform === "win32";
-  const env = { ...process.env, ...nodeHeaders() };
-  const { status } = spawnSync(npm, ["ci"], { cwd: root, env, shell, stdio: ["ignore", 2, 2] });
-  if (status !== 0) fail("Installing the dependencies failed. A C++ compiler, make and Python 3 are needed.");
+  console.error("Installing dependencies; one of them is compiled, which takes a few minutes…");
+  // Whatever the person has told npm: the build needs the development dependencies, the server the compiled module.
+  npm(["ci", "--include=dev"]);
+  if (!existsSync(compiledModule)) npm(["rebuild", "better-sqlite3", "--ignore-scripts=false"]);
   writeFileSync(installStamp, wanted);
+}
+
+function npm(args) {
+  const isWindows = process.platform === "win32";
+  const env = { ...process.env, ...nodeHeaders() };
+  const { status } = spawnSync(isWindows ? "npm.cmd" : "npm", args, {
+    cwd: root,
+    env,
+    shell: isWindows,
+    stdio: ["ignore", 2, 2],
+  });
+  if (status !== 0) fail("Installing the dependencies failed. A C++ compiler, make and Python 3 are needed.");
 }
 
 /** What the one module that compiles needs. It would fetch them from the internet, but Node often brings them. */
@@ -93,7 +113,8 @@ function nodeHeaders() {
 
 function isBuilt() {
   if (!builtFiles.every((file) => existsSync(join(root, file)))) return false;
-  const builtAt = statSync(join(root, "dist/tidewell-server.js")).mtimeMs;
+  // The link is the last thing that a build makes.
+  const builtAt = lstatSync(join(root, "node_modules/.bin/tidewell-server")).mtimeMs;
   return sourceFolders.every((folder) => newestChange(join(root, folder)) <= builtAt);
 }
 

@@ -18,11 +18,21 @@ if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
   chooseEngines();
   env.TIDEWELL_MANAGE_OPENCODE ??= "1";
   endWithNpm();
-  // On Ctrl+C the server hears of it twice, from the terminal and from npm; without a listener that stays, the second
-  // time would end it at once.
-  if (env.npm_lifecycle_event) process.on("SIGINT", () => {});
+  if (env.npm_lifecycle_event) expectSecondInterrupt();
   const { runningConfig } = await built("tidewell-server");
   if (runningConfig) showExample(runningConfig);
+}
+
+/**
+ * On Ctrl+C the server hears of it twice, from the terminal and from npm. Without a listener that stays, the second
+ * time would end it at once; before the server listens itself, the first time must.
+ */
+function expectSecondInterrupt() {
+  let isEnding = false;
+  process.on("SIGINT", () => {
+    if (!isEnding && process.listenerCount("SIGINT") === 1) process.exit(130);
+    isEnding = true;
+  });
 }
 
 function built(name) {

@@ -31,7 +31,8 @@ const FLAGS = [
 export async function openPage(url: string): Promise<BrowserPage> {
   const profile = await temporaryFolder();
   const browser = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, url], {
-    env: { ...process.env, HOME: profile },
+    // Killed at the end, it would leave its temporary files elsewhere.
+    env: { ...process.env, HOME: profile, TMPDIR: profile },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: true,
   });

@@ -1,6 +1,7 @@
 // Starts the development cloud, or signs a running server in or out at one that runs.
 import { readFileSync } from "node:fs";
 import { parseArgs } from "node:util";
+import { endWithNpm } from "../../scripts/end-with-npm.mjs";
 import { openCloud } from "./cloud.mjs";
 import { signIn, signOut } from "./sign-in.mjs";
 
@@ -22,7 +23,10 @@ try {
   if (others.length > 0 || !isComplete || (name && !(COMMANDS[name] && URL.canParse(server))))
     throw new Error(USAGE);
   if (name) await COMMANDS[name](server, `http://127.0.0.1:${values.port}`);
-  else await start(values);
+  else {
+    endWithNpm();
+    await start(values);
+  }
 } catch (error) {
   console.error(error.code === "ERR_PARSE_ARGS_UNKNOWN_OPTION" ? USAGE : error.message);
   process.exit(1);

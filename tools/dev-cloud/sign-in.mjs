@@ -1,5 +1,6 @@
 // In place of the app's page: hands the organisation's session and cloud entry to a running server, or takes them
 // back. Each route that the server lacks is named and skipped.
+import { setTimeout } from "node:timers/promises";
 
 export async function signIn(server, cloud) {
   const { session, cloud: entry } = await read(`${cloud}/handover`);
@@ -10,9 +11,27 @@ export async function signIn(server, cloud) {
 }
 
 export async function signOut(server) {
-  for (const id of await listWorkspaces(server))
-    await tell(server, "DELETE", `/workspace/${id}/mcp/tidewell-cloud`);
+  for (const id of await listWorkspaces(server)) {
+    const removal = tell(server, "DELETE", `/workspace/${id}/mcp/tidewell-cloud`);
+    await Promise.all([removal, allowRemoval(server, id, removal)]);
+  }
   await tell(server, "DELETE", "/orvik-session");
+}
+
+/** Removing an entry waits for the host, and whoever signs out here holds the host's token. */
+async function allowRemoval(server, workspaceId, removal) {
+  let isOver = false;
+  const over = removal.finally(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    const { items } = await read(new URL("/approvals", server), credentials());
+    const request = items.find(
+      (item) => item.workspaceId === workspaceId && item.summary === "Remove MCP tidewell-cloud",
+    );
+    if (request) return tell(server, "POST", `/approvals/${request.id}`, { reply: "allow" });
+    await Promise.race([over, setTimeout(100)]);
+  }
 }
 
 async function listWorkspaces(server) {
@@ -20,7 +39,7 @@ async function listWorkspaces(server) {
   return items.map(({ id }) => id);
 }
 
-/** @returns {Promise<{ session: unknown, cloud: unknown, items: { id: string }[] }>} as much of it as the place has */
+/** @returns {Promise<{ session: unknown, cloud: unknown, items: { id: string, workspaceId?: string, summary?: string }[] }>} as much of it as the place has */
 async function read(url, headers) {
   const response = await fetch(url, { headers }).catch(() => undefined);
   if (!response?.ok)

@@ -61,7 +61,7 @@ class ChromiumFailed extends Error {
 
   constructor(status: number | null, log: string) {
     const lines = log.trim().split("\n");
-    const reason = lines.findLast((line) => line.includes("FATAL")) ?? lines.at(-1) ?? "";
+    const reason = lines.findLast((line) => /FATAL|Missing X server/.test(line)) ?? lines.at(-1) ?? "";
     super(
       `Chromium could not start: ${reason.replace(/^\[.*?\] ?/, "") || `it ended with status ${status}`}`,
     );

@@ -130,6 +130,8 @@ it("brings the entries back at the first use after an eviction, once", async () 
   touchEngineWorkspaceInstance(config, workspace, engine.url);
   touchEngineWorkspaceInstance(config, workspace, engine.url);
   await until(() => recorded() === "connected");
+  // Behind the one that still runs.
+  await postEngineRefreshSync(config, workspace);
   expect(server.posted()).toEqual(["tools"]);
   reaper.close();
   clearEngineInstanceReaperForConfig(config);

@@ -1,5 +1,6 @@
 // A workspace's shareable setup as one document, to make the same workspace elsewhere.
 import { ApiError } from "../../platform/base/errors.ts";
+import { ifMissing } from "../../platform/base/read-file.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readOpencodeConfig } from "../records/engine-config-view.ts";
@@ -12,7 +13,7 @@ import {
   stripSensitiveWorkspaceExportData,
 } from "./export-safety.ts";
 import { listPortableFiles } from "./portable-files.ts";
-import { listSkills, readSkillText } from "./skills.ts";
+import { listSkills, readSkillText, type SkillItem } from "./skills.ts";
 
 const SENSITIVE_MODES = ["auto", "include", "exclude"] as const;
 export type SensitiveMode = (typeof SENSITIVE_MODES)[number];
@@ -54,15 +55,16 @@ export async function exportWorkspace(
     exportedAt: Date.now(),
     opencode: shared.opencode,
     tidewell: sanitizeTidewellTemplateConfig(document),
-    skills: await Promise.all(
-      skills.map(async (skill) => {
-        const { name, description } = skill;
-        return { name, description, content: await readSkillText(path, skill) };
-      }),
-    ),
+    skills: (await Promise.all(skills.map((skill) => exportSkill(path, skill)))).flat(),
     commands: commands.map(({ name, description, template }) => ({ name, description, template })),
     ...(shared.files.length > 0 && { files: shared.files }),
   };
+}
+
+/** Nothing for a skill that was removed since it was listed. */
+async function exportSkill(workspaceRoot: string, skill: SkillItem) {
+  const content = await readSkillText(workspaceRoot, skill).catch(ifMissing);
+  return content === undefined ? [] : [{ name: skill.name, description: skill.description, content }];
 }
 
 /** Settings that speak of this machine alone: folders of it, and where its engine listens. */
