@@ -43,7 +43,12 @@ function built(name) {
 async function chooseWorkspace() {
   if (args.includes("--workspace") || env.TIDEWELL_WORKSPACES || (await configuresWorkspaces())) return;
   const folder = join(root, "workspace");
-  mkdirSync(folder, { recursive: true });
+  try {
+    mkdirSync(folder, { recursive: true });
+  } catch (error) {
+    console.error(`${folder} can't be made (${error.code}); name another folder with --workspace.`);
+    process.exit(1);
+  }
   process.argv.push("--workspace", folder);
 }
 

@@ -14,6 +14,7 @@ import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { startProgram } from "./support/program.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 
 const SESSION = {
@@ -417,6 +418,19 @@ describe("program", () => {
     expect(stdout).toBe(
       "done: PUT /orvik-session\nskipped, not offered: POST /workspace/ws_1/mcp/tidewell-cloud/reconcile\n",
     );
+  });
+
+  it("signs a server out that asks the host about each write", async () => {
+    const cloud = await startCloud();
+    const program = await startProgram();
+    const env = { TIDEWELL_TOKEN: "client-token", TIDEWELL_HOST_TOKEN: "host-token" };
+    for (const command of ["sign-in", "sign-out"]) {
+      const args = [main, command, program.url, "--port", new URL(cloud.origin).port];
+      const { stdout } = await promisify(execFile)(process.execPath, args, { env });
+      expect(stdout).not.toMatch(/failed|skipped/);
+    }
+    const { body } = await program.call("GET", `/workspace/${program.ids[0]}/mcp`);
+    expect(body.items).toEqual([]);
   });
 
   it("announces itself and has no control unless asked", async () => {

@@ -148,6 +148,19 @@ test.each([
   expect(program.output.stderr).toBe("");
 });
 
+test("Ctrl+C ends `npm start` also before the server listens for it", async () => {
+  const home = await temporaryFolder();
+  const interrupt =
+    "process.once('newListener', () => setImmediate(() => process.kill(process.pid, 'SIGINT')))";
+  const args = [`--import=data:text/javascript,${interrupt}`, "scripts/start.mjs", "--workspace", home];
+  const child = spawn(process.execPath, args, {
+    env: { PATH: process.env.PATH, HOME: home, TIDEWELL_PORT: "0", npm_lifecycle_event: "start" },
+    stdio: "ignore",
+  });
+  onTestFinished(() => void child.kill());
+  expect(await once(child, "exit")).toEqual([130, null]);
+});
+
 test("a start whose engine fails leaves nothing and says why", async () => {
   const failure = { print: [["err", "no room for packages\n"]], exit: 3 };
   const program = await spawnProgram({ engineStarts: [failure] });

@@ -1,4 +1,6 @@
 import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { relative } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "./engine-output.ts";
@@ -57,6 +59,11 @@ afterEach(async () => {
 });
 
 describe("a started engine", () => {
+  it("is the program that a relative path names from here, not from the folder it starts in", async () => {
+    const engine = await start([], { bin: relative(process.cwd(), DEV_ENGINE_BIN), cwd: tmpdir() });
+    expect(engine.execution.command).toBe(DEV_ENGINE_BIN);
+  });
+
   it("is found by its ready line, in pieces and between other output, and keeps answering while it prints", async () => {
     const engine = await start([
       {

@@ -1,6 +1,7 @@
 // Starts one engine process, with credentials of its own, and hands it over when it is ready.
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { resolve } from "node:path";
 import { serverUrl } from "../../platform/base/http-url.ts";
 import { findFreePort } from "./free-port.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
@@ -93,6 +94,12 @@ function isRetryableStartupTimeout(error: unknown): boolean {
   return error instanceof ManagedOpencodeTimeoutError && error.silent;
 }
 
+/** A relative path is meant from where the server was started, never from the workspace that the engine starts in. */
+function engineCommand(bin = ""): string {
+  const command = bin.trim() || "opencode";
+  return /[\\/]/.test(command) ? resolve(command) : command;
+}
+
 async function startManagedOpencodeServer(
   options: ManagedEngineStartOptions,
   host: string,
@@ -100,7 +107,7 @@ async function startManagedOpencodeServer(
 ): Promise<ManagedEngineHandle> {
   const username = randomSecret();
   const password = randomSecret();
-  const command = options.bin?.trim() || "opencode";
+  const command = engineCommand(options.bin);
   const args = ["serve", "--hostname", host, "--port", String(port), "--cors", "*"];
   const added = {
     // The audit of the engine's first package installation can hold its start for minutes.
