@@ -37,9 +37,12 @@ test("a second start hands its link to the first, whose window comes forward", a
 
 test("everything is gone in time although the engine ignores signals", async () => {
   const desktop = await startDesktop({ engineStarts: [{ ignoreSigterm: true }] });
-  await readyPage(desktop);
+  const page = await readyPage(desktop);
   const start = performance.now();
   desktop.kill("SIGTERM");
+  await until(() =>
+    page.evaluate("getComputedStyle(document.querySelector('i') ?? document.body).animationName === 'turn'"),
+  );
   expect(await desktop.exit).toBe(0);
   expect(await desktop.processes()).toEqual([]);
   expect(performance.now() - start).toBeLessThan(21_000);

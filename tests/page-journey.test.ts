@@ -29,7 +29,7 @@ const ask = async (page: BrowserPage, prompt: string) => {
 };
 
 /** Clicks the middle of the button that is called so. */
-async function click(page: BrowserPage, name: string) {
+async function click(page: BrowserPage, name: string, clickCount?: number) {
   const place = await until(() =>
     page.evaluate(`(() => {
       const isCalled = (button) => [button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)});
@@ -38,7 +38,7 @@ async function click(page: BrowserPage, name: string) {
     })()`),
   );
   if (!Array.isArray(place)) throw new Error(`No place for ${name}`);
-  await page.click(place[0], place[1]);
+  await page.click(place[0], place[1], clickCount);
 }
 
 test("in the desktop app a person opens a folder, sends a prompt, allows a write and finds the file", async () => {
@@ -76,6 +76,56 @@ test("a prompt is answered, and a file is written once the person allows it", as
   await click(page, "Reject");
   await shows(page, "rejected");
   await expect(readFile(join(program.home, "work/other.txt"))).rejects.toThrow();
+});
+
+test("a double click decides on one request, once", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "/write ../outside.txt text");
+  await shows(page, "The agent wants to work outside this folder");
+  await click(page, "Allow once");
+  await shows(page, "The agent wants to change a file");
+  await click(page, "Allow once", 2);
+  await page.evaluate(`{
+    const reject = [...document.querySelectorAll("button")].find((button) => button.innerText === "Reject");
+    reject.click();
+    reject.click();
+  }`);
+  await shows(page, "The user rejected");
+  expect(await page.evaluate("document.querySelector('.notice')")).toBeNull();
+  await expect(readFile(join(program.home, "outside.txt"))).rejects.toThrow();
+});
+
+test("a prompt that begins a conversation leaves alone the workspace that the person has turned to", async () => {
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const { page } = await openServedPage({ args: folders.flatMap((folder) => ["--workspace", folder]) });
+  await page.evaluate(`{
+    const { fetch } = globalThis;
+    const released = new Promise((release) => Object.assign(globalThis, { release }));
+    globalThis.fetch = async (url, options) => {
+      const answer = await fetch(url, options);
+      if (options?.method === "POST" && String(url).endsWith("/session")) {
+        globalThis.isCreated = true;
+        await released;
+      }
+      return answer;
+    };
+  }`);
+  await ask(page, "For the first folder");
+  await until(() => page.evaluate("globalThis.isCreated"));
+  await page.evaluate(`{
+    const { workspaceId } = __tidewellControl.context();
+    const other = __tidewellControl.query({ id: "workspaces" }).result.find(({ id }) => id !== workspaceId);
+    globalThis.other = other.id;
+    void __tidewellControl.execute("workspace.select", other);
+  }`);
+  await until(() => page.evaluate("__tidewellControl.context().workspaceId === other"));
+  await isReady(page);
+  await page.type("Half a thought");
+  await page.evaluate("release()");
+  // The first folder's agent has its prompt; nothing of it shows here.
+  await page.evaluate("__tidewellControl.execute('workspace.select', { id: other })");
+  await isReady(page);
+  expect(await page.evaluate("document.querySelector('textarea').value")).toBe("Half a thought");
 });
 
 test("a reload finds the running turn and the draft again, and Escape stops the turn", async () => {

@@ -9,7 +9,7 @@ export interface BrowserPage {
   /** The value of an expression, which must be plain JSON. */
   evaluate(expression: string): Promise<unknown>;
   /** As by the user's mouse. */
-  click(x: number, y: number): Promise<void>;
+  click(x: number, y: number, clickCount?: number): Promise<void>;
   /** As by the user's keyboard, into whatever has the focus. */
   type(text: string): Promise<void>;
   press(key: "Enter" | "Escape"): Promise<void>;
@@ -61,9 +61,9 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
       const { result } = await send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
       return result.value;
     },
-    async click(x, y) {
+    async click(x, y, clickCount = 1) {
       for (const type of ["mousePressed", "mouseReleased"]) {
-        const event = { type, x, y, button: "left", clickCount: 1 };
+        const event = { type, x, y, button: "left", clickCount };
         await send("Input.dispatchMouseEvent", event, sessionId);
       }
     },

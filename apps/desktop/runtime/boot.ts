@@ -110,28 +110,35 @@ function localPath({ workspaceType, path }: DesktopWorkspace): string {
 /** In place: another address would need a new renderer, and the app's files may be gone after an update. */
 function showShutdownScreen(window: AppWindow | undefined): void {
   if (!window || window.destroyed) return;
-  const script = `document.open(); document.write(${JSON.stringify(SHUTDOWN_SCREEN)}); document.close();`;
+  // The page's policy still holds, and it refuses styles that stand in the document.
+  const script = `{
+    document.open(); document.write(${JSON.stringify(SHUTDOWN_SCREEN)}); document.close();
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(${JSON.stringify(SHUTDOWN_STYLE)});
+    document.adoptedStyleSheets = [sheet];
+  }`;
   // A window that is being torn down may fail at any point.
   const attempt = async (step: () => Promise<unknown>) => step().catch(() => {});
   void attempt(async () => window.show());
   void attempt(async () => window.page.run(script, { userGesture: true }));
 }
 
+const SHUTDOWN_STYLE = `
+html { color-scheme: dark; background: #111214; color: #f2f3f5; }
+body { margin: 0; height: 100vh; display: grid; place-content: center; justify-items: center;
+  font: 14px/1.5 system-ui, sans-serif; text-align: center; cursor: default; user-select: none; }
+i { width: 22px; height: 22px; border: 2px solid #3c3f45; border-top-color: #f2f3f5; border-radius: 50%;
+  animation: turn 0.9s linear infinite; }
+h1 { margin: 20px 0 4px; font-size: 16px; font-weight: 600; }
+p { margin: 0; color: #a0a4ab; }
+@keyframes turn { to { transform: rotate(1turn); } }
+@media (prefers-reduced-motion: reduce) { i { animation-duration: 6s; } }
+`;
+
 const SHUTDOWN_SCREEN = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <title>Stopping Velmora services</title>
-<style>
-  html { color-scheme: dark; background: #111214; color: #f2f3f5; }
-  body { margin: 0; height: 100vh; display: grid; place-content: center; justify-items: center;
-    font: 14px/1.5 system-ui, sans-serif; text-align: center; cursor: default; user-select: none; }
-  i { width: 22px; height: 22px; border: 2px solid #3c3f45; border-top-color: #f2f3f5; border-radius: 50%;
-    animation: turn 0.9s linear infinite; }
-  h1 { margin: 20px 0 4px; font-size: 16px; font-weight: 600; }
-  p { margin: 0; color: #a0a4ab; }
-  @keyframes turn { to { transform: rotate(1turn); } }
-  @media (prefers-reduced-motion: reduce) { i { animation-duration: 6s; } }
-</style>
 <i></i>
 <h1>Stopping Velmora services</h1>
 <p>Closing local workers and background services...</p>

@@ -20,6 +20,8 @@ export class Workbench {
   #wake = () => {};
   /** The person has done something that needs a new connection, at once. */
   #isHurried = false;
+  /** The requests that the person has answered. */
+  readonly #decided = new Set<string>();
   /** The host is starting the server; no answer counts before that is done. */
   #starting: Promise<void> | undefined;
 
@@ -190,13 +192,15 @@ export class Workbench {
     const feed = this.#feed;
     const isSent = await this.#attempt(async () => {
       if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
-      const { conversationId } = this.#store.get();
+      const { workspaceId, conversationId } = this.#store.get();
       this.#store.set({ sending: { conversationId, text: prompt } });
       const id = conversationId || (await feed.engine.create(titleFor(prompt))).id;
       await feed.engine.prompt(id, prompt);
       this.#store.set({ sending: { conversationId: id, text: prompt } });
-      // The person may have turned to another conversation meanwhile.
-      if (!conversationId && !this.#store.get().conversationId) await this.#enterCreated(id);
+      // The person may have turned to another conversation or workspace meanwhile.
+      const now = this.#store.get();
+      const isStillHere = now.workspaceId === workspaceId && !now.conversationId;
+      if (!conversationId && isStillHere) await this.#enterCreated(id);
       await feed.catchUp().catch(() => {});
     });
     this.#store.set({ sending: undefined });
@@ -212,18 +216,25 @@ export class Workbench {
     });
   }
 
+  /** Once: the card stays for a moment, and a further click on it would find nothing to decide. */
+  async #decide(id: string, act: () => Promise<void>): Promise<void> {
+    if (this.#decided.has(id)) return;
+    this.#decided.add(id);
+    if (!(await this.#attempt(act))) this.#decided.delete(id);
+  }
+
   async reply(permissionId: string, reply: PermissionReply): Promise<void> {
-    await this.#attempt(async () => this.#feed?.engine.reply(permissionId, reply));
+    await this.#decide(permissionId, async () => this.#feed?.engine.reply(permissionId, reply));
     await this.#feed?.readRequests().catch(() => {});
   }
 
   async skipQuestion(id: string): Promise<void> {
-    await this.#attempt(async () => this.#feed?.engine.skip(id));
+    await this.#decide(id, async () => this.#feed?.engine.skip(id));
     await this.#feed?.readRequests().catch(() => {});
   }
 
   async decide(approvalId: string, reply: "allow" | "deny"): Promise<void> {
-    await this.#attempt(async () => this.#client?.decide(approvalId, reply));
+    await this.#decide(approvalId, async () => this.#client?.decide(approvalId, reply));
     await this.#readApprovals();
   }
 

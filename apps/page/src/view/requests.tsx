@@ -89,6 +89,11 @@ interface CardProps {
   children: ComponentChildren;
 }
 
+/** The second click of a double click may land on the next card, which nobody has read yet. */
+const ignoreRepeatedClick = (event: MouseEvent) => {
+  if (event.detail > 1) event.stopPropagation();
+};
+
 /** Whoever has decided goes on writing. */
 const returnToComposer = () => document.querySelector("textarea")?.focus();
 
@@ -99,7 +104,7 @@ function Card({ title, text, details = [], children }: CardProps) {
       {text && <p>{plainText(text)}</p>}
       {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
       {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for its buttons */}
-      <div class="buttons" onClick={returnToComposer}>
+      <div class="buttons" onClickCapture={ignoreRepeatedClick} onClick={returnToComposer}>
         {children}
       </div>
     </section>

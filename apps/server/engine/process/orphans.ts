@@ -128,8 +128,8 @@ export async function killEngines(pids: number[], waitMs: number): Promise<void>
     return;
   }
   for (const pid of pids) signalProcess(pid, "SIGTERM");
-  const giveUpAt = Date.now() + waitMs;
-  while (pids.some(processAlive) && Date.now() < giveUpAt) await sleep(Math.min(20, waitMs));
+  const giveUpAt = performance.now() + waitMs;
+  while (pids.some(processAlive) && performance.now() < giveUpAt) await sleep(Math.min(20, waitMs));
   for (const pid of pids.filter(processAlive)) signalProcess(pid, "SIGKILL");
 }
 

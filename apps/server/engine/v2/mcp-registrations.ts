@@ -97,7 +97,7 @@ export class McpRegistrations {
 
     const missing = [...desired].filter(([name]) => !sent.get(name)?.isAccepted);
     if (outdated.length === 0 && missing.length === 0) return;
-    const settleBy = Date.now() + SETTLE_TIMEOUT_MS;
+    const settleBy = performance.now() + SETTLE_TIMEOUT_MS;
     await Promise.all(missing.map(([name, text]) => this.#register(location, name, text)));
     const accepted = missing.flatMap(([name]) => (sent.get(name)?.isAccepted ? [name] : []));
     await this.#untilSettled(location, accepted, settleBy);
@@ -158,7 +158,7 @@ export class McpRegistrations {
       let pending = names;
       while (pending.length > 0 && !signal.aborted) {
         pending = pendingNames(await this.#readStatuses(directory), pending);
-        if (pending.length > 0 && Date.now() >= settleBy) {
+        if (pending.length > 0 && performance.now() >= settleBy) {
           warn(`${pending.join(", ")}: OpenCode v2 MCP connections did not settle`);
           break;
         }

@@ -109,13 +109,13 @@ export class ProviderMirror {
     const expected = this.#specs
       .flatMap(({ models }) => models.map(({ id }) => id))
       .filter((id) => !providerIds.includes(id));
-    const deadline = Date.now() + CATALOG_MIRROR_TIMEOUT_MS;
+    const deadline = performance.now() + CATALOG_MIRROR_TIMEOUT_MS;
     for (;;) {
       const read = { directory, timeoutMs: CATALOG_READ_TIMEOUT_MS, signal };
       const answer = await engine.fetchJson("/api/model", read);
       const listed = catalogModelIds(answer.json, providerIds);
       const missing = expected.filter((id) => !listed.includes(id));
-      if (missing.length === 0 || Date.now() >= deadline) {
+      if (missing.length === 0 || performance.now() >= deadline) {
         report.catalogModelIds = listed;
         report.lastError =
           missing.length === 0
@@ -129,12 +129,12 @@ export class ProviderMirror {
 
   async #untilReady(directory: string): Promise<void> {
     const { engine, signal } = this.#options;
-    const deadline = Date.now() + LOCATION_TIMEOUT_MS;
+    const deadline = performance.now() + LOCATION_TIMEOUT_MS;
     do {
       const read = { directory, timeoutMs: LOCATION_READ_TIMEOUT_MS, signal };
       if (this.#hasProviders(await engine.fetchJson("/api/provider", read))) return;
       await sleep(LOCATION_INTERVAL_MS, signal);
-    } while (Date.now() < deadline);
+    } while (performance.now() < deadline);
     throw new Error("OpenCode v2 workspace provider configuration did not become ready");
   }
 

@@ -64,6 +64,16 @@ describe("waiting for the engine's skills", () => {
     expect(catalog.reads).toBe(3);
   });
 
+  it("is not held up by a file that changes while it waits", async () => {
+    const skill = await put(".opencode/skills/a/SKILL.md", "old");
+    const catalog = catalogs({ [skill]: "new" });
+    await waitForTideWellV2Skills(folder, async () => {
+      await put(".opencode/skills/a/SKILL.md", "new");
+      return catalog.read();
+    });
+    expect(catalog.reads).toBe(2);
+  });
+
   it("waits for the organisation's skills, and until none is left when there are none", async () => {
     const root = join(folder, "cloud");
     const old = join(root, "old/s/SKILL.md");

@@ -26,24 +26,24 @@ export async function waitForTideWellV2Skills(
   cloud?: CloudSkillSyncResult,
 ): Promise<void> {
   const roots = workspaceNativeSkillRoots(await canonicalPath(directory));
-  const files = await readSkillFiles(roots);
   const cloudRoot = cloud && (await canonicalPath(cloud.root));
   const cloudFiles = await readCloudFiles(cloud);
-  const expected = new Map([...files.bodies, ...cloudFiles.bodies]);
 
-  const isCurrent = (catalog: Map<string, string>) => {
+  const isCurrent = (files: SkillFiles, catalog: Map<string, string>) => {
     const isOutdated = (path: string) =>
       (roots.some((root) => path.startsWith(root + sep)) && !files.paths.has(path)) ||
       (cloudRoot !== undefined && path.startsWith(cloudRoot + sep) && !cloudFiles.paths.has(path));
     return (
-      [...expected].every(([path, body]) => catalog.get(path) === body) &&
+      [...files.bodies, ...cloudFiles.bodies].every(([path, body]) => catalog.get(path) === body) &&
       ![...catalog.keys()].some(isOutdated)
     );
   };
-  const deadline = Date.now() + TIMEOUT_MS;
-  while (!isCurrent(await catalogBodies(await readNative()))) {
+  const deadline = performance.now() + TIMEOUT_MS;
+  // The files are read each time: one that somebody changes meanwhile must not keep the turn from beginning.
+  while (!isCurrent(await readSkillFiles(roots), await catalogBodies(await readNative()))) {
     await sleep(INTERVAL_MS);
-    if (Date.now() >= deadline) throw new Error("Native skills did not reach the current workspace contents");
+    if (performance.now() >= deadline)
+      throw new Error("Native skills did not reach the current workspace contents");
   }
 }
 

@@ -56,14 +56,14 @@ class OrvikStatusError extends Error {
 
 export async function readOrvikJson(read: OrvikRead): Promise<unknown> {
   const { checkIdentity } = read;
-  const deadline = Date.now() + READ_TIMEOUT_MS;
+  const deadline = performance.now() + READ_TIMEOUT_MS;
   checkIdentity();
   try {
     return await attempt(read, deadline);
   } catch (failure) {
     checkIdentity();
     const reason = passingReason(failure);
-    if (!reason || deadline - Date.now() <= PAUSE_MS) throw failure;
+    if (!reason || deadline - performance.now() <= PAUSE_MS) throw failure;
     const status = failure instanceof OrvikStatusError ? failure.status : null;
     console.warn("[tidewell:managed-policy] retrying Orvik verification", { reason, status, attempt: 2 });
   }
@@ -73,7 +73,7 @@ export async function readOrvikJson(read: OrvikRead): Promise<unknown> {
 }
 
 async function attempt({ session, path, allowNotFound, checkIdentity }: OrvikRead, deadline: number) {
-  const remaining = deadline - Date.now();
+  const remaining = deadline - performance.now();
   const response = await externalFetch(`${session.baseUrl}${path}`, {
     headers: orvikHeaders(session),
     redirect: "error",

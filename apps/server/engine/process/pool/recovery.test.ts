@@ -21,7 +21,7 @@ afterEach(async () => {
 
 const serves = (engine: FakeEngine | undefined) => fixture.pool.primaryUrl() === engine?.url;
 
-it("replaces a dead engine after three failures in a row, once, and not again within the interval", async () => {
+it("replaces a dead engine after three failures in a row, once, and not again within the interval unless the clock is set back", async () => {
   const delivered = vi.fn(async () => {});
   const { pool, config, engines, engineAt, failRequests, workspace } = await start({
     prepareStandby: delivered,
@@ -52,6 +52,11 @@ it("replaces a dead engine after three failures in a row, once, and not again wi
   await vi.advanceTimersByTimeAsync(1);
   fail();
   await until(() => serves(engines[2]));
+
+  vi.setSystemTime(Date.now() - 3_600_000);
+  engineAt(2).alive = false;
+  failRequests();
+  await until(() => serves(engines[3]));
 });
 
 it("leaves an engine alone that answers when it is asked for its health", async () => {

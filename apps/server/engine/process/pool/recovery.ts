@@ -62,8 +62,10 @@ export class Recovery {
     return this.#pool.hooks.now?.() ?? Date.now();
   }
 
+  /** Nothing when the clock was set back meanwhile: the engine would stay dead until it has caught up. */
   #untilNextStart(): number {
-    return this.#lastStartAt + minSpawnIntervalMs() - this.#now();
+    const sinceLastStart = this.#now() - this.#lastStartAt;
+    return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;
   }
 
   #recover(workspace: WorkspaceInfo): void {

@@ -180,7 +180,8 @@ export class Rollovers {
       return this.#bringUpToDate(rest);
     }
     const sinceLastSpawn = Date.now() - pool.lastSpawnAt;
-    if (!exempt && sinceLastSpawn < minSpawnIntervalMs()) {
+    // It is negative when the clock was set back.
+    if (!exempt && sinceLastSpawn >= 0 && sinceLastSpawn < minSpawnIntervalMs()) {
       return this.#park(rest, "Engine rollover throttled by the minimum spawn interval.", {
         "engine.rollover.reason": request.reason,
         "engine.rollover.since_last_spawn_ms": sinceLastSpawn,
