@@ -1,6 +1,6 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { readdir, readlink } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
@@ -35,7 +35,7 @@ test("a second start hands its link to the first, whose window comes forward", a
   expect(await page.evaluate("links")).toEqual([link]);
 });
 
-test("everything is gone in time although the engine ignores signals", async () => {
+test("everything is gone in time although the engine ignores signals and the browser hangs", async () => {
   const desktop = await startDesktop({ engineStarts: [{ ignoreSigterm: true }] });
   const page = await readyPage(desktop);
   const start = performance.now();
@@ -43,8 +43,11 @@ test("everything is gone in time although the engine ignores signals", async () 
   await until(() =>
     page.evaluate("getComputedStyle(document.querySelector('i') ?? document.body).animationName === 'turn'"),
   );
+  // Names the computer and the process.
+  const lock = await readlink(join(desktop.userData, "web/app/SingletonLock"));
+  process.kill(Number(lock.split("-").at(-1)), "SIGSTOP");
   expect(await desktop.exit).toBe(0);
-  expect(await desktop.processes()).toEqual([]);
+  await until(async () => (await desktop.processes()).length === 0);
   expect(performance.now() - start).toBeLessThan(21_000);
 });
 
@@ -65,6 +68,12 @@ test("a page that crashes comes back once; after that the person is told", async
     title: "Velmora could not recover",
     message: expect.stringContaining("(crashed)"),
   });
+});
+
+test("a profile folder that can't be used fails the start in order", async () => {
+  const desktop = await startDesktop({ env: { TIDEWELL_DESKTOP_USERDATA: resolve("package.json") } });
+  expect(await desktop.exit).toBe(1);
+  expect(desktop.output.text).toContain("[desktop] startup failed");
 });
 
 test("a throw-away profile leaves nothing behind, and nothing of it in the home", async () => {

@@ -12,9 +12,11 @@ const STARTUP_FAILURE =
 export async function runDesktop(): Promise<void> {
   const components = await composeApp();
   const { app, quitSequencer } = components;
-  if (!(await app.requestSingleInstanceLock())) {
-    leaveToOtherInstance(components);
-    return;
+  try {
+    if (!(await app.requestSingleInstanceLock())) return leaveToOtherInstance(components);
+  } catch (error) {
+    // The profile's folder can't be used.
+    return failToStart(components, error);
   }
   app.on("before-quit", (notice) => quitSequencer.handleBeforeQuit(notice));
   app.on("will-quit", () => quitSequencer.handleWillQuit());

@@ -65,7 +65,7 @@ export interface App extends WindowHost, Notices<AppEvents> {
   relaunch(options?: { args?: string[] }): void;
 }
 
-const WINDOW_CLOSE_MS = 2_000;
+const WINDOW_CLOSE_MS = 1_000;
 
 export function createApp(options: AppOptions): App {
   return new ShellApp(options);

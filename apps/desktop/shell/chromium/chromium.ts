@@ -45,7 +45,8 @@ export class ChromiumMissing extends Error {
 export class DevToolsPortTaken extends Error {}
 
 const START_MS = 30_000;
-const CLOSE_MS = 5_000;
+/** Twice, and what hangs is still killed before a quitting app gives up waiting. */
+const CLOSE_MS = 1_500;
 const LISTEN_MS = 5_000;
 /** How long a Chromium whose program was killed may still hold the data folder. */
 const LEAVE_MS = 5_000;

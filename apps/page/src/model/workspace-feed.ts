@@ -88,7 +88,8 @@ export class WorkspaceFeed {
 
   async #readTranscript(): Promise<void> {
     const { conversationId, messages, hasEarlier } = this.#store.get();
-    if (!conversationId) return;
+    // After the end it is another workspace's conversation.
+    if (!conversationId || this.#ended.signal.aborted) return;
     const wanted = this.#wantedMessages;
     const limit = wanted || (messages.length === 0 ? FIRST_MESSAGES : NEWEST_MESSAGES);
     const fresh = await this.engine.messages(conversationId, limit).catch((error: unknown) => {

@@ -4,6 +4,7 @@ import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
+import { ignoreRepeatedClick } from "./requests.tsx";
 
 interface Props {
   state: State;
@@ -57,7 +58,7 @@ function OfferCard({ offer, links }: { offer: ConnectOffer; links: ConnectLinks 
       <h2>Connect to {plainText(organisation)}?</h2>
       <p>A link asks to set up this app for the organisation at:</p>
       <pre>{plainText(address)}</pre>
-      <div class="buttons">
+      <div class="buttons" onClickCapture={ignoreRepeatedClick}>
         <button type="button" class="primary" onClick={() => void links.accept(offer)}>
           Connect
         </button>

@@ -90,7 +90,7 @@ interface CardProps {
 }
 
 /** The second click of a double click may land on the next card, which nobody has read yet. */
-const ignoreRepeatedClick = (event: MouseEvent) => {
+export const ignoreRepeatedClick = (event: MouseEvent) => {
   if (event.detail > 1) event.stopPropagation();
 };
 

@@ -25,10 +25,9 @@ export async function createDevEngineHome(starts: unknown[] = []): Promise<DevEn
     env: { DEV_ENGINE_DIR: path },
     async log(name) {
       const text = await readFile(join(path, `${name}.jsonl`), "utf8").catch(() => "");
-      return text
-        .split("\n")
-        .filter((line) => line !== "")
-        .map((line) => JSON.parse(line));
+      // The last line is empty, or still being written.
+      const lines = text.split("\n").slice(0, -1);
+      return lines.map((line) => JSON.parse(line));
     },
     remove: () => rm(path, { recursive: true, force: true }),
   };
