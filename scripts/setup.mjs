@@ -118,12 +118,13 @@ function isBuilt() {
   return sourceFolders.every((folder) => newestChange(join(root, folder)) <= builtAt);
 }
 
+/** A file that was copied here may bear an older date; the time of its arrival tells. */
 function newestChange(folder) {
-  let newest = statSync(folder).mtimeMs;
+  let newest = statSync(folder).ctimeMs;
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     const path = join(folder, entry.name);
     if (entry.name.endsWith(".test.ts") || notSources.has(entry.name)) continue;
-    newest = Math.max(newest, entry.isDirectory() ? newestChange(path) : statSync(path).mtimeMs);
+    newest = Math.max(newest, entry.isDirectory() ? newestChange(path) : statSync(path).ctimeMs);
   }
   return newest;
 }
