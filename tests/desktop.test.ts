@@ -3,6 +3,7 @@ import { readdir, readlink } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
+import { processAlive } from "../apps/server/platform/base/process-alive.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
 
@@ -45,7 +46,9 @@ test("everything is gone in time although the engine ignores signals and the bro
   );
   // Names the computer and the process.
   const lock = await readlink(join(desktop.userData, "web/app/SingletonLock"));
-  process.kill(Number(lock.split("-").at(-1)), "SIGSTOP");
+  const browser = Number(lock.split("-").at(-1));
+  process.kill(browser, "SIGSTOP");
+  onTestFinished(() => void (processAlive(browser) && process.kill(browser, "SIGKILL")));
   expect(await desktop.exit).toBe(0);
   await until(async () => (await desktop.processes()).length === 0);
   expect(performance.now() - start).toBeLessThan(21_000);
