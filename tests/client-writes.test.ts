@@ -143,6 +143,7 @@ describe("every write of a client is refused", () => {
       asked.add(`${method} ${route?.pattern}`);
     }
     expect(await stateOf(server)).toEqual(before);
+    expect(asked.size).toBe(ASKED.length);
     const missing = writes.filter(
       ({ method, pattern }) => !asked.has(`${method} ${pattern}`) && !matches(UNASKED, pattern),
     );

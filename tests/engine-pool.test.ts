@@ -1,5 +1,5 @@
 // The pool with real engine processes: two of them while one finishes its work, and a new one for a dead one.
-import { mkdtemp, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -10,6 +10,7 @@ import { computeEngineConfigFingerprint } from "../apps/server/engine/process/po
 import type { EngineConnection } from "../apps/server/engine/process/pool/types.ts";
 import { buildEngineAuthProbeHeader } from "../apps/server/engine/process/registry.ts";
 import { loopbackFetch } from "../apps/server/platform/http/transports.ts";
+import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
 
 beforeEach(() => {
   vi.stubEnv("TIDEWELL_ENGINE_DRAIN_POLL_MS", "50");
@@ -113,20 +114,12 @@ async function startPool() {
     },
     /** The process ids of all engines that ever started. */
     starts: async (): Promise<number[]> => {
-      const lines = (await readFile(join(engineHome, "processes.jsonl"), "utf8")).trim().split("\n");
-      return lines.map((line) => JSON.parse(line).pid);
+      const engines = await readRecords<EngineStart>(join(engineHome, "processes.jsonl"));
+      return engines.map(({ pid }) => pid);
     },
     pids: () => pool.snapshot().generations.map(({ role, pid }) => [role, pid]),
   };
 }
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 it("finishes a running turn on the old engine while everything new goes to the next", async () => {
   const { pool, request, reload, startTurn, starts, pids } = await startPool();

@@ -6,7 +6,7 @@ import { startEmbeddedServer } from "../apps/server/embedded.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "../apps/server/engine/process/dev-engine.fixture.ts";
 import { setCredentialDelivery } from "../apps/server/engine/sync/credential-delivery.ts";
 import { isAlive } from "./support/program.ts";
-import { call, temporaryFolder } from "./support/server.ts";
+import { call, SERVER_OPTIONS, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -20,11 +20,7 @@ async function startServer(engineStarts: unknown[]) {
   const server = await startEmbeddedServer({
     configPath: join(home, "server.json"),
     workspaces: [],
-    port: 0,
-    token: "client-token",
-    hostToken: "host-token",
-    approvalMode: "auto",
-    logRequests: false,
+    ...SERVER_OPTIONS,
     manageOpencode: true,
     opencodeBin: DEV_ENGINE_BIN,
   });

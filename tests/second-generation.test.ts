@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
-import { isAlive } from "./support/program.ts";
+import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
 import { call } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -48,9 +48,8 @@ test("three killed servers leave no engine, and the task of the first one goes o
   await writeFile(join(engineHome, "start.json"), JSON.stringify([{ print: [], times: 1 }]));
   await server.start();
   const third = await until(async () => {
-    const log = await readFile(join(engineHome, "processes.jsonl"), "utf8").catch(() => "");
-    const pid: number | undefined = log.endsWith("\n") ? JSON.parse(log).pid : undefined;
-    return pid;
+    const [engine] = await readRecords<EngineStart>(join(engineHome, "processes.jsonl"));
+    return engine?.pid;
   });
   pids.add(third);
   await server.kill("SIGKILL");

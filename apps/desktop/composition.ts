@@ -14,7 +14,7 @@ import { openExternalUrl } from "./app/open-external.ts";
 import { prepareShell, registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { installSocketTypeOfServiceGuard } from "./app/process-resilience.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
-import { createUiControlServer } from "./automation/ui-control-server.ts";
+import { BROWSER_NOT_READY, createUiControlServer } from "./automation/ui-control-server.ts";
 import { pageBridgeScript, registerPageRequests } from "./bridge/page-requests.ts";
 import { createDesktopCommandHandlers } from "./commands/command-table.ts";
 import { createRuntimeBoot } from "./runtime/boot.ts";
@@ -25,7 +25,6 @@ import { createDesktopVaultKeyProvider } from "./runtime/vault-key.ts";
 import { type Bridge, createBridge, createDesk } from "./shell/index.ts";
 
 const { env } = process;
-const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
 
 export type Components = Awaited<ReturnType<typeof composeApp>>;
 
@@ -46,7 +45,6 @@ export async function composeApp() {
     app,
     baseUrl: buildSettings().cloud.webApp,
     requireSignin: identity.requireSignin,
-    forceRequireSignin: identity.requireSignin,
   });
   const runtimeManager = createRuntimeManager({
     userDataPath: app.path("userData"),

@@ -13,7 +13,7 @@ import { computeEngineConfigFingerprint } from "./engine/process/pool/fingerprin
 import { clearEnginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { standbyPrepareTimeoutMs } from "./engine/process/pool/tunables.ts";
 import { type RecordedEngine, startRecordedEngine } from "./engine/process/recorded-start.ts";
-import { removeEngineInstance } from "./engine/process/registry.ts";
+import { portOf, removeEngineInstance } from "./engine/process/registry.ts";
 import { noteEnginesEnded } from "./engine/recovery/index.ts";
 import { deliverCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
@@ -147,7 +147,7 @@ export class ManagedEngine {
       ...(this.#pool?.connections().map(({ baseUrl }) => baseUrl) ?? []),
       this.#first?.handle.url ?? "",
     ];
-    const ports = [this.#config.port, ...urls.map((url) => Number(URL.parse(url)?.port ?? 0))];
+    const ports = [this.#config.port, ...urls.flatMap((url) => portOf(url) ?? [])];
     return [...new Set(ports)].filter((port) => port > 0);
   }
 }

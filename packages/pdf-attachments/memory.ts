@@ -37,8 +37,7 @@ export class DerivedPdfMemory {
         ...renders.map(({ page, image }) => [page.page, image] as const),
       ]),
     };
-    this.#entries.delete(key);
-    this.#entries.set(key, entry);
+    this.touch(key, entry);
     this.#evict(entry);
     return entry.derived;
   }

@@ -87,9 +87,7 @@ const toolIds = z
   .superRefine((ids, context) =>
     refuse(
       context,
-      ids.flatMap((id, index) =>
-        ids.indexOf(id) < index ? [{ path: [index], message: "tool IDs must be unique" }] : [],
-      ),
+      repeated(ids, "tool IDs must be unique", (index) => [index]),
     ),
   );
 
@@ -269,16 +267,11 @@ export function createAgentContextDiagnosticsSchemas(isTextSafe: (text: string) 
     const ids = document.organizationConnections.map(({ id }) => id);
     refuse(context, [
       ...connectionRules(document),
-      ...ids.flatMap((id, index) =>
-        ids.indexOf(id) < index
-          ? [
-              {
-                path: ["organizationConnections", index, "id"],
-                message: "organization connection IDs must be unique",
-              },
-            ]
-          : [],
-      ),
+      ...repeated(ids, "organization connection IDs must be unique", (index) => [
+        "organizationConnections",
+        index,
+        "id",
+      ]),
     ]);
   });
 
@@ -320,6 +313,15 @@ export function createAgentContextDiagnosticsSchemas(isTextSafe: (text: string) 
     registrationFailure,
     servedChainEntry,
   };
+}
+
+/** One refusal for each id that stands further up already. */
+function repeated(
+  ids: readonly string[],
+  message: string,
+  pathOf: (index: number) => Refusal["path"],
+): Refusal[] {
+  return ids.flatMap((id, index) => (ids.indexOf(id) < index ? [{ path: pathOf(index), message }] : []));
 }
 
 function refuse(context: z.RefinementCtx<unknown>, refusals: readonly Refusal[]): void {

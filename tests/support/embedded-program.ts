@@ -2,13 +2,13 @@
 // on with interrupted tasks.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import Database from "better-sqlite3";
 import { onTestFinished } from "vitest";
-import { isAlive } from "./program.ts";
-import { type Answer, call, temporaryFolder } from "./server.ts";
+import { isAlive, readRecords } from "./program.ts";
+import { type Answer, call, SERVER_OPTIONS, temporaryFolder } from "./server.ts";
 import { until } from "./until.ts";
 
 export interface EmbeddedProgram {
@@ -49,11 +49,7 @@ export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {})
   const serverOptions = {
     configPath: join(home, "server.json"),
     workspaces: folders,
-    port: 0,
-    token: "client-token",
-    hostToken: "host-token",
-    approvalMode: "auto",
-    logRequests: false,
+    ...SERVER_OPTIONS,
     manageOpencode: true,
     opencodeBin: resolve("tools/dev-engine/opencode"),
     resumeInterruptedTasks: true,
@@ -65,13 +61,7 @@ export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {})
     console.log(JSON.stringify({ url: server.url, ids: server.config.workspaces.map(({ id }) => id) }));`;
 
   let child: ChildProcess | undefined;
-  const engineLog: EmbeddedProgram["engineLog"] = async (name) => {
-    const text = await readFile(join(engineHome, `${name}.jsonl`), "utf8").catch(() => "");
-    return text
-      .split("\n")
-      .slice(0, -1)
-      .map((line) => JSON.parse(line));
-  };
+  const engineLog: EmbeddedProgram["engineLog"] = (name) => readRecords(join(engineHome, `${name}.jsonl`));
   const server: EmbeddedProgram = {
     home,
     ids: [],

@@ -36,6 +36,15 @@ export interface TestServer {
   stop(): Promise<void>;
 }
 
+/** What every server of a test is started with; `call` knows its tokens. */
+export const SERVER_OPTIONS: Partial<CliArgs> = {
+  port: 0,
+  token: "client-token",
+  hostToken: "host-token",
+  approvalMode: "auto",
+  logRequests: false,
+};
+
 export async function temporaryFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "tidewell-")));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
@@ -49,11 +58,7 @@ export async function startTestServer(options: Partial<CliArgs> = {}): Promise<T
   await mkdir(folder, { recursive: true });
   const config = await resolveServerConfig({
     configPath: join(home, "server.json"),
-    port: 0,
-    token: "client-token",
-    hostToken: "host-token",
-    approvalMode: "auto",
-    logRequests: false,
+    ...SERVER_OPTIONS,
     workspaces: [folder],
     ...options,
   });

@@ -1,5 +1,4 @@
 // Turns and what they need: one instance for each directory, waiting requests, and the status of sessions.
-
 import { HttpError } from "../http.mjs";
 import { decide, mapRecord } from "./config.mjs";
 import { McpClients } from "./mcp.mjs";

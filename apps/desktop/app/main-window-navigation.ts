@@ -1,5 +1,6 @@
 // Where the main window's page may go, and what becomes of the rest.
 import { fileURLToPath } from "node:url";
+import { LOOPBACK_HOSTS } from "../../server/platform/base/http-url.ts";
 import type { AppWindow } from "../shell/index.ts";
 import { runDetachedTask } from "./process-resilience.ts";
 
@@ -8,14 +9,13 @@ export interface NavigationTargets {
   openPath(path: string): unknown;
 }
 
-const OWN_MACHINE = new Set(["127.0.0.1", "localhost", "[::1]"]);
 const WEB_ADDRESS = /^https?:/i;
 
 export function isMainWindowAllowedNavigation(url: string, currentUrl: string): boolean {
   if (url === "" || url.startsWith("file://") || url.startsWith("data:")) return true;
   if (currentUrl === "" || currentUrl === "about:blank" || !URL.canParse(url)) return true;
   const target = new URL(url);
-  if (OWN_MACHINE.has(target.hostname)) return true;
+  if (LOOPBACK_HOSTS.has(target.hostname)) return true;
   // Addresses without an origin all say "null", and have nothing in common.
   return target.origin !== "null" && URL.canParse(currentUrl) && target.origin === new URL(currentUrl).origin;
 }

@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { writeFileAtomic } from "../../server/platform/base/files.ts";
+import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
 import { equalSecrets } from "../../server/platform/base/util.ts";
 import { type AppWindow, callOf } from "../shell/index.ts";
 import { uiControlDiscoveryPath } from "./ui-control-client.ts";
@@ -34,7 +34,7 @@ export function createUiControlServer(options: UiControlOptions): UiControlServe
 
 const VERSION = 2;
 const MAX_BODY_LENGTH = 128_000;
-const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
+export const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
 const FAILED = JSON.stringify({ ok: false, error: "Velmora UI control request failed." });
 
 type Answer = { status: number; body: unknown };
@@ -87,7 +87,7 @@ class LoopbackControl implements UiControlServer {
         token: this.#token,
       };
       const path = uiControlDiscoveryPath(app.userData);
-      const text = `${JSON.stringify(discovery, null, 2)}\n`;
+      const text = jsonFileText(discovery);
       await writeFileAtomic(path, text, { mode: 0o600, replaceLink: true });
       // The engine and all that it starts find the way by it.
       process.env.TIDEWELL_UI_CONTROL_DISCOVERY = path;

@@ -14,7 +14,7 @@ const links: string[] = [];
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "tidewell-commands-"));
   const app = { version: "1.2.3", userData: folder, appPath: folder, path: () => folder };
-  const cloud = { baseUrl: "https://cloud.test", requireSignin: false, forceRequireSignin: false };
+  const cloud = { baseUrl: "https://cloud.test", requireSignin: false };
   const workspaceStore = createWorkspaceStore({ app, ...cloud, env: {} });
   const { listLocalWorkspacePaths } = workspaceStore;
   const seeLink = async (link: string) => {

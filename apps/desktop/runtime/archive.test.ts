@@ -11,7 +11,7 @@ let store: ReturnType<typeof createWorkspaceStore>;
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), "tidewell-archive-"));
   const app = { path: () => root };
-  const signin = { requireSignin: false, forceRequireSignin: false };
+  const signin = { requireSignin: false };
   store = createWorkspaceStore({ app, baseUrl: "https://cloud.example", ...signin, env: {} });
 });
 afterEach(() => rm(root, { recursive: true, force: true }));

@@ -60,7 +60,7 @@ async function socketPath(folder: string): Promise<string> {
 
 /** Nothing when the place is taken, by an instance or by what one left behind. */
 async function listen(path: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
-  const server = createServer((socket) => void hear(socket, onLaunch));
+  const server = createServer((socket) => hear(socket, onLaunch));
   try {
     await new Promise<void>((resolve, reject) => {
       server.once("error", reject);
@@ -75,7 +75,7 @@ async function listen(path: string, onLaunch: (launch: Launch) => void): Promise
   return server;
 }
 
-async function hear(socket: Socket, onLaunch: (launch: Launch) => void): Promise<void> {
+function hear(socket: Socket, onLaunch: (launch: Launch) => void): void {
   socket.on("error", () => {});
   let text = "";
   socket.setEncoding("utf8").on("data", (part: string) => {

@@ -79,6 +79,23 @@ describe("an app window", () => {
     expect(site.hits).toEqual([]);
   });
 
+  it("asks about a navigation also while its page still loads", async () => {
+    const slow = await startSite({ "/": "<p id=shown>Here</p><img src=/never>", "/never": () => {} });
+    const other = await createWindow({ host, title: "Other", width: 400, height: 300 });
+    const asked: string[] = [];
+    other.page.on("will-navigate", ({ url, refuse }) => {
+      asked.push(url);
+      refuse();
+    });
+    const loading = other.page.load(slow.url).catch(() => {});
+    await expect.poll(() => other.page.run("document.querySelector('#shown') !== null")).toBe(true);
+    await other.page.run(`location.href = "${slow.url}/away"; void 0`, { userGesture: true });
+    await expect.poll(() => asked).toEqual([`${slow.url}/away`]);
+    await other.close();
+    slow.close();
+    await loading;
+  });
+
   it("opens no windows for its page, tells what was wanted, and the page lives on", async () => {
     const ways = [
       `open("${site.url}/popup")`,

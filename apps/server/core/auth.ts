@@ -1,6 +1,7 @@
 // Who calls: the host by its own header, clients by a bearer token with a scope.
 import { ApiError } from "../platform/base/errors.ts";
 import { equalSecrets, hashToken } from "../platform/base/util.ts";
+import { bearerToken } from "../platform/http/http.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 import type { TokenService } from "./tokens.ts";
 
@@ -54,7 +55,7 @@ export function scopeRank(scope: TokenScope): number {
 }
 
 async function clientActor(request: Request, tokens: TokenService): Promise<Actor | undefined> {
-  const [, token] = /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "") ?? [];
+  const token = bearerToken(request);
   const client = token && (await tokens.identify(token));
   if (!client) return undefined;
   tokens.endWithToken(request, client.tokenHash);

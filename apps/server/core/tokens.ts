@@ -67,8 +67,7 @@ export class TokenService {
     const token = `twk_${shortId().replaceAll("-", "")}`;
     const label = nonBlank(options.label);
     const listing: TokenListing = { id: shortId(), scope, createdAt: Date.now(), ...(label && { label }) };
-    const { id, createdAt } = listing;
-    const record: TokenRecord = { id, hash: hashToken(token), scope, createdAt, ...(label && { label }) };
+    const record: TokenRecord = { ...listing, hash: hashToken(token) };
     this.#tokens.unshift(record);
     this.#byHash.set(record.hash, record);
     try {
@@ -78,7 +77,7 @@ export class TokenService {
       this.#forget(record);
       throw error;
     }
-    return { id, token, scope, createdAt, ...(label && { label }) };
+    return { ...listing, token };
   }
 
   async revoke(id: string): Promise<boolean> {

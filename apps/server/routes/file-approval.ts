@@ -1,9 +1,8 @@
 // The host approves changes of files at their places, and links may not move these while it decides.
 import type { RouteContext } from "../core/route-table.ts";
-import { ApiError } from "../platform/base/errors.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import { findEntriesWithin } from "../workspace/files/real-place.ts";
-import { type ApprovalInput, requireApproval } from "./write-pattern.ts";
+import { type ApprovalInput, placeChanged, requireApproval } from "./write-pattern.ts";
 
 /**
  * As `requireApproval`, for changes that replace, move or remove directory entries. A place that leads out of the
@@ -21,7 +20,5 @@ export async function requirePlacesApproval(
     const [before, now] = [approved[index], current[index]];
     return before !== undefined && now !== undefined && before !== now;
   });
-  if (moved === undefined) return;
-  const message = "The file's place changed while the write waited for approval";
-  throw new ApiError(409, "write_target_changed", message, { path: moved });
+  if (moved !== undefined) throw placeChanged(moved);
 }

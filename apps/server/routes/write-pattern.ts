@@ -67,8 +67,12 @@ export async function requireFileApproval(
   const place = await findPlace();
   await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [place] });
   if ((await findPlace()) === place) return;
+  throw placeChanged(path);
+}
+
+export function placeChanged(path: string): ApiError {
   const message = "The file's place changed while the write waited for approval";
-  throw new ApiError(409, "write_target_changed", message, { path });
+  return new ApiError(409, "write_target_changed", message, { path });
 }
 
 export interface WriteRecord {

@@ -1,6 +1,6 @@
 // What an organisation states in a connect link, checked field by field.
 import type { ConnectLinkClaims, ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
-import { parseUrl } from "../../../server/platform/base/http-url.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "../../../server/platform/base/http-url.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/util.ts";
 
 export interface ClaimOptions {
@@ -11,7 +11,6 @@ export interface ClaimOptions {
 const AUDIENCE = "tidewell-desktop-connect";
 const VERSION = 1;
 const CLOCK_SKEW_SECONDS = 60;
-const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"];
 
 export function refusal(code: ConnectLinkFailureCode, message: string): ConnectLinkFailure {
   return { ok: false, code, message };
@@ -38,7 +37,7 @@ export function checkClaims(value: unknown, options: ClaimOptions): ConnectLinkC
 export function isSecureUrl(text: string, { allowInsecureLoopback = false }: ClaimOptions): boolean {
   const url = parseUrl(text);
   if (url?.protocol === "https:") return true;
-  return allowInsecureLoopback && url?.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname);
+  return allowInsecureLoopback && url?.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname);
 }
 
 /** Only known fields pass. */

@@ -24,8 +24,8 @@ export interface BootstrapConfigOptions {
   home: string;
   env: NodeJS.ProcessEnv;
   baseUrl: string;
+  /** Whatever the file says. */
   requireSignin: boolean;
-  forceRequireSignin: boolean;
 }
 
 interface Found {
@@ -42,11 +42,11 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
 
   const effective = (config: DesktopBootstrapConfig): DesktopBootstrapConfig => ({
     ...config,
-    requireSignin: options.forceRequireSignin || config.requireSignin,
+    requireSignin: options.requireSignin || config.requireSignin,
   });
   const asRead = (found: Found | undefined): ReadBootstrapConfig => {
-    const { requireSignin } = options;
-    return { ...effective(found?.config ?? { baseUrl, requireSignin }), fromFile: found !== undefined };
+    const config = found?.config ?? { baseUrl, requireSignin: false };
+    return { ...effective(config), fromFile: found !== undefined };
   };
   const findNewest = (): Found | undefined => {
     const own = find(path);

@@ -37,10 +37,8 @@ export interface WorkspaceStoreOptions {
   app: Pick<App, "path">;
   /** The control plane of a machine that nobody has set up. */
   baseUrl: string;
-  /** Whether such a machine requires sign-in. */
-  requireSignin: boolean;
   /** Requires sign-in whatever the machine's file says. */
-  forceRequireSignin: boolean;
+  requireSignin: boolean;
   env?: NodeJS.ProcessEnv;
 }
 

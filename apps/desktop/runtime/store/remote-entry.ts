@@ -1,25 +1,17 @@
 // Entries of workspaces on other computers, under the ids that the local server gives them.
 import type { DesktopWorkspace } from "@tidewell/types";
 import { type JsonRecord, nonBlank } from "../../../server/platform/base/util.ts";
-import { workspaceIdForRemote } from "../../../server/platform/model/workspace-records.ts";
+import { CARRIED_FIELDS, workspaceIdForRemote } from "../../../server/platform/model/workspace-records.ts";
 import {
   parseTidewellWorkspaceIdFromUrl,
   stripTidewellWorkspaceMount,
   tidewellRemoteWorkspaceId,
 } from "../../../server/workspace/records/remote-discovery.ts";
 
+/** Worked out from what is given. */
+const ADDRESS_FIELDS = new Set(["baseUrl", "tidewellHostUrl", "tidewellWorkspaceId"]);
 /** Stored as given. A token for the other server's host is never among them. */
-const CARRIED_FIELDS = [
-  "directory",
-  "displayName",
-  "tidewellToken",
-  "tidewellWorkspaceName",
-  "sandboxBackend",
-  "sandboxRunId",
-  "sandboxContainerName",
-  "opencodeUsername",
-  "opencodePassword",
-];
+const GIVEN_FIELDS = CARRIED_FIELDS.filter((field) => !ADDRESS_FIELDS.has(field));
 
 export function createRemoteEntry(input: JsonRecord): DesktopWorkspace {
   const entry = describe(input);
@@ -51,7 +43,7 @@ function describe(input: JsonRecord): DesktopWorkspace {
   const given = nonBlank(input.tidewellHostUrl) ?? nonBlank(input.baseUrl);
   if (!given) throw new Error("baseUrl is required");
   if (!/^https?:\/\//i.test(given)) throw new Error("baseUrl must start with http:// or https://");
-  const carried = CARRIED_FIELDS.flatMap((field) => {
+  const carried = GIVEN_FIELDS.flatMap((field) => {
     const text = nonBlank(input[field]);
     return text ? [[field, text]] : [];
   });

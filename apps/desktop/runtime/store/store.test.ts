@@ -24,12 +24,11 @@ afterEach(async () => {
   await rm(root, { recursive: true, force: true });
 });
 
-function makeStore(env: NodeJS.ProcessEnv = {}, forceRequireSignin = false) {
+function makeStore(env: NodeJS.ProcessEnv = {}, requireSignin = false) {
   return createWorkspaceStore({
     app: { path: (folder) => (folder === "userData" ? userData : home) },
     baseUrl: "https://cloud.example",
-    requireSignin: forceRequireSignin,
-    forceRequireSignin,
+    requireSignin,
     env,
   });
 }

@@ -3,7 +3,7 @@ import { basename, isAbsolute, resolve } from "node:path";
 import { normalizeWorkspaceRootPath } from "@tidewell/paths";
 import type { DesktopWorkspace, DesktopWorkspaceList } from "@tidewell/types";
 import { isRecord, type JsonRecord, nonBlank } from "../../../server/platform/base/util.ts";
-import { workspaceIdForPath } from "../../../server/platform/model/workspace-records.ts";
+import { CARRIED_FIELDS, workspaceIdForPath } from "../../../server/platform/model/workspace-records.ts";
 import { remoteId } from "./remote-entry.ts";
 
 export const EMPTY_LIST: DesktopWorkspaceList = {
@@ -109,21 +109,7 @@ export function localEntry(entry: DesktopWorkspace): DesktopWorkspace {
   return entry;
 }
 
-const TEXT_FIELDS = new Set([
-  "id",
-  "name",
-  "displayName",
-  "preset",
-  "baseUrl",
-  "directory",
-  "remoteType",
-  "tidewellHostUrl",
-  "tidewellToken",
-  "tidewellWorkspaceId",
-  "tidewellWorkspaceName",
-  "opencodeUsername",
-  "opencodePassword",
-]);
+const TEXT_FIELDS = new Set<string>(["id", "name", "preset", "remoteType", ...CARRIED_FIELDS]);
 
 /** Nothing for an entry that leads nowhere. Its id may still be missing. */
 function parseEntry(value: unknown): DesktopWorkspace | undefined {

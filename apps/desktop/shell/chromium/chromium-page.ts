@@ -8,7 +8,7 @@ import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
 import { InstalledScripts } from "./installed-scripts.ts";
 import { pageInput } from "./page-input.ts";
 import { PageLoads } from "./page-loads.ts";
-import type { Commands, WindowBounds } from "./protocol.ts";
+import type { Commands, ProtocolEvents, WindowBounds } from "./protocol.ts";
 
 export interface ChromiumPageOptions {
   chromium: Chromium;
@@ -122,14 +122,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     // Scripts set just before must be in the page when the browser, which does not wait for them, changes it.
     await withDeadline(SETTLE_MS, () => this.session.send("Runtime.enable")).catch(() => {});
     this.#ownLoads++;
-    try {
-      const { loaderId, errorText } = await this.session.send("Page.navigate", { url });
-      if (errorText) throw new Error(`${errorText}: ${url}`);
-      // Without one it was a move within the document.
-      if (loaderId) await this.#loads.settled(loaderId);
-    } finally {
+    // Answered when the document begins to show; where its scripts then lead is no load of ours.
+    const { loaderId, errorText } = await this.session.send("Page.navigate", { url }).finally(() => {
       this.#ownLoads--;
-    }
+    });
+    if (errorText) throw new Error(`${errorText}: ${url}`);
+    // Without one it was a move within the document.
+    if (loaderId) await this.#loads.settled(loaderId);
   }
 
   async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
@@ -366,14 +365,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return true;
   }
 
-  #dialog(
-    session: Session,
-    dialog: {
-      type: "alert" | "confirm" | "prompt" | "beforeunload";
-      message: string;
-      defaultPrompt?: string;
-    },
-  ): void {
+  #dialog(session: Session, dialog: ProtocolEvents["Page.javascriptDialogOpening"]): void {
     const answer = (accept: boolean, text?: string) => {
       void session.send("Page.handleJavaScriptDialog", {
         accept,

@@ -1,5 +1,5 @@
 // Zoom and proxy can be changed in a running Chromium by an extension alone, so each process gets a tiny one.
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
 import { pageScriptPath } from "../page-scripts.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { plainValue } from "./evaluation.ts";
@@ -49,8 +49,7 @@ export class HelperExtension {
       await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath("extension") });
       const worker = await attached;
       // The worker is there a little before the browser's functions are, and nothing tells when they come.
-      while (!signal.aborted && !(await hasTabs(worker)))
-        await new Promise((next) => setTimeout(next, LOOK_AGAIN_MS));
+      while (!signal.aborted && !(await hasTabs(worker))) await sleep(LOOK_AGAIN_MS, signal);
       return worker;
     });
   }

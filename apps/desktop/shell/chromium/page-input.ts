@@ -6,10 +6,10 @@ import type { Session } from "./chromium.ts";
 export function pageInput(session: Session): PageInput {
   return {
     async mouse(input: MouseInput) {
-      await session.send("Input.dispatchMouseEvent", { ...input });
+      await session.send("Input.dispatchMouseEvent", input);
     },
     async key(input: KeyInput) {
-      await session.send("Input.dispatchKeyEvent", { ...input });
+      await session.send("Input.dispatchKeyEvent", input);
     },
     async text(text: string) {
       await session.send("Input.insertText", { text });

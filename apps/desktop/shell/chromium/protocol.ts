@@ -1,5 +1,8 @@
 // The part of the DevTools protocol that the layer speaks: parameters and result of each command, and the events.
 
+import type { EditCommand, KeyInput, MouseInput } from "../page.ts";
+import type { Cookie } from "../partition.ts";
+
 type None = Record<never, never>;
 type Headers = { name: string; value: string }[];
 
@@ -43,18 +46,6 @@ interface Evaluation {
   exceptionDetails?: { text: string; exception?: RemoteValue };
 }
 
-interface ProtocolCookie {
-  name: string;
-  value: string;
-  domain: string;
-  path: string;
-  expires: number;
-  httpOnly: boolean;
-  secure: boolean;
-  sameSite?: "Strict" | "Lax" | "None";
-  partitionKey?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
-}
-
 /** [parameters, result] */
 export interface Commands {
   "Browser.getVersion": [None, { product: string; userAgent: string }];
@@ -87,34 +78,8 @@ export interface Commands {
   "Fetch.continueRequest": [{ requestId: string }, None];
   "Fetch.continueResponse": [{ requestId: string }, None];
   "Fetch.failRequest": [{ requestId: string; errorReason: string }, None];
-  "Input.dispatchKeyEvent": [
-    {
-      type: string;
-      key?: string;
-      code?: string;
-      text?: string;
-      modifiers?: number;
-      windowsVirtualKeyCode?: number;
-      autoRepeat?: boolean;
-      location?: number;
-      commands?: string[];
-    },
-    None,
-  ];
-  "Input.dispatchMouseEvent": [
-    {
-      type: string;
-      x: number;
-      y: number;
-      button?: string;
-      buttons?: number;
-      clickCount?: number;
-      deltaX?: number;
-      deltaY?: number;
-      modifiers?: number;
-    },
-    None,
-  ];
+  "Input.dispatchKeyEvent": [KeyInput & { commands?: EditCommand[] }, None];
+  "Input.dispatchMouseEvent": [MouseInput, None];
   "Input.imeSetComposition": [{ text: string; selectionStart: number; selectionEnd: number }, None];
   "Input.insertText": [{ text: string }, None];
   "Network.enable": [None, None];
@@ -175,8 +140,8 @@ export interface Commands {
   "Security.handleCertificateError": [{ eventId: number; action: "continue" | "cancel" }, None];
   "Security.setOverrideCertificateErrors": [{ override: boolean }, None];
   "Storage.clearDataForOrigin": [{ origin: string; storageTypes: string }, None];
-  "Storage.getCookies": [None, { cookies: ProtocolCookie[] }];
-  "Storage.setCookies": [{ cookies: Partial<ProtocolCookie>[] }, None];
+  "Storage.getCookies": [None, { cookies: Cookie[] }];
+  "Storage.setCookies": [{ cookies: Partial<Cookie>[] }, None];
   "Target.closeTarget": [{ targetId: string }, None];
   "Target.createTarget": [
     { url: string; newWindow?: boolean; width?: number; height?: number; hidden?: boolean },

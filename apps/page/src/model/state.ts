@@ -39,7 +39,6 @@ export interface State {
   conversations: readonly Conversation[];
   /** Empty for a conversation that has not begun. */
   conversationId: string;
-  isLoading: boolean;
   messages: readonly Message[];
   hasEarlier: boolean;
   /** A prompt on its way to the engine. */
@@ -57,7 +56,6 @@ export interface State {
 export const NO_CONVERSATIONS = {
   conversations: [],
   conversationId: "",
-  isLoading: false,
   messages: [],
   hasEarlier: false,
   sending: undefined,

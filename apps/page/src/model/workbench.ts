@@ -63,8 +63,7 @@ export class Workbench {
     const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
     if (workspaceId !== this.#store.get().workspaceId) {
       const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
-      const isLoading = conversationId !== "";
-      this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, isLoading });
+      this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId });
     }
     this.#store.set({ workspaces: items });
     if (this.#isHurried) return;
@@ -171,7 +170,7 @@ export class Workbench {
   /** An empty id begins a new conversation. */
   async openConversation(id: string): Promise<void> {
     this.#memory.keep(`conversation:${this.#store.get().workspaceId}`, id);
-    this.#store.set({ conversationId: id, messages: [], hasEarlier: false, isLoading: id !== "" });
+    this.#store.set({ conversationId: id, messages: [], hasEarlier: false });
     await this.#attempt(async () => this.#feed?.readMessages());
   }
 

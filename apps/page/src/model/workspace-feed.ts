@@ -98,11 +98,11 @@ export class WorkspaceFeed {
     });
     if (this.#store.get().conversationId !== conversationId) return;
     if (!fresh) {
-      this.#set({ conversationId: "", messages: [], isLoading: false });
+      this.#set({ conversationId: "", messages: [] });
       return;
     }
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
-    this.#set({ ...mergeMessages({ messages, hasEarlier }, fresh, limit), isLoading: false });
+    this.#set(mergeMessages({ messages, hasEarlier }, fresh, limit));
   }
 
   /** Who works; and the list of conversations whenever that changes, as their titles and order may have. */

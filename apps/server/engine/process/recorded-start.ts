@@ -11,6 +11,7 @@ import {
 import {
   buildEngineAuthProbeHeader,
   type EngineRole,
+  portOf,
   registerEngineInstance,
   removeEngineInstance,
 } from "./registry.ts";
@@ -61,7 +62,7 @@ export async function recordEngine(
   await registerEngineInstance(config, {
     id: registryId,
     pid,
-    port: Number(URL.parse(url)?.port ?? 0),
+    port: portOf(url) ?? 0,
     url,
     startedAt: Date.now(),
     role,

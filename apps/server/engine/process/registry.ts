@@ -3,6 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtOnce } from "../../platform/base/files.ts";
+import { parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
@@ -50,6 +51,11 @@ export function removeEngineInstance(config: ServerConfig, id: string): Promise<
 
 export function removeEngineInstances(config: ServerConfig, ids: readonly string[]): Promise<void> {
   return mutateRegistry(config, (records) => records.filter(({ id }) => !ids.includes(id)));
+}
+
+/** Null for an address without a port of its own. */
+export function portOf(url: string): number | null {
+  return Number(parseUrl(url)?.port) || null;
 }
 
 /** The Basic `Authorization` value for the credentials of one engine. */

@@ -6,6 +6,7 @@ import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";
+import { pendingPayloadItems, REQUEST_ID_KEYS } from "../calls/pending-requests.ts";
 import { discardBody, readText, requestEngine } from "../calls/request.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
@@ -13,8 +14,6 @@ import type { EngineConnection } from "../process/pool/types.ts";
 import type { EngineAggregateKind } from "./request-kinds.ts";
 
 const READ_TIMEOUT_MS = 5000;
-const CONTAINER_KEYS = ["items", "permissions", "questions", "requests"];
-const ID_KEYS = ["id", "requestID", "requestId", "permissionID", "questionID"];
 
 export interface FanOutInput {
   pool: EnginePool;
@@ -51,20 +50,8 @@ export async function proxyEngineAggregateRead(
   return jsonResponse(mergedPending(payloads));
 }
 
-/** The items of a pending list, and under which member of the answer they stand. */
-export function pendingPayloadItems(payload: unknown): { key?: string; items: unknown[] } {
-  if (Array.isArray(payload)) return { items: payload };
-  if (isRecord(payload)) {
-    for (const key of CONTAINER_KEYS) {
-      const items = Object.hasOwn(payload, key) ? payload[key] : undefined;
-      if (Array.isArray(items)) return { key, items };
-    }
-  }
-  return { items: [] };
-}
-
 export function pendingItemIdentity(item: unknown): string {
-  const ids = isRecord(item) ? ID_KEYS.map((key) => item[key]) : [];
+  const ids = isRecord(item) ? ["id", ...REQUEST_ID_KEYS].map((key) => item[key]) : [];
   const id = ids.find((value) => typeof value === "string" && value !== "");
   return typeof id === "string" ? id : JSON.stringify(item);
 }

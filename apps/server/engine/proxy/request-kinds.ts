@@ -1,14 +1,9 @@
 // The requests to an engine that are not simply passed on.
 import { ApiError } from "../../platform/base/errors.ts";
 import { readEnginePath } from "../calls/path.ts";
+import { PENDING_REQUEST_PATHS } from "../calls/pending-requests.ts";
 
 const EVENT_PATHS = new Set(["/event", "/global/event", "/api/event"]);
-const PENDING_PATHS = new Set([
-  "/permission",
-  "/question",
-  "/api/permission/request",
-  "/api/question/request",
-]);
 
 export function isEngineEventPath(proxyPath: string): boolean {
   return EVENT_PATHS.has(readEnginePath(proxyPath).plain);
@@ -26,7 +21,7 @@ export type EngineAggregateKind = "status" | "pending";
 export function engineAggregateKind(proxyPath: string): EngineAggregateKind | undefined {
   const { plain } = readEnginePath(proxyPath);
   if (plain === "/session/status") return "status";
-  return PENDING_PATHS.has(plain) ? "pending" : undefined;
+  return PENDING_REQUEST_PATHS.includes(plain) ? "pending" : undefined;
 }
 
 /** The session that a read would show something of. One that names two, depending on who reads it, finds neither. */

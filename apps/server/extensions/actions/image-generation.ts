@@ -113,7 +113,7 @@ async function generateOpenAiImageArtifact(
 
 /** What is saved for the server wins as a whole over the process's environment. */
 async function resolveOpenAiImageApiKey(env: EnvService): Promise<string | undefined> {
-  const saved = new Map((await env.list()).map(({ key, value }) => [key, value]));
+  const saved = await env.values();
   const values = [...KEY_NAMES.map((name) => saved.get(name)), ...KEY_NAMES.map((name) => process.env[name])];
   return values.map(nonBlank).find(Boolean);
 }

@@ -12,16 +12,16 @@ export async function collectServers(
 ): Promise<Map<string, JsonRecord>> {
   const { root, files, read, warn } = folder;
   const found = new Map<string, JsonRecord>();
-  const addFile = async (path: string | undefined) => {
-    if (path === undefined || !files.has(path)) return;
+  addMcpServers(found, manifest.mcpServers, warn);
+  const declared = nonBlank(manifest.mcpServers);
+  // Many manifests name the usual file itself.
+  const paths = new Set([declared && pathInPlugin(root, declared), `${root}.mcp.json`]);
+  for (const path of paths) {
+    if (path === undefined || !files.has(path)) continue;
     const value = parseJson(await read(path));
     if (value === undefined) warn(`${path} is not valid JSON; its MCP servers were skipped.`);
     else addMcpServers(found, value, warn);
-  };
-  const declared = nonBlank(manifest.mcpServers);
-  if (declared) await addFile(pathInPlugin(root, declared));
-  else addMcpServers(found, manifest.mcpServers, warn);
-  await addFile(`${root}.mcp.json`);
+  }
   return found;
 }
 

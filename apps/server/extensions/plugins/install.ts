@@ -88,7 +88,7 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
   const servers = planAllServers(resolved.memberships);
   const trace = {
     paths: [...new Set([...before.paths, ...placed.map(({ path }) => path)])],
-    mcp: { ...(await expectedFingerprints(installation, entriesOf(servers))), ...before.mcp },
+    mcp: await expectedFingerprints(installation, entriesOf(servers), before.mcp),
   };
 
   // Written down first: what an interrupted installation leaves, the next one or a removal finds.
@@ -189,7 +189,7 @@ async function sweepFolders({ serverConfig, workspaceId, workspaceRoot }: Plugin
 
 /** The plugin listed under this marketplace alone. One without plugins is no longer one of the workspace's. */
 function withPlugin(marketplaces: JsonRecord, pluginId: string, marketplace: Marketplace | null): JsonRecord {
-  const known = new Map(
+  const known = new Map<string, JsonRecord & { pluginIds: unknown[] }>(
     Object.entries(marketplaces).map(([id, value]) => {
       const entry = ensurePlainObject(value);
       const pluginIds: unknown[] = Array.isArray(entry.pluginIds) ? entry.pluginIds : [];
@@ -199,7 +199,7 @@ function withPlugin(marketplaces: JsonRecord, pluginId: string, marketplace: Mar
   if (marketplace) {
     const { id, name, updatedAt } = marketplace;
     const pluginIds = [...(known.get(id)?.pluginIds ?? []), pluginId];
-    known.set(id, { ...{ marketplaceId: id, name, updatedAt }, pluginIds });
+    known.set(id, { marketplaceId: id, name, updatedAt, pluginIds });
   }
   return Object.fromEntries([...known].filter(([, { pluginIds }]) => pluginIds.length > 0));
 }

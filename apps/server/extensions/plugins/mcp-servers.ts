@@ -68,14 +68,22 @@ export interface PluginPlace {
   workspaceRoot: string;
 }
 
-/** What entries will be known by, of those whose names are free. */
+/** By name, what the plugin's entry may look like: while one takes another's place, both are the plugin's. */
+export type Fingerprints = Readonly<Record<string, readonly string[]>>;
+
+/** What the plugin's entries will be known by, beside those that it has. */
 export async function expectedFingerprints(
   { serverConfig, workspaceId, workspaceRoot }: PluginPlace,
   entries: ReadonlyMap<string, JsonRecord>,
-): Promise<Record<string, string>> {
+  before: Fingerprints,
+): Promise<Fingerprints> {
   const taken = new Set((await listMcp(serverConfig, workspaceId, workspaceRoot)).map(({ name }) => name));
-  const free = [...entries].filter(([name]) => !taken.has(name));
-  return Object.fromEntries(free.map(([name, entry]) => [name, fingerprint(entry)]));
+  const known = new Map(Object.entries(before));
+  for (const [name, entry] of entries) {
+    if (known.has(name) || !taken.has(name))
+      known.set(name, [...(known.get(name) ?? []), fingerprint(entry)]);
+  }
+  return Object.fromEntries(known);
 }
 
 /**
@@ -84,20 +92,20 @@ export async function expectedFingerprints(
  */
 export async function replaceEntries(
   { serverConfig, workspaceId, workspaceRoot }: PluginPlace,
-  fingerprints: Readonly<Record<string, string>>,
+  fingerprints: Fingerprints,
   entries: ReadonlyMap<string, JsonRecord>,
-): Promise<{ fingerprints: Record<string, string>; warnings: string[] }> {
+): Promise<{ fingerprints: Fingerprints; warnings: string[] }> {
   const written = new Map(Object.entries(fingerprints));
   if (written.size === 0 && entries.size === 0) return { fingerprints: {}, warnings: [] };
   const inFiles = new Set((await listMcpFromRuntimeSnapshot(workspaceRoot, {})).map(({ name }) => name));
-  let now = new Map<string, string>();
+  let now = new Map<string, string[]>();
   let taken: string[] = [];
   await editMcp(serverConfig, workspaceId, (mcp) => {
     now = new Map();
     taken = [];
     const own = new Map<string, JsonRecord>();
     for (const [name, entry] of mcp) {
-      if (isRecord(entry) && written.get(name) === fingerprint(entry)) own.set(name, entry);
+      if (isRecord(entry) && written.get(name)?.includes(fingerprint(entry))) own.set(name, entry);
     }
     for (const name of own.keys()) mcp.delete(name);
     for (const [name, entry] of entries) {
@@ -107,7 +115,7 @@ export async function replaceEntries(
       }
       // A server that was switched off stays off.
       mcp.set(name, { ...entry, enabled: own.get(name)?.enabled ?? true });
-      now.set(name, fingerprint(entry));
+      now.set(name, [fingerprint(entry)]);
     }
   });
   const warnings = taken.map((name) => leftOut(name, "The workspace has another one of that name"));

@@ -4,6 +4,7 @@ import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "../../pl
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { type InstalledCloudPlugin, installedCloudPluginSchema } from "./contracts.ts";
+import type { Fingerprints } from "./mcp-servers.ts";
 
 /** By their ids. */
 export interface CloudImports {
@@ -18,7 +19,7 @@ export interface InstallationTrace {
   /** From the workspace's root, with "/" as separator. */
   paths: string[];
   /** The fingerprints of the MCP entries, by name. */
-  mcp: Record<string, string>;
+  mcp: Fingerprints;
 }
 
 export interface PluginRegistry extends CloudImports {
@@ -77,7 +78,10 @@ export function installedPlugin(
 
 export function installationTrace(registry: PluginRegistry, pluginId: string): InstallationTrace {
   const { paths, mcp } = ensurePlainObject(entryOf(registry.traces, pluginId));
-  const fingerprints = Object.entries(ensurePlainObject(mcp)).map(([name, value]) => [name, String(value)]);
+  const fingerprints = Object.entries(ensurePlainObject(mcp)).map(([name, value]) => [
+    name,
+    texts.parse(value),
+  ]);
   return { paths: texts.parse(paths), mcp: Object.fromEntries(fingerprints) };
 }
 

@@ -1,8 +1,8 @@
 // An App that was opened in a conversation may act only while that conversation is there and not archived.
-import { realpath } from "node:fs/promises";
 import { assertWorkspaceOwnsProxiedSessionRead } from "../../engine/proxy/ownership.ts";
 import type { EngineV2Connection } from "../../engine/v2/controller.ts";
 import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
+import { canonicalPath } from "../../platform/base/contain.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { type EngineGeneration, refusal } from "./host.ts";
@@ -58,10 +58,6 @@ async function isActive(session: JsonRecord, sessionId: string, folder: string):
   const directory = locationDirectory(session);
   const isArchived = isRecord(session.time) && (session.time.archived ?? null) !== null;
   if ((session.id ?? session.sessionID) !== sessionId || !directory || isArchived) return false;
-  const [own, other] = await Promise.all([canonical(folder), canonical(directory)]);
+  const [own, other] = await Promise.all([canonicalPath(folder), canonicalPath(directory)]);
   return own === other;
-}
-
-function canonical(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
 }

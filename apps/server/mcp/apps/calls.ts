@@ -3,7 +3,6 @@
 
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import type { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
-import { diagnoseMcpToolDenies } from "../entries/tool-denies.ts";
 import { OversizedAnswerError, type RemoteClient, withRemoteClient } from "./connection.ts";
 import { providerErrorExcerpt } from "./connection-failure.ts";
 import { resourcePresentationMeta } from "./document.ts";
@@ -15,16 +14,9 @@ import {
   mcpAppResourceDigest,
   releaseMcpAppLaunch,
 } from "./leases.ts";
-import { readHtmlResource } from "./resolution.ts";
+import { assertNotDenied, readHtmlResource } from "./resolution.ts";
 import { configuredServers, privateConnectMcpConfig } from "./servers.ts";
-import {
-  listTools,
-  type McpTool,
-  projectedMcpToolName,
-  toolRequiresApproval,
-  toolUiResourceUri,
-  toolVisibility,
-} from "./tools.ts";
+import { listTools, type McpTool, toolRequiresApproval, toolUiResourceUri, toolVisibility } from "./tools.ts";
 
 export interface McpAppToolCallRequest extends AppHostInput {
   launchId?: string | undefined;
@@ -202,16 +194,6 @@ function requireRequestedTool({ name, resourceUri }: McpAppToolCallRequest, tool
     );
   }
   return tool;
-}
-
-async function assertNotDenied(
-  { workspaceRoot, serverName }: McpAppToolCallRequest,
-  { name }: McpTool,
-  message: string,
-): Promise<void> {
-  const id = projectedMcpToolName(serverName, name);
-  const denies = await diagnoseMcpToolDenies(workspaceRoot, serverName, [id]);
-  if (denies.length > 0) throw refusal("tool_denied", message);
 }
 
 async function assertConversationActive({ request, lease }: LeasedCall): Promise<void> {

@@ -9,7 +9,7 @@ import {
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { z } from "zod";
 import { withDeadline } from "../../platform/base/deadline.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import {
   assertLocalManagedMcpUrl,
@@ -46,7 +46,6 @@ export class OversizedAnswerError extends Error {
 const CLIENT_INFO = { name: "tidewell-mcp-app-host", version: "1.0.0" };
 const CAPABILITIES = { extensions: { [MCP_APP_EXTENSION]: { mimeTypes: [MCP_APP_MIME_TYPE] } } };
 const REQUEST_TIMEOUT_MS = 60_000;
-export const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 /** These answers to `initialize` tell of a server from before the present transport. */
 const LEGACY_STATUSES = new Set([400, 404, 405]);
 
@@ -73,9 +72,11 @@ export function remoteUrl(config: unknown): URL | undefined {
   if (!isRecord(config) || config.enabled === false) return undefined;
   const url = parseUrl(config.url);
   if (!url || url.username || url.password) return undefined;
-  const isAllowed =
-    url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname));
-  return isAllowed ? url : undefined;
+  return isHttpsOrLoopback(url) ? url : undefined;
+}
+
+export function isHttpsOrLoopback({ protocol, hostname }: URL): boolean {
+  return protocol === "https:" || (protocol === "http:" && LOOPBACK_HOSTS.has(hostname));
 }
 
 export async function withRemoteClient<T>(

@@ -1,7 +1,7 @@
 // The page of an App as its server gives it: one HTML document, and what the document asks of its surroundings.
 import { parseUrl } from "../../platform/base/http-url.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
-import { LOOPBACK_HOSTS, MCP_APP_MIME_TYPE } from "./connection.ts";
+import { isHttpsOrLoopback, MCP_APP_MIME_TYPE } from "./connection.ts";
 import { refusal } from "./host.ts";
 
 /** Origins that the page may reach, load from, embed, and name as its base. */
@@ -101,9 +101,7 @@ export function domainList(value: unknown): string[] {
 export function safeDomain(value: unknown): string {
   const url = typeof value === "string" && value.length <= MAX_DOMAIN_CHARS ? parseUrl(value) : undefined;
   const isOrigin = url && !url.username && !url.password && url.pathname === "/" && !url.search && !url.hash;
-  const isSafe =
-    isOrigin && (url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname)));
-  if (isSafe) return url.origin;
+  if (isOrigin && isHttpsOrLoopback(url)) return url.origin;
   throw refusal(
     "invalid_resource_csp",
     "MCP App CSP domains must be HTTPS origins (or loopback HTTP origins).",

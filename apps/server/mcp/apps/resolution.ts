@@ -131,7 +131,7 @@ async function findProjected(
   if (!tool || !toolVisibility(tool, "model")) return undefined;
   const resourceUri = toolUiResourceUri(tool);
   if (resourceUri === undefined) return undefined;
-  await assertNotDenied(workspaceRoot, serverName, tool.name);
+  await assertNotDenied({ workspaceRoot, serverName }, tool);
   return describe(client, { serverName, tool, resourceUri, unreadable: UNREADABLE });
 }
 
@@ -166,7 +166,7 @@ async function openLaunch(
     const message = `The ${kind} MCP App tool now advertises a different resource.`;
     throw refusal("tool_resource_mismatch", message);
   }
-  await assertNotDenied(workspaceRoot, serverName, tool.name);
+  await assertNotDenied({ workspaceRoot, serverName }, tool);
   return describe(client, { serverName, tool, resourceUri, unreadable });
 }
 
@@ -198,10 +198,14 @@ export async function readHtmlResource(
   return findHtmlResource(uri, answer);
 }
 
-async function assertNotDenied(root: string, serverName: string, toolName: string): Promise<void> {
-  const denies = await diagnoseMcpToolDenies(root, serverName, [projectedMcpToolName(serverName, toolName)]);
-  if (denies.length === 0) return;
-  throw refusal("tool_denied", "This MCP App tool is denied by the workspace tool policy.");
+export async function assertNotDenied(
+  { workspaceRoot, serverName }: { workspaceRoot: string; serverName: string },
+  { name }: McpTool,
+  message = "This MCP App tool is denied by the workspace tool policy.",
+): Promise<void> {
+  const id = projectedMcpToolName(serverName, name);
+  const denies = await diagnoseMcpToolDenies(workspaceRoot, serverName, [id]);
+  if (denies.length > 0) throw refusal("tool_denied", message);
 }
 
 function projectedTool(tools: McpTool[], serverName: string, projectedToolName: string) {

@@ -3,6 +3,7 @@ import { Server } from "@modelcontextprotocol/sdk/server/index.js";
 import { WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js";
 import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import { equalSecrets, isRecord } from "../../platform/base/util.ts";
+import { bearerToken } from "../../platform/http/http.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { markReconnectWhenCredentialIsGone } from "./connection-status.ts";
 import { gatewayToken, localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
@@ -66,7 +67,7 @@ export function authorizeLocalManagedMcpGateway(
   workspaceId: string,
   name: string,
 ): boolean {
-  const token = /^bearer\s+(.+)$/i.exec(request.headers.get("authorization") ?? "")?.[1];
+  const token = bearerToken(request);
   return token !== undefined && equalSecrets(token, gatewayToken(config, workspaceId, name));
 }
 

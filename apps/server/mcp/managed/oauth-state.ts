@@ -1,7 +1,7 @@
 // The signed text that goes with a user to the provider and comes back: it tells whose sign-in it is.
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { equalSecrets, isRecord, isText, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { localManagedMcpCallbackUrl } from "./gateway-entry.ts";
 import { requireConnection, withVaultRead } from "./vault.ts";
@@ -44,13 +44,9 @@ export async function verifyAuthorizationState(
 ): Promise<ManagedMcpOAuthState> {
   const [payload, tag, ...more] = text.split(".");
   if (!payload || !tag || more.length > 0) throw refusal("OAuth state is invalid");
-  const given = Buffer.from(tag, "base64url");
-  const expected = Buffer.from(vaultHmac(await vaultKey(config), payload), "base64url");
   // Nothing is read of a text that we didn't sign.
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
-    throw refusal("OAuth state is invalid");
-  }
-  const state = parsePayload(payload);
+  if (!equalSecrets(tag, vaultHmac(await vaultKey(config), payload))) throw refusal("OAuth state is invalid");
+  const state = parseJsonOrNothing(Buffer.from(payload, "base64url").toString("utf8"));
   if (!isOAuthState(state) || state.expiresAt <= Date.now()) {
     throw refusal("OAuth state is invalid or expired");
   }
@@ -63,23 +59,10 @@ export async function verifyAuthorizationState(
   return state;
 }
 
-function parsePayload(payload: string): Record<string, unknown> {
-  try {
-    const state: unknown = JSON.parse(Buffer.from(payload, "base64url").toString("utf8"));
-    if (isRecord(state)) return state;
-  } catch {}
-  throw refusal("OAuth state is invalid");
-}
-
-function isOAuthState(
-  state: Record<string, unknown>,
-): state is ManagedMcpOAuthState & Record<string, unknown> {
+function isOAuthState(state: unknown): state is ManagedMcpOAuthState {
+  if (!isRecord(state)) return false;
   const texts = [state.workspaceId, state.name, state.connectionId, state.redirectUri, state.nonce];
-  return (
-    state.version === 1 &&
-    typeof state.expiresAt === "number" &&
-    texts.every((text) => typeof text === "string")
-  );
+  return state.version === 1 && typeof state.expiresAt === "number" && texts.every(isText);
 }
 
 function refusal(message: string): ApiError {

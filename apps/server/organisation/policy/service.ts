@@ -1,9 +1,11 @@
 // The organisation's desktop policy for one server: fetched with the member's session, and asked before an action.
 // While the build does not enforce policies, it fetches nothing and allows everything.
+
 import { randomBytes } from "node:crypto";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
 import { ApiError } from "../../platform/base/errors.ts";
 import { ensurePlainObject, equalSecrets, type JsonRecord } from "../../platform/base/util.ts";
+import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
@@ -35,7 +37,7 @@ export class ManagedDesktopPolicy {
   }
 
   authenticatesEvaluation(request: Request): boolean {
-    const [, token] = /^bearer\s+(.+)$/i.exec(request.headers.get("Authorization") ?? "") ?? [];
+    const token = bearerToken(request);
     return token !== undefined && equalSecrets(token, this.evaluationToken);
   }
 

@@ -28,7 +28,7 @@ import {
 
 export interface ManagedProviderAuthInput {
   config: ServerConfig;
-  env: Pick<EnvService, "list">;
+  env: Pick<EnvService, "values">;
   /** In place of the direct way to the engine. */
   fetchImpl?: Transport | undefined;
   logger?: WarnErrorLogger | undefined;
@@ -129,7 +129,7 @@ async function reconcileManagedProviderAuth(
     failed: [],
   };
   const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
-  const stored = new Map((await env.list()).map(({ key, value }) => [key, value]));
+  const stored = await env.values();
   const target = resolveManagedProviderAuthTarget(config, input.target);
   if (!target) return result;
 

@@ -9,11 +9,11 @@ import { assertSettingDepth } from "../../platform/base/json-depth.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
 import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { mergeRuntimeProviderUpdate, runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
+import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { syncManagedProviderAuth } from "./credential-delivery.ts";
 import type { CloudProviderSync } from "./provider-sync.ts";
+import { patchProviders } from "./provider-writes.ts";
 
 export interface ProviderChangeServices {
   config: ServerConfig;
@@ -28,10 +28,7 @@ export async function patchRuntimeProviders(
   patch: JsonRecord,
 ) {
   const { config } = services;
-  const { config: row, changed } = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
-    ...current,
-    provider: mergeRuntimeProviderUpdate(current.provider, patch),
-  }));
+  const { config: row, changed } = await patchProviders(config, patch);
   const file = await writeTidewellRuntimeConfigFile(config);
   const credentials = await deliverStoredCredentials(services);
   // An earlier change may still be owed, when its reload has failed and the host tries again.

@@ -1,6 +1,5 @@
 // Brings the organisation's providers to every place that the engine reads, and takes them away again. Each step may
 // be the last one before the server is killed; the ledger then still knows what to remove.
-
 import { writeTidewellRuntimeConfigFile } from "../../engine/configuration/runtime-config-file.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import type { JsonRecord } from "../../platform/base/util.ts";
@@ -56,7 +55,7 @@ export async function applyMaterialization(
   );
   const current = await ownedEntries(writer);
   const retired = [...ledger.providerIds].filter((id) => !desired.has(id));
-  const stored = await storedValues(env);
+  const stored = await env.values();
   assertStorable(prepared);
   assertGatewayKeysOwned(prepared, stored, ledger);
 
@@ -106,8 +105,8 @@ export async function removeEverythingOwned(
   const { config, env, ledger } = writer;
   await ledger.restore();
   const ids = [...ledger.providerIds];
-  const providersChanged = ids.length > 0 && (await patchProviders(config, removalOf(ids)));
-  await removeValues(writer, new Map(ledger.provenValues(await storedValues(env))));
+  const providersChanged = ids.length > 0 && (await patchProviders(config, removalOf(ids))).changed;
+  await removeValues(writer, new Map(ledger.provenValues(await env.values())));
   await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
   const { delivered, removed } = await deliverCredentials(writer, ids);
@@ -128,10 +127,6 @@ export function deliverCredentials(
 async function ownedEntries({ config, ledger }: ProviderWriter): Promise<JsonRecord> {
   const entries = Object.entries(runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config)));
   return Object.fromEntries(entries.filter(([id]) => ledger.providerIds.has(id)));
-}
-
-async function storedValues(env: EnvService): Promise<ReadonlyMap<string, string>> {
-  return new Map((await env.list()).map(({ key, value }) => [key, value]));
 }
 
 /** The store would refuse the whole batch, when half of the rest is written already. */
@@ -176,12 +171,12 @@ async function claim(
   await ledger.persist();
 }
 
-async function patchProviders(config: ServerConfig, patch: JsonRecord): Promise<boolean> {
-  const { changed } = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
+/** In the engine-global row. Of each provider the whole entry, or null to remove it. */
+export function patchProviders(config: ServerConfig, patch: JsonRecord) {
+  return writeGlobalRuntimeOpencodeConfig(config, (current) => ({
     ...current,
     provider: mergeRuntimeProviderUpdate(current.provider, patch),
   }));
-  return changed;
 }
 
 /** Each only while it still holds the value: the user may have stored one of their own since it was read. */

@@ -1,6 +1,10 @@
 // Addresses of HTTP listeners as URL texts, and URL texts that others give.
 
-const ANY_ADDRESS = new Set(["0.0.0.0", "::"]);
+/** A listener on one of these takes connections to every address of the computer. */
+export const ANY_ADDRESS = new Set(["0.0.0.0", "::"]);
+
+/** Names of this computer alone, as URLs spell them. */
+export const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 export function serverUrl(host: string, port: number): string {
   const name = host.includes(":") && !host.startsWith("[") ? `[${host}]` : host;

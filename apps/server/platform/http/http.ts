@@ -109,3 +109,7 @@ export function decodePathSegment(segment: string): string {
     throw new ApiError(400, "invalid_path", "Invalid URL path");
   }
 }
+
+export function bearerToken({ headers }: Request): string | undefined {
+  return /^bearer\s+(.+)$/i.exec(headers.get("Authorization") ?? "")?.[1];
+}

@@ -8,7 +8,8 @@ import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 /** What a configuration says of one workspace. */
 export type WorkspaceEntry = Partial<WorkspaceInfo>;
 
-const CARRIED_FIELDS = [
+/** Texts that a record may have besides its name and place. */
+export const CARRIED_FIELDS = [
   "baseUrl",
   "directory",
   "displayName",

@@ -1,6 +1,6 @@
 // The engine configuration that the server manages: its normal form, and how its layers combine.
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { isRecord, type JsonRecord, textsIn } from "../base/util.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "../base/util.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../model/cloud-names.ts";
 
 // A type and not an interface, so that a value passes as a plain JSON record.
@@ -35,12 +35,7 @@ export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeC
 
 /** A stored text as its readers see it: an invalid policy is left out and takes nothing else with it. */
 export function parseRuntimeOpencodeConfig(text: string): RuntimeOpencodeConfig {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return {};
-  }
+  const value = parseJsonOrNothing(text);
   if (!isRecord(value)) return {};
   const { managedPolicy, ...others } = value;
   return normalizeRuntimeOpencodeConfig(

@@ -123,6 +123,11 @@ export class EnvService {
     return this.#variables.map((record) => ({ ...record }));
   }
 
+  /** The values by their names. */
+  async values(): Promise<Map<string, string>> {
+    return new Map((await this.list()).map(({ key, value }) => [key, value]));
+  }
+
   /** Stores all entries or, when one key is refused, none. */
   upsertMany(entries: readonly { key: string; value: string }[]): Promise<void> {
     return this.enqueueMutation(async () => {

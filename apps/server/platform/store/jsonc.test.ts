@@ -1,28 +1,25 @@
 import {
   chmodSync,
   lstatSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
 import { readJsoncFile, updateJsoncPath, writeJsoncFile } from "./jsonc.ts";
 import { mergeIntoJsonc } from "./jsonc-text.ts";
+import { testHome } from "./store.fixture.ts";
 
 let folder: string;
 let path: string;
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "jsonc-"));
+  folder = testHome().folder;
   path = join(folder, "opencode.jsonc");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 describe("the JSONC read", () => {
   test("tells a missing file from a fault, and a deadline that has passed", async () => {

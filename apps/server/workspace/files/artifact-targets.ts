@@ -1,6 +1,7 @@
 // Which of the files and addresses in the agent's words exist, and how a client can show them.
 import { isAbsolute, relative, sep } from "node:path";
 import { liesWithin, realTarget } from "../../platform/base/contain.ts";
+import { parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
 import { artifactPreviewForPath, contentTypeForPath, type Preview } from "./file-types.ts";
 import { joinAllowed, MAX_PATH_LENGTH, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
@@ -55,7 +56,7 @@ async function resolveTarget(root: string, request: unknown): Promise<ArtifactTa
 type Certainty = Pick<ArtifactTarget, "confidence" | "reason">;
 
 function urlTarget(text: string, { name }: JsonRecord, certainty: Certainty): ArtifactTarget | undefined {
-  const url = URL.canParse(text) ? new URL(text) : undefined;
+  const url = parseUrl(text);
   if (!url || !URL_SCHEMES.has(url.protocol)) return undefined;
   const value = url.href;
   return {

@@ -1,6 +1,7 @@
 // How the text of a client becomes the path of a file below a folder: components joined by "/".
 import { lstat } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
+import { liesWithin } from "../../platform/base/contain.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 
 const MAX_PATH_COMPONENT_BYTES = 255;
@@ -84,7 +85,7 @@ export function resolveSafeChildPath(root: string, path: string): string {
   const folder = resolve(root);
   const target = resolve(folder, path);
   if (target === folder) throw invalidPath("Path must point to a file");
-  if (!target.startsWith(folder.endsWith(sep) ? folder : folder + sep)) throw traversal();
+  if (!liesWithin(folder, target)) throw traversal();
   return target;
 }
 

@@ -2,7 +2,7 @@
 // external-directory permissions. Everything else in that map is hidden here, and kept.
 import { homedir } from "node:os";
 import { ApiError } from "../../platform/base/errors.ts";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import { type JsonRecord, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
 import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";
@@ -23,9 +23,7 @@ export function normalizeAuthorizedFolderPath(input?: string | null): string {
   const text = input?.trim() ?? "";
   if (text === "") return "";
   const plain = withoutVerbatimPrefix(withoutWildcard(text)).replaceAll("\\", "/");
-  let end = plain.length;
-  while (end > 0 && plain[end - 1] === "/") end--;
-  return plain.slice(0, end) || "/";
+  return withoutTrailingSlashes(plain) || "/";
 }
 
 export function externalDirectoryKeyToAuthorizedFolder(key: string, value: unknown): string | undefined {

@@ -6,6 +6,7 @@ import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
 import { ApiError } from "../../platform/base/errors.ts";
 import { editTextFile } from "../../platform/base/files.ts";
 import { isRecord } from "../../platform/base/util.ts";
+import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { MAX_CONFIG_BYTES, readJsoncFile } from "../../platform/store/jsonc.ts";
 import {
   findMember,
@@ -17,7 +18,6 @@ import {
   separatorRemoval,
 } from "../../platform/store/jsonc-text.ts";
 
-export type PermissionAction = "allow" | "ask" | "deny";
 export type RunMode = "default" | "approve" | "run-everything";
 
 export interface RunModeState {
@@ -85,24 +85,20 @@ export function runModeFromPermissionBlock(block: unknown): RunModeState {
 
 function catchAllOf(block: unknown): PermissionAction | null {
   const rule = isRecord(block) && Object.hasOwn(block, "*") ? block["*"] : block;
-  return isAction(rule) ? rule : null;
+  return isPermissionAction(rule) ? rule : null;
 }
 
 function unsupportedReason(block: unknown, catchAll: PermissionAction | null): string | undefined {
-  if (block !== undefined && !isAction(block)) {
+  if (block !== undefined && !isPermissionAction(block)) {
     if (!isRecord(block)) return REASONS.block;
-    if (Object.hasOwn(block, "*") && !isAction(block["*"])) return REASONS.catchAll;
+    if (Object.hasOwn(block, "*") && !isPermissionAction(block["*"])) return REASONS.catchAll;
     if (!Object.values(block).every(isRule)) return REASONS.rule;
   }
   return catchAll === "deny" ? REASONS.deny : undefined;
 }
 
-function isAction(value: unknown): value is PermissionAction {
-  return value === "allow" || value === "ask" || value === "deny";
-}
-
 function isRule(value: unknown): boolean {
-  return isAction(value) || (isRecord(value) && Object.values(value).every(isAction));
+  return isPermissionAction(value) || (isRecord(value) && Object.values(value).every(isPermissionAction));
 }
 
 function runModeOfFile(text: string | undefined): RunModeState {

@@ -1,6 +1,7 @@
 // Finds the workspace on another server of this product that a person's connection details mean.
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
@@ -88,7 +89,7 @@ const MOUNT_IN_TEXT = /\/(?:workspace|w)\/([^/?#]+)/;
 export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string | null {
   const text = input?.trim();
   if (!text) return null;
-  const url = URL.parse(text);
+  const url = parseUrl(text);
   if (url) {
     const { id } = mountOf(url);
     if (id === undefined) return null;
@@ -103,7 +104,7 @@ export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string |
 export function stripTidewellWorkspaceMount(input?: string | null): string | null {
   const text = input?.trim();
   if (!text) return null;
-  const url = URL.parse(text);
+  const url = parseUrl(text);
   if (url) {
     const { before, id } = mountOf(url);
     if (id !== undefined) url.pathname = before;

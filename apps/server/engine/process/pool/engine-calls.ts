@@ -10,6 +10,7 @@ import {
   engineAddress,
   readEngineJson,
 } from "../../calls/call.ts";
+import { PENDING_REQUEST_PATHS } from "../../calls/pending-requests.ts";
 import { isSessionBusy } from "../../calls/session-state.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { observePendingRequests } from "./events.ts";
@@ -22,8 +23,6 @@ const HEALTH_TIMEOUT_MS = 2000;
 const HEALTH_ATTEMPTS = 10;
 const HEALTH_PAUSE_MS = 500;
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
-/** Engine versions differ in which of these they offer. */
-const PENDING_PATHS = ["/permission", "/question", "/api/permission/request", "/api/question/request"];
 
 export interface SessionActivity {
   /** Sessions with a running turn. */
@@ -77,7 +76,7 @@ async function readStatuses(
 export async function readPendingRequests(pool: PoolState, generation: EngineGeneration): Promise<string[]> {
   if (generation.status === "dead" || !generation.handle.isAlive()) return [];
   const reads = engineDirectories(pool).flatMap((directory) =>
-    PENDING_PATHS.map(async (path) => {
+    PENDING_REQUEST_PATHS.map(async (path) => {
       const payload = await readJson(pool, generation.handle, path, directory, PENDING_TIMEOUT_MS);
       return observePendingRequests(pool, generation.id, payload);
     }),

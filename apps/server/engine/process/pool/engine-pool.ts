@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
+import { portOf } from "../registry.ts";
 import { Drains, extendDrain } from "./drain.ts";
 import {
   endEventLeases,
@@ -11,7 +12,7 @@ import {
   openEventLease,
   shouldForwardEvent,
 } from "./events.ts";
-import { announce, portOf } from "./processes.ts";
+import { announce } from "./processes.ts";
 import { Recovery } from "./recovery.ts";
 import { beginRequest } from "./requests.ts";
 import { Rollovers } from "./rollover.ts";

@@ -1,5 +1,6 @@
 // While two engines run, each event reaches a client once: from the engine that owns what it is about.
 import { isRecord, type JsonRecord, nonBlank } from "../../../platform/base/util.ts";
+import { pendingPayloadItems, REQUEST_ID_KEYS } from "../../calls/pending-requests.ts";
 import {
   drainingOf,
   type EngineGeneration,
@@ -10,8 +11,6 @@ import {
 import type { EngineEventForwardMode, EngineEventLease } from "./types.ts";
 
 const SESSION_KEYS = ["sessionID", "sessionId", "session_id"];
-const REQUEST_KEYS = ["requestID", "requestId", "permissionID", "questionID"];
-const LIST_KEYS = ["items", "permissions", "questions", "requests"];
 const MAX_DEPTH = 6;
 
 export function openEventLease(
@@ -70,9 +69,10 @@ function sendingGeneration(pool: PoolState, id: string): EngineGeneration | unde
 /** Remembers whose the listed permission and question requests are, and answers their ids. */
 export function observePendingRequests(pool: PoolState, generationId: string, payload: unknown): string[] {
   if (!servingGeneration(pool, generationId)) return [];
-  return requestRecords(payload).flatMap((record) => {
+  const records = pendingPayloadItems(payload).items.filter(isRecord);
+  return records.flatMap((record) => {
     const sessionId = firstText(record, SESSION_KEYS);
-    const requestId = firstText(record, ["id", ...REQUEST_KEYS]);
+    const requestId = firstText(record, ["id", ...REQUEST_ID_KEYS]);
     const sessionOwner = sessionId === undefined ? undefined : pool.sessionOwners.get(sessionId);
     if (sessionId !== undefined && sessionOwner === undefined) {
       rememberOwner(pool.sessionOwners, sessionId, generationId);
@@ -92,7 +92,7 @@ export function eventIdentifiers(payload: unknown): { sessionIds: Set<string>; r
     for (const [key, member] of Object.entries(value)) {
       if (typeof member === "string") {
         if (SESSION_KEYS.includes(key)) found.sessionIds.add(member);
-        if (REQUEST_KEYS.includes(key)) found.requestIds.add(member);
+        if (REQUEST_ID_KEYS.includes(key)) found.requestIds.add(member);
       } else if (Array.isArray(member)) {
         for (const element of member) visit(element, depth + 1);
       } else {
@@ -102,12 +102,6 @@ export function eventIdentifiers(payload: unknown): { sessionIds: Set<string>; r
   };
   visit(payload, 0);
   return found;
-}
-
-/** Engines answer with a bare list or with a record that holds it. */
-function requestRecords(payload: unknown): JsonRecord[] {
-  const list = isRecord(payload) ? LIST_KEYS.map((key) => payload[key]).find(Array.isArray) : payload;
-  return Array.isArray(list) ? list.filter(isRecord) : [];
 }
 
 function firstText(record: JsonRecord, keys: string[]): string | undefined {

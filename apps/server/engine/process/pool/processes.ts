@@ -116,10 +116,8 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
     previous.status = "draining";
     setActiveSessions(pool, previous, [...sessionIds, ...promptedSince(previous, since)]);
     for (const id of requestIds) pool.requestOwners.set(id, previous.id);
-  }
-  if (demotion) {
-    clearTrust(pool, demotion.previous);
-    recordRole(pool, demotion.previous, "draining");
+    clearTrust(pool, previous);
+    recordRole(pool, previous, "draining");
   }
   announce(pool, next);
   recordRole(pool, next, "primary");
@@ -217,10 +215,6 @@ export async function refreshDetached(pool: PoolState, workspace: WorkspaceInfo)
       "engine.post_refresh.failure": errorMessage(error),
     });
   }
-}
-
-export function portOf(url: string): number | null {
-  return URL.canParse(url) ? Number(new URL(url).port) || null : null;
 }
 
 function ignoreFailure(work: () => void): void {

@@ -1,7 +1,7 @@
 // Reads the organisation's skills, bodies included, fresh from the cloud.
 import { z } from "zod";
 import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
-import { parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { mapWithConcurrency, parseJsonOrNothing } from "../../../platform/base/util.ts";
 import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { type McpResourceReader, openMcpResourceReader } from "./mcp-resources.ts";
@@ -35,7 +35,7 @@ export async function fetchCloudNativeSkills(
   const reader = await openMcpResourceReader({ config, fetcher, clientName: "tidewell-server-cloud-skills" });
   if (!reader) throw failed("session_failed", "session could not be initialized");
   const uris = parseIndex(await reader.read(SKILL_INDEX_URI));
-  const bodies = await readBodies(reader, uris);
+  const bodies = await mapWithConcurrency(uris, READS_AT_ONCE, (uri) => readBody(reader, uri));
   return bodies.sort((a, b) => (a.uri < b.uri ? -1 : 1));
 }
 
@@ -55,27 +55,10 @@ function parseIndex(text: string | null): string[] {
   return [...uris];
 }
 
-async function readBodies(reader: McpResourceReader, uris: readonly string[]): Promise<CloudSkillBody[]> {
-  const waiting = [...uris];
-  const bodies: CloudSkillBody[] = [];
-  const readOn = async () => {
-    for (let uri = waiting.shift(); uri !== undefined; uri = waiting.shift()) {
-      bodies.push({ uri, content: await readBody(reader, uri) });
-    }
-  };
-  try {
-    await Promise.all(Array.from({ length: READS_AT_ONCE }, readOn));
-  } finally {
-    // After a failure the others need not go on.
-    waiting.length = 0;
-  }
-  return bodies;
-}
-
-async function readBody(reader: McpResourceReader, uri: string): Promise<string> {
+async function readBody(reader: McpResourceReader, uri: string): Promise<CloudSkillBody> {
   const content = await reader.read(uri);
   if (content === null) throw failed("body_unavailable", `body could not be read: ${uri}`);
-  if (Buffer.byteLength(content) <= MAX_BODY_BYTES) return content;
+  if (Buffer.byteLength(content) <= MAX_BODY_BYTES) return { uri, content };
   throw failed("body_too_large", `body exceeds the size limit: ${uri}`);
 }
 

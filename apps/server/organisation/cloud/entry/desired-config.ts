@@ -50,13 +50,13 @@ export function strictCloudMcpDesiredConfigProblem(
 ): CloudMcpFailureInput | null {
   const { type, enabled, url, oauth } = config;
   if (type !== "remote") {
-    return { ...CLOUD_MCP_FAILURES.entryNotRemote, details: { type: textOrNull(type) } };
+    return { ...CLOUD_MCP_FAILURES.entryNotRemote, details: { type: redactedTextOrNull(type) } };
   }
   if (enabled !== true) {
     return { ...CLOUD_MCP_FAILURES.entryDisabled, details: { enabled: enabled ?? null } };
   }
   if (normalizeCloudEndpointUrl(nonBlank(url) ?? "") === null) {
-    return { ...CLOUD_MCP_FAILURES.endpointInvalid, details: { url: textOrNull(url) } };
+    return { ...CLOUD_MCP_FAILURES.endpointInvalid, details: { url: redactedTextOrNull(url) } };
   }
   if (!nonBlank(authorizationHeader(config))) return CLOUD_MCP_FAILURES.authorizationMissing;
   if (oauth !== false) {
@@ -132,7 +132,7 @@ export function redactedConfig(config: CloudMcpDesiredConfig): CloudMcpRedactedC
   const names = Object.keys(isRecord(headers) ? headers : {}).sort();
   return {
     type: "remote",
-    url: textOrNull(url) ?? "",
+    url: redactedTextOrNull(url) ?? "",
     ...(typeof enabled === "boolean" && { enabled }),
     ...(typeof oauth === "boolean" && { oauth }),
     ...(isRecord(oauth) && { oauth: "configured" }),
@@ -150,7 +150,8 @@ function isAuthorization(headerName: string): boolean {
   return headerName.toLowerCase() === "authorization";
 }
 
-function textOrNull(value: unknown): string | null {
+/** A text as reports may show it. */
+export function redactedTextOrNull(value: unknown): string | null {
   return typeof value === "string" ? sanitizeDiagnosticString(value) : null;
 }
 

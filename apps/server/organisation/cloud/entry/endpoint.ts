@@ -1,6 +1,6 @@
 // Addresses of the cloud's MCP endpoint: their one form, and which of them may serve every workspace.
 import { buildSettings } from "@tidewell/types";
-import { parseUrl } from "../../../platform/base/http-url.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "../../../platform/base/http-url.ts";
 import { withoutTrailingSlashes } from "../../../platform/base/util.ts";
 import { readLinkedOrvikOrigin } from "./linked-origin.ts";
 
@@ -8,7 +8,6 @@ import { readLinkedOrvikOrigin } from "./linked-origin.ts";
 export const AGENT_PATH = "/mcp/agent";
 /** Where older clients reached the endpoint through the web app. */
 const LEGACY_WEB_APP_PATH = "/api/orvik/mcp/agent";
-const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "[::1]"]);
 
 /** Null for what can't be the endpoint. */
 export function normalizeCloudEndpointUrl(text: string): string | null {

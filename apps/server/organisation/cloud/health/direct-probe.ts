@@ -3,7 +3,6 @@
 import { errorMessage } from "../../../platform/base/errors.ts";
 import { hashToken, isRecord, nonBlank } from "../../../platform/base/util.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
-import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import {
   type CloudMcpDesiredConfig,
   type CloudMcpFailureInput,
@@ -15,7 +14,7 @@ import {
   TIDEWELL_CLOUD_DIRECT_TOOL_NAMES,
   TIDEWELL_CLOUD_EXPECTED_TOOLS,
 } from "../contracts.ts";
-import { authorizationHeader } from "../entry/desired-config.ts";
+import { authorizationHeader, redactedTextOrNull } from "../entry/desired-config.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
 import { failure } from "../failures.ts";
 import { describeTransportError } from "../transport-error.ts";
@@ -152,7 +151,7 @@ class Probe {
   };
 
   constructor(url: string | undefined) {
-    this.endpoint = textOrNull(url);
+    this.endpoint = redactedTextOrNull(url);
   }
 
   async step(
@@ -176,9 +175,9 @@ class Probe {
     const result = jsonRpcMessage(payload)?.result;
     const { protocolVersion, serverInfo } = isRecord(result) ? result : {};
     this.#server = {
-      protocolVersion: response.headers.get("mcp-protocol-version") ?? textOrNull(protocolVersion),
+      protocolVersion: redactedTextOrNull(response.headers.get("mcp-protocol-version") ?? protocolVersion),
       serverInfo: isRecord(serverInfo)
-        ? { name: textOrNull(serverInfo.name), version: textOrNull(serverInfo.version) }
+        ? { name: redactedTextOrNull(serverInfo.name), version: redactedTextOrNull(serverInfo.version) }
         : null,
     };
   }
@@ -233,8 +232,4 @@ function sessionHeaders(opened: Headers): Record<string, string> {
     if (value !== null) headers[name] = value;
   }
   return headers;
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === "string" ? sanitizeDiagnosticString(value) : null;
 }

@@ -23,6 +23,7 @@ import {
   TIDEWELL_CLOUD_MCP_NAME,
   TIDEWELL_CLOUD_PLUGIN_CANARIES,
 } from "../contracts.ts";
+import { redactedTextOrNull } from "../entry/desired-config.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
 import { type EngineMcpStatus, failure, statusFailure } from "../failures.ts";
 import {
@@ -176,8 +177,7 @@ async function readOpencodeVersion(opencode: EngineClient): Promise<EngineVersio
     const shown = sanitizeDiagnosticValue(reason);
     return { expectedVersion: null, actualVersion: null, probe: "unavailable", error: shown };
   }
-  const version = isRecord(data) ? data.version : undefined;
-  const actualVersion = typeof version === "string" ? sanitizeDiagnosticString(version) : null;
+  const actualVersion = redactedTextOrNull(isRecord(data) ? data.version : undefined);
   return { expectedVersion: null, actualVersion, probe: "ok" };
 }
 
