@@ -39,7 +39,7 @@ async function load(path) {
     format: "esm",
     target: "node20",
     mainFields: ["module", "main"],
-    external: ["better-sqlite3"],
+    external: ["libsql"],
     banner: { js: makeRequire },
     logLevel: "error",
   });

@@ -1,23 +1,12 @@
 // Brings a checkout to the point where everything runs: installed and built. Costs next to nothing when it is.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import {
-  existsSync,
-  lstatSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build, root } from "./build.mjs";
 
-// The compiled module fits one binary interface of Node only.
-const installStamp = join(root, `node_modules/.tidewell-installed-${process.versions.modules}`);
-const compiledModule = join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node");
+const installStamp = join(root, "node_modules/.tidewell-installed");
 const lock = join(root, ".setup-lock");
 const builtFiles = [
   "dist/tidewell-server.js",
@@ -83,32 +72,20 @@ function takeLock() {
 }
 
 function install(wanted) {
-  console.error("Installing dependencies; one of them is compiled, which takes a few minutes…");
-  // Whatever the person has told npm: the build needs the development dependencies, the server the compiled module.
-  npm(["ci", "--include=dev"]);
-  if (!existsSync(compiledModule)) npm(["rebuild", "better-sqlite3", "--ignore-scripts=false"]);
+  console.error("Installing dependencies…");
+  // Whatever the person has told npm: the build needs the development dependencies.
+  npm(["ci", "--include=dev", "--include=optional"]);
   writeFileSync(installStamp, wanted);
 }
 
 function npm(args) {
   const isWindows = process.platform === "win32";
-  const env = { ...process.env, ...nodeHeaders() };
   const { status } = spawnSync(isWindows ? "npm.cmd" : "npm", args, {
     cwd: root,
-    env,
     shell: isWindows,
     stdio: ["ignore", 2, 2],
   });
-  if (status !== 0) fail("Installing the dependencies failed. A C++ compiler, make and Python 3 are needed.");
-}
-
-/** What the one module that compiles needs. It would fetch them from the internet, but Node often brings them. */
-function nodeHeaders() {
-  const folder = join(realpathSync(process.execPath), "../..");
-  const versionFile = join(folder, "include/node/node_version.h");
-  if (process.env.npm_config_nodedir || !existsSync(versionFile)) return {};
-  const [, major] = /NODE_MAJOR_VERSION (\d+)/.exec(readFileSync(versionFile, "utf8")) ?? [];
-  return process.versions.node.startsWith(`${major}.`) ? { npm_config_nodedir: folder } : {};
+  if (status !== 0) fail("Installing the dependencies failed.");
 }
 
 function isBuilt() {

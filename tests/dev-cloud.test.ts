@@ -29,7 +29,7 @@ const get = (url: string, headers: Record<string, string> = {}) =>
 
 async function post(url: string, body: unknown, headers: Record<string, string> = {}) {
   const isForm = body instanceof FormData || body instanceof URLSearchParams;
-  const type = isForm ? {} : { "content-type": "application/json" };
+  const type: Record<string, string> = isForm ? {} : { "content-type": "application/json" };
   const sent = isForm ? body : JSON.stringify(body);
   const response = await fetch(url, { method: "POST", body: sent, headers: { ...type, ...headers } });
   return { status: response.status, headers: response.headers, text: await response.text() };

@@ -5,24 +5,31 @@ import { buildSettings } from "@tidewell/types";
 import { envText } from "../server/platform/base/env.ts";
 import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
 import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
+import { appCommands } from "./app/commands.ts";
 import { createDeepLinks } from "./app/deep-links.ts";
 import { separateDevelopmentData } from "./app/dev-profile.ts";
 import { resolveIdentity } from "./app/identity.ts";
 import { readInstallation } from "./app/installation.ts";
 import { createMainWindowKeeper } from "./app/main-window.ts";
 import { openExternalUrl } from "./app/open-external.ts";
+import { appRequests } from "./app/page-requests.ts";
 import { prepareShell, registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { installSocketTypeOfServiceGuard } from "./app/process-resilience.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
-import { BROWSER_NOT_READY, createUiControlServer } from "./automation/ui-control-server.ts";
-import { pageBridgeScript, registerPageRequests } from "./bridge/page-requests.ts";
-import { createDesktopCommandHandlers } from "./commands/command-table.ts";
-import { createRuntimeBoot } from "./runtime/boot.ts";
-import { createConnectLinkReplayGuard, createConnectLinks } from "./runtime/connect-links/index.ts";
-import { createRuntimeManager } from "./runtime/manager/index.ts";
-import { createWorkspaceStore } from "./runtime/store/index.ts";
-import { createDesktopVaultKeyProvider } from "./runtime/vault-key.ts";
+import { commandRequests } from "./bridge/command-channel.ts";
+import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
+import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
+import { controlCommands } from "./control/commands.ts";
+import { BROWSER_NOT_READY, createUiControlServer } from "./control/ui-control-server.ts";
+import { organisationCommands } from "./organisation/commands.ts";
+import { createConnectLinkReplayGuard, createConnectLinks } from "./organisation/connect-links/index.ts";
+import { createRuntimeBoot } from "./server/boot.ts";
+import { serverCommands } from "./server/commands.ts";
+import { createRuntimeManager } from "./server/manager.ts";
+import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
 import { type Bridge, createBridge, createDesk } from "./shell/index.ts";
+import { workspaceCommands } from "./workspaces/commands.ts";
+import { createWorkspaceStore } from "./workspaces/index.ts";
 
 const { env } = process;
 
@@ -89,16 +96,7 @@ export async function composeApp() {
     connect(window) {
       // The one gate of all requests: nobody is heard but the window's main frame while it shows the app's page.
       bridge = createBridge(window, { pages: [pageUrl], pageScript: pageBridgeScript() });
-      registerPageRequests(bridge, {
-        handlers,
-        workspaceStore,
-        distribution: identity.distribution,
-        openExternal,
-        relaunch() {
-          app.relaunch();
-          app.quit();
-        },
-      });
+      for (const register of pageRequests) register(bridge);
     },
     onPageLoaded: deepLinks.flushPendingDeepLinks,
     openExternal,
@@ -122,16 +120,25 @@ export async function composeApp() {
     listWebMcpTools: async () => BROWSER_NOT_READY,
     executeWebMcpTool: async () => BROWSER_NOT_READY,
   });
-  const handlers = createDesktopCommandHandlers({
-    app,
-    desk,
-    workspaceStore,
-    runtimeManager,
-    runtimeBoot,
-    connectLinks,
-    createMainWindow,
-    applyNativeTheme: mainWindow.applyNativeTheme,
-  });
+  const handlers: DesktopCommandHandlers = {
+    ...appCommands({ app, desk, createMainWindow, applyNativeTheme: mainWindow.applyNativeTheme }),
+    ...workspaceCommands(workspaceStore),
+    ...serverCommands(runtimeManager, runtimeBoot),
+    ...organisationCommands(workspaceStore, connectLinks),
+    ...controlCommands(app),
+  };
+  /** Of every new main window, before its page is loaded. */
+  const pageRequests: ((bridge: Bridge) => void)[] = [
+    loadValues({ workspaceStore, distribution: identity.distribution }),
+    commandRequests(handlers),
+    appRequests({
+      openExternal,
+      relaunch() {
+        app.relaunch();
+        app.quit();
+      },
+    }),
+  ];
   const quitSequencer = createQuitSequencer({
     async stop() {
       runtimeBoot.showShutdownScreen();

@@ -12,19 +12,19 @@ import { ServerRun } from "./server-run.ts";
 /** The settings of the command line, and what only a program can give. */
 export interface EmbeddedServerOptions extends CliArgs {
   /** Launch and own the engine, unless one is configured. */
-  manageOpencode?: boolean | undefined;
-  opencodeBin?: string | undefined;
-  opencodeCwd?: string | undefined;
+  manageOpencode?: boolean;
+  opencodeBin?: string;
+  opencodeCwd?: string;
   /** The program's own MCP servers, by name. */
-  builtinMcp?: Record<string, unknown> | undefined;
+  builtinMcp?: Record<string, unknown>;
   /** Gives the 32 bytes that seal stored MCP sign-ins. */
-  localManagedMcpVaultKey?: (() => Promise<Uint8Array>) | undefined;
+  localManagedMcpVaultKey?: () => Promise<Uint8Array>;
   /** Go on with conversations that a crash or restart interrupted. */
-  resumeInterruptedTasks?: boolean | undefined;
+  resumeInterruptedTasks?: boolean;
   /** The program has ended engines that its last run left behind: what they were at was not given up by anybody. */
-  endedLeftEngines?: boolean | undefined;
+  endedLeftEngines?: boolean;
   /** Ends a start that is under way. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 export interface EmbeddedServerHandle {

@@ -27,10 +27,10 @@ import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 export interface ManagedEngineOptions {
   /** Where the engine starts unless a folder is named. */
   workspace: WorkspaceInfo;
-  bin?: string | undefined;
-  cwd?: string | undefined;
+  bin?: string;
+  cwd?: string;
   /** For the report on engines that earlier servers left behind. */
-  logger?: ServerLogger | undefined;
+  logger?: ServerLogger;
   /** Ends a launch that is under way. */
   signal: AbortSignal;
 }

@@ -24,10 +24,10 @@ export interface ServerRunOptions {
   logger: ServerLogger;
   /** Launch and own an engine, unless the configuration names one that runs already. */
   manageEngine: boolean;
-  opencodeBin?: string | undefined;
-  opencodeCwd?: string | undefined;
+  opencodeBin?: string;
+  opencodeCwd?: string;
   /** The caller has ended engines that an earlier run had left behind. */
-  endedLeftEngines?: boolean | undefined;
+  endedLeftEngines?: boolean;
   /** Said when a failed start could not be cleaned up either. */
   incompleteCleanupMessage: string;
 }

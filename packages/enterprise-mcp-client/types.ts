@@ -134,7 +134,7 @@ export interface EnterpriseMcpClient {
     operation: Operation & {
       code: string;
       authorizationId: string;
-      responseIssuer?: string | undefined;
+      responseIssuer?: string;
     },
   ): Promise<void>;
   listTools(operation: Operation): Promise<Record<string, unknown>[]>;

@@ -5,7 +5,7 @@ import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
-import Database from "better-sqlite3";
+import Database from "libsql";
 import { onTestFinished } from "vitest";
 import { isAlive, readRecords } from "./program.ts";
 import { type Answer, call, SERVER_OPTIONS, temporaryFolder } from "./server.ts";
@@ -89,9 +89,9 @@ export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {})
     request: (workspace, method, path, body) =>
       call(`${server.url}/workspace/${server.ids[workspace]}${path}`, method, { body }),
     async taskIsRecorded() {
-      const database = new Database(join(home, "runtime.sqlite"), { readonly: true });
+      const database = new Database(join(home, "runtime.sqlite"), { timeout: 5000 });
       const journal = database.prepare("SELECT state_json FROM desktop_task_recovery").pluck();
-      await until(() => String(journal.get()).includes('"phase":"running"'));
+      await until(() => String(journal.all()).includes('"phase":"running"'));
       database.close();
     },
     engines: async () => (await engineLog("processes")).map(({ pid }) => pid),

@@ -19,9 +19,9 @@ export interface Answer {
 
 export interface CallOptions {
   /** "client" unless said otherwise; any other text is a token of its own. */
-  as?: "client" | "host" | "nobody" | (string & {}) | undefined;
-  body?: unknown | undefined;
-  headers?: Record<string, string> | undefined;
+  as?: "client" | "host" | "nobody" | (string & {});
+  body?: unknown;
+  headers?: Record<string, string>;
 }
 
 export interface TestServer {

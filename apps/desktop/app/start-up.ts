@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { removeLeftOverFiles } from "../../server/platform/store/left-over-files.ts";
 import type { Components } from "../composition.ts";
-import { createSystemCaCertificateVerifyProc } from "../runtime/certificate-trust.ts";
+import { createSystemCaCertificateVerifyProc } from "../server/certificate-trust.ts";
 import { openPartition } from "../shell/index.ts";
 import { installMediaPermissionHandlers } from "./media.ts";
 import { runDetachedTask } from "./process-resilience.ts";

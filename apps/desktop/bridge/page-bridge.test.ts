@@ -6,7 +6,7 @@ import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type AppWindow, type Bridge, createBridge, createWindow } from "../shell/index.ts";
 import { type TestHost, testHost } from "../shell/shell.fixture.ts";
-import { pageBridgeScript, pageLoadValues } from "./page-requests.ts";
+import { pageBridgeScript, pageLoadValues } from "./load-values.ts";
 
 const distribution = {
   flavor: "public",

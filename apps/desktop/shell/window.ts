@@ -28,7 +28,7 @@ export interface WindowOptions {
   width: number;
   height: number;
   /** Path of a PNG, SVG or ICO file. */
-  icon?: string | undefined;
+  icon?: string;
 }
 
 export interface WindowEvents {

@@ -5,25 +5,25 @@ import type { ApprovalMode } from "../platform/model/types.ts";
 
 /** What was asked for; the in-process start hands in the same record. */
 export interface CliArgs {
-  help?: boolean | undefined;
-  version?: boolean | undefined;
-  verbose?: boolean | undefined;
-  logFormat?: string | undefined;
-  logRequests?: boolean | undefined;
-  configPath?: string | undefined;
-  host?: string | undefined;
-  port?: number | undefined;
-  token?: string | undefined;
-  hostToken?: string | undefined;
-  approvalMode?: ApprovalMode | undefined;
-  approvalTimeoutMs?: number | undefined;
-  opencodeBaseUrl?: string | undefined;
-  opencodeDirectory?: string | undefined;
-  opencodeUsername?: string | undefined;
-  opencodePassword?: string | undefined;
+  help?: boolean;
+  version?: boolean;
+  verbose?: boolean;
+  logFormat?: string;
+  logRequests?: boolean;
+  configPath?: string;
+  host?: string;
+  port?: number;
+  token?: string;
+  hostToken?: string;
+  approvalMode?: ApprovalMode;
+  approvalTimeoutMs?: number;
+  opencodeBaseUrl?: string;
+  opencodeDirectory?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
   workspaces: string[];
-  corsOrigins?: string[] | undefined;
-  readOnly?: boolean | undefined;
+  corsOrigins?: string[];
+  readOnly?: boolean;
 }
 
 const SWITCHES = new Map<string, Partial<CliArgs>>([

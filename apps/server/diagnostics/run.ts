@@ -37,9 +37,9 @@ export interface AgentContextDiagnosticsInput
   /** As it came in. */
   request: unknown;
   dependencies?: SourceOverrides & {
-    signal?: AbortSignal | undefined;
-    now?: (() => number) | undefined;
-    uuid?: (() => string) | undefined;
+    signal?: AbortSignal;
+    now?: () => number;
+    uuid?: () => string;
   };
 }
 

@@ -54,7 +54,7 @@ function versionsAndUptime(config: ServerConfig) {
 
 function statusBody(
   config: ServerConfig,
-  selected: { workspace?: WorkspaceInfo | undefined; workspaceCount: number; actor?: Actor | undefined },
+  selected: { workspace?: WorkspaceInfo; workspaceCount: number; actor?: Actor | undefined },
 ) {
   const { workspace, workspaceCount, actor } = selected;
   return {

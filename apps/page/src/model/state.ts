@@ -49,7 +49,7 @@ export interface State {
   questions: readonly Question[];
   approvals: readonly Approval[];
   offers: readonly ConnectOffer[];
-  notice?: Notice | undefined;
+  notice?: Notice;
 }
 
 /** Of one workspace: gone when the person turns to another. */

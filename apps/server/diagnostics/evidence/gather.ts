@@ -36,10 +36,10 @@ export interface EvidenceSources {
   workspace: WorkspaceInfo;
   inspectRegistration: RegistrationInspector;
   /** Without it the engine is not asked. */
-  inspectEffectiveEngine?: EffectiveEngineReader | undefined;
-  readLinkedOrvikOrigin?: ((signal: AbortSignal | undefined) => Promise<string | null>) | undefined;
+  inspectEffectiveEngine?: EffectiveEngineReader;
+  readLinkedOrvikOrigin?: (signal?: AbortSignal) => Promise<string | null>;
   /** For the cloud's catalog only. */
-  fetchImpl?: Transport | undefined;
+  fetchImpl?: Transport;
 }
 
 export interface Run {

@@ -22,12 +22,12 @@ export interface TransportProbeOptions {
   performProbe: boolean;
   /** The run's own, for the names in certificates. */
   textGate: DiagnosticTextGate;
-  signal?: AbortSignal | undefined;
-  timeoutMs?: number | undefined;
+  signal?: AbortSignal;
+  timeoutMs?: number;
   /** Opens the connection whose certificate counts. */
-  connector?: ((options: TlsConnectionOptions) => TLSSocket) | undefined;
-  env?: NodeJS.ProcessEnv | undefined;
-  caFileReader?: ((path: string) => Promise<string>) | undefined;
+  connector?: (options: TlsConnectionOptions) => TLSSocket;
+  env?: NodeJS.ProcessEnv;
+  caFileReader?: (path: string) => Promise<string>;
 }
 
 type HandshakeState = "ok" | "failed" | "not-performed";

@@ -20,12 +20,12 @@ export interface CloudCatalogProbeInput {
   engineRegistration: Pick<EngineMcpRegistrationInspection, "status" | "source" | "recordAgeMs">;
   /** The run's own, for the one text that the endpoint may choose. */
   textGate: DiagnosticTextGate;
-  signal?: AbortSignal | undefined;
-  fetchImpl?: Transport | undefined;
-  env?: NodeJS.ProcessEnv | undefined;
-  now?: (() => number) | undefined;
+  signal?: AbortSignal;
+  fetchImpl?: Transport;
+  env?: NodeJS.ProcessEnv;
+  now?: () => number;
   /** May only shorten the probe's own limit. */
-  timeoutMs?: number | undefined;
+  timeoutMs?: number;
 }
 
 /** Why nothing was sent. */

@@ -12,29 +12,29 @@ import { buildOpencodeProxyUrl } from "./url.ts";
 export interface EngineAddress {
   baseUrl: string;
   /** A whole `Authorization` value. */
-  authHeader?: string | undefined;
+  authHeader?: string;
   /** What stands before every engine path: the engine of another server of this kind lies behind its mount. */
-  mount?: string | undefined;
+  mount?: string;
   /** The folder that calls are about; without it the engine's own. */
-  directory?: string | null | undefined;
+  directory?: string | null;
   /** How the second generation is told the folder. */
   directoryParameter?: "location[directory]";
 }
 
 export interface EngineCall {
   method?: string;
-  query?: Record<string, string> | undefined;
+  query?: Record<string, string>;
   /** Sent as JSON. */
   body?: unknown;
   /** For the whole answer; without it only the signal ends the call. */
-  timeoutMs?: number | undefined;
-  signal?: AbortSignal | null | undefined;
+  timeoutMs?: number;
+  signal?: AbortSignal | null;
   /** The failure in place of the general one when the time is up. */
-  onTimeout?: (() => Error) | undefined;
+  onTimeout?: () => Error;
   /** A longer answer counts as unreadable. */
   maxBytes?: number;
   /** Sends the call in place of the direct way. */
-  fetch?: Transport | undefined;
+  fetch?: Transport;
 }
 
 export interface EngineAnswer {

@@ -13,7 +13,7 @@ export interface EngineEventFollower {
   reconnectMs(): number;
   /** Nothing else ends it. */
   signal: AbortSignal;
-  fetch?: Transport | undefined;
+  fetch?: Transport;
 }
 
 /** Never fails. */

@@ -20,10 +20,10 @@ export interface EngineRequest {
   url: string;
   method: string;
   headers: EngineHeaders;
-  body?: Uint8Array | undefined;
-  signal?: AbortSignal | undefined;
+  body?: Uint8Array;
+  signal?: AbortSignal;
   /** The request that this one answers; with its client's departure both end. */
-  reader?: Request | undefined;
+  reader?: Request;
 }
 
 const NO_BODY_STATUSES = new Set([204, 205, 304]);

@@ -14,31 +14,31 @@ export const COLD_START_TIMEOUT_MS = 120_000;
 /** What every spawn of a server's engine has in common. */
 export interface EngineSpawnTemplate {
   /** The engine executable; without it "opencode" on the search path. */
-  bin?: string | undefined;
+  bin?: string;
   cwd: string;
   /** The generated engine configuration, handed over as `OPENCODE_CONFIG`. */
   runtimeConfigPath: string;
   env: Record<string, string>;
   /** Ports that a further engine must not take. */
   reservedPorts: () => number[];
-  spawnTimeoutMs?: number | undefined;
+  spawnTimeoutMs?: number;
 }
 
 export interface ManagedEngineStartOptions {
-  bin?: string | undefined;
-  cwd?: string | undefined;
+  bin?: string;
+  cwd?: string;
   /** Laid over the environment of the server. */
-  env?: Record<string, string> | undefined;
-  hostname?: string | undefined;
+  env?: Record<string, string>;
+  hostname?: string;
   /** Without it a free port is taken, and another one should somebody be faster. */
-  port?: number | undefined;
-  excludedPorts?: number[] | undefined;
+  port?: number;
+  excludedPorts?: number[];
   /** Limit of the start; without it a silent engine gets a second, longer chance. */
-  timeoutMs?: number | undefined;
+  timeoutMs?: number;
   /** Ends the start; an engine that was started by then is closed. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
   /** Called for every process as soon as it exists, long before it is ready: a start may need several. */
-  onSpawn?: ((engine: SpawnedEngine) => void) | undefined;
+  onSpawn?: (engine: SpawnedEngine) => void;
 }
 
 export interface SpawnedEngine {
@@ -62,7 +62,7 @@ export interface ManagedEngineHandle extends ManagedProcessClose {
 export interface ManagedEngineExecution {
   command: string;
   args: string[];
-  cwd?: string | undefined;
+  cwd?: string;
   /** Only what the server added to its own environment. */
   env: { name: string; value: string; redacted: boolean }[];
 }

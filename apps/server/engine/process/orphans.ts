@@ -15,9 +15,9 @@ import {
 import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
 
 export interface EngineReapOptions {
-  probeTimeoutMs?: number | undefined;
-  killWaitMs?: number | undefined;
-  logger?: ServerLogger | undefined;
+  probeTimeoutMs?: number;
+  killWaitMs?: number;
+  logger?: ServerLogger;
 }
 
 /** Process ids, in the order of the records. */

@@ -20,7 +20,7 @@ export interface EngineRecordOptions {
   role: EngineRole;
   /** For people who read the file. */
   serverRunId(pid: number): string;
-  bin?: string | undefined;
+  bin?: string;
 }
 
 export interface RecordedEngine {

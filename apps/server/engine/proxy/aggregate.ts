@@ -17,7 +17,7 @@ const READ_TIMEOUT_MS = 5000;
 
 export interface FanOutInput {
   pool: EnginePool;
-  workspace?: WorkspaceInfo | undefined;
+  workspace?: WorkspaceInfo;
   /** The live engines, the primary first. */
   connections: EngineConnection[];
   proxyPath: string;

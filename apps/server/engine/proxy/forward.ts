@@ -32,11 +32,11 @@ export interface ProxyInput {
   request: Request;
   url: URL;
   /** Missing only when the server has no workspace at all. */
-  workspace?: WorkspaceInfo | undefined;
+  workspace?: WorkspaceInfo;
   /** Begins with "/opencode"; by default the path of the URL. */
-  proxyPath?: string | undefined;
+  proxyPath?: string;
   /** Ends the engine's call whatever the method is. */
-  recoverySignal?: AbortSignal | undefined;
+  recoverySignal?: AbortSignal;
 }
 
 /** A request as it goes to an engine. */

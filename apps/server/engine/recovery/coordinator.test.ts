@@ -26,7 +26,7 @@ async function interrupt(...sessions: string[]): Promise<void> {
 
 const readJournal = (): { sessionId: string; phase: string }[] =>
   byHand(home.database, (database) =>
-    JSON.parse(String(database.prepare("SELECT state_json FROM desktop_task_recovery").pluck().get())),
+    JSON.parse(String(database.prepare("SELECT state_json FROM desktop_task_recovery").pluck().all())),
   );
 
 /** As the database answers when the disk is full. */

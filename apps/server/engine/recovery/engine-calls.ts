@@ -18,7 +18,7 @@ export interface EngineRoad {
   config: ServerConfig;
   send(request: Request): Promise<Response>;
   /** Ends all calls. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Promise<RecoverySnapshot> {

@@ -18,11 +18,11 @@ const MAX_ARCHIVE_BYTES = 512 * 1024 * 1024;
 const run = promisify(execFile);
 
 export interface InstallOptions {
-  artifacts?: EngineV2Artifacts | undefined;
-  download?: Transport | undefined;
-  maxArchiveBytes?: number | undefined;
+  artifacts?: EngineV2Artifacts;
+  download?: Transport;
+  maxArchiveBytes?: number;
   /** Ends the installation; nothing of it stays. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 /** The path of the executable, which is downloaded only when the cache has none. */

@@ -22,8 +22,8 @@ export type EngineV2PermissionSource = () => Promise<EngineV2PermissionRule[] | 
 export interface EngineV2ConfigInput {
   providers: readonly EngineV2ProviderSpec[];
   /** The package that explains the gateway's usage-limit answers. */
-  gatewayQuotaPluginDirectory?: string | undefined;
-  permissions?: EngineV2PermissionRule[] | undefined;
+  gatewayQuotaPluginDirectory?: string;
+  permissions?: EngineV2PermissionRule[];
   skills: readonly string[];
 }
 

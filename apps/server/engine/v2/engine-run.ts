@@ -22,13 +22,13 @@ import { type MirrorReport, ProviderMirror } from "./provider-mirror.ts";
 
 /** What is told about the engine beyond the end of its run. */
 export interface EngineV2Report extends MirrorReport {
-  binSource?: EngineV2BinarySource | undefined;
+  binSource?: EngineV2BinarySource;
 }
 
 export interface EngineV2RunOptions {
   config: ServerConfig;
   env?: EnvService;
-  cloudSkills?: CloudNativeSkillSync | undefined;
+  cloudSkills?: CloudNativeSkillSync;
   report: EngineV2Report;
   /** Writes to the server's log. */
   warn: (message: string) => void;

@@ -41,7 +41,7 @@ export interface EngineV2StartOptions {
   /** Asked at every write of the configuration. */
   permissions?: EngineV2PermissionSource;
   /** Ends the start, and with it the process. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 export interface EngineV2Request {
@@ -50,7 +50,7 @@ export interface EngineV2Request {
   /** Scopes the request to one workspace's folder. */
   directory?: string;
   timeoutMs?: number;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 export interface EngineV2Answer {
@@ -182,12 +182,7 @@ class ManagedEngineV2 {
   }
 
   /** Completes when the engine answers; it is not closed when it does not. */
-  async boot(options: {
-    hostname: string;
-    port: number;
-    timeoutMs: number;
-    signal?: AbortSignal | undefined;
-  }) {
+  async boot(options: { hostname: string; port: number; timeoutMs: number; signal?: AbortSignal }) {
     const { hostname, port, timeoutMs, signal } = options;
     const answering = async (limit: AbortSignal) => {
       // The password must go to no other process, and only this child can write to its output.

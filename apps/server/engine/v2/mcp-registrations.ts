@@ -47,7 +47,7 @@ interface Location {
   /** By name. */
   sent: Map<string, Registration>;
   /** A reconciliation that has not begun: it will see everything that is true by then. */
-  next?: Promise<void> | undefined;
+  next?: Promise<void>;
 }
 
 export class McpRegistrations {

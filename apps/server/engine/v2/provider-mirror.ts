@@ -23,8 +23,8 @@ export interface MirrorReport {
   mirroredProviderIds: string[];
   skippedProviderIds: string[];
   catalogModelIds: string[];
-  lastMirroredAt?: string | undefined;
-  lastError?: string | undefined;
+  lastMirroredAt?: string;
+  lastError?: string;
 }
 
 export interface ProviderMirrorOptions {

@@ -83,7 +83,7 @@ export const TIDEWELL_CLOUD_UPLOAD_ACTIONS: readonly ExtensionAction[] = [
 
 export interface CloudUploadOptions {
   /** Only a Gmail draft ends with it. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
   readCloudMcp?: (config: ServerConfig) => Promise<unknown>;
   fetchImpl?: Transport;
 }
@@ -107,7 +107,7 @@ interface Upload {
   context: JsonRecord;
   readCloudMcp: (config: ServerConfig) => Promise<unknown>;
   fetchImpl: Transport;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 async function uploadDriveFile(upload: Upload, args: JsonRecord): Promise<unknown> {

@@ -92,7 +92,7 @@ function outcomeUnknown(): ApiError {
 async function refusal(response: Response): Promise<ApiError> {
   const { message, error } = ensurePlainObject(await readAnswerJson(response, MAX_ANSWER_BYTES));
   const reason = typeof message === "string" ? message : `HTTP ${response.status}`;
-  const details = typeof error === "string" ? { upstreamCode: error } : {};
+  const details: Record<string, string> = typeof error === "string" ? { upstreamCode: error } : {};
   const text = `Velmora Cloud could not upload the file: ${reason}`;
   return refusedBy(response, "cloud_upload_failed", text, details);
 }

@@ -32,9 +32,9 @@ export interface ExtensionServices {
   config: ServerConfig;
   env: EnvService;
   /** Of the workspace that the call names. */
-  connectSnapshot?: ConnectSnapshot | undefined;
+  connectSnapshot?: ConnectSnapshot;
   /** Fires when the client goes away. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 type Handler = (services: ExtensionServices, call: ActionCall) => Promise<unknown>;

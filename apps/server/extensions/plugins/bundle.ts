@@ -38,8 +38,8 @@ export async function resolveClaudePluginBundle({
   signal,
 }: {
   url: string;
-  ref?: string | undefined;
-  signal?: AbortSignal | undefined;
+  ref?: string;
+  signal?: AbortSignal;
 }): Promise<ClaudePluginBundle> {
   const source = parseClaudePluginSource(url);
   const { owner, repo } = source;

@@ -12,7 +12,7 @@ export interface Repository {
   owner: string;
   repo: string;
   /** Ends every request. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 export interface RepositoryTree {

@@ -19,20 +19,20 @@ import { configuredServers, privateConnectMcpConfig } from "./servers.ts";
 import { listTools, type McpTool, toolRequiresApproval, toolUiResourceUri, toolVisibility } from "./tools.ts";
 
 export interface McpAppToolCallRequest extends AppHostInput {
-  launchId?: string | undefined;
+  launchId?: string;
   /** Null for a dashboard view; absent it fits no lease. */
-  sessionId?: string | null | undefined;
-  engine?: EngineGeneration | undefined;
+  sessionId?: string | null;
+  engine?: EngineGeneration;
   serverName: string;
   name: string;
   resourceUri: string;
-  arguments?: JsonRecord | undefined;
+  arguments?: JsonRecord;
   /** The user has agreed to this very call. */
-  approved?: boolean | undefined;
+  approved?: boolean;
   /** Makes the call a refresh, which happens only while the page is still the one that was opened. */
-  expectedResourceDigest?: string | undefined;
+  expectedResourceDigest?: string;
   /** Fails when the conversation is no longer one in which an App may act. */
-  assertSessionActive?: (() => Promise<void>) | undefined;
+  assertSessionActive?: () => Promise<void>;
 }
 
 /** A request with the lease that it named. */

@@ -39,8 +39,8 @@ export interface OrganisationConnection {
 }
 
 export interface ConnectionReference {
-  connectionId?: string | undefined;
-  serverName?: string | undefined;
+  connectionId?: string;
+  serverName?: string;
 }
 
 /** A server to connect to, with its entry as it stands in the configuration. */

@@ -38,7 +38,7 @@ export interface McpAppDescriptor extends McpAppPresentation {
 
 export interface LaunchInput extends AppHostInput {
   /** Without it the page is only shown. */
-  context?: McpAppLaunchContext | undefined;
+  context?: McpAppLaunchContext;
 }
 
 export const MAX_LIVE_LAUNCHES = 256;

@@ -37,11 +37,11 @@ export interface McpToolPolicyQuery {
 }
 
 export interface McpLayerInventoryOptions {
-  globalConfigPath?: string | undefined;
+  globalConfigPath?: string;
   /** For each static file. */
-  maxConfigBytes?: number | undefined;
-  signal?: AbortSignal | undefined;
-  toolPolicy?: McpToolPolicyQuery | undefined;
+  maxConfigBytes?: number;
+  signal?: AbortSignal;
+  toolPolicy?: McpToolPolicyQuery;
 }
 
 const DEFAULT_MAX_CONFIG_BYTES = 1024 * 1024;

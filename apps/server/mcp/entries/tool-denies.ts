@@ -24,7 +24,7 @@ export interface ToolDenyQuery {
   projectConfig: JsonRecord;
   globalConfig: JsonRecord;
   name: string;
-  toolIds?: readonly string[] | undefined;
+  toolIds?: readonly string[];
 }
 
 const CLOUD_TOOL_IDS = [

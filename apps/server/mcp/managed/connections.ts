@@ -26,16 +26,16 @@ import type {
 
 export interface ManagedMcpConnectionInput {
   /** Chosen by callers that go on with exactly this connection. */
-  id?: string | undefined;
+  id?: string;
   workspaceId: string;
   name: string;
   serverUrl: string;
   oauth: {
-    applicationType?: "native" | "web" | undefined;
-    requestedScopes?: readonly string[] | undefined;
-    authorizationServerIssuer?: string | undefined;
-    clientId?: string | undefined;
-    clientSecret?: string | undefined;
+    applicationType?: "native" | "web";
+    requestedScopes?: readonly string[];
+    authorizationServerIssuer?: string;
+    clientId?: string;
+    clientSecret?: string;
   };
 }
 

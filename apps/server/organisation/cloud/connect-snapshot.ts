@@ -28,7 +28,7 @@ export interface ConnectSnapshot {
 }
 
 export interface ConnectSnapshotOptions extends ConnectWorkspaceQuery {
-  providerModel?: ProviderModel | undefined;
+  providerModel?: ProviderModel;
 }
 
 /** Asks the engine how the cloud is, and never the cloud itself. */
@@ -42,9 +42,9 @@ export async function getConnectSnapshot(
 }
 
 export interface PassiveSnapshotOptions extends ConnectStateReadOptions {
-  runtimeConfigMaxBytes?: number | undefined;
+  runtimeConfigMaxBytes?: number;
   /** How many workspaces' rows are looked at. */
-  maxRuntimeRows?: number | undefined;
+  maxRuntimeRows?: number;
 }
 
 export const CONNECT_SNAPSHOT_MAX_RUNTIME_ROWS = 100;

@@ -4,9 +4,9 @@ import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 
 export interface ConnectWorkspaceQuery {
-  workspaceId?: string | undefined;
+  workspaceId?: string;
   /** The engine's folder, exactly; an id goes before it. */
-  directory?: string | undefined;
+  directory?: string;
 }
 
 export type ConnectWorkspaceResolution =

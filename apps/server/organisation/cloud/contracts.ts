@@ -96,7 +96,7 @@ export interface CloudMcpFailureInput {
   recommendedAction: string;
   message: string;
   /** Further names of the same condition. */
-  aliases?: readonly string[] | undefined;
+  aliases?: readonly string[];
   details?: unknown;
 }
 

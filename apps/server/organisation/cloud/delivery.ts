@@ -39,7 +39,7 @@ import {
 
 export interface CloudMcpDeliveryTarget extends CloudMcpTarget {
   /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
-  engineMcpState?: EngineMcpServerState | null | undefined;
+  engineMcpState?: EngineMcpServerState | null;
 }
 
 /** One entry on its way into the engine of one workspace. */

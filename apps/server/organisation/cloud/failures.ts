@@ -22,7 +22,7 @@ export interface DiagnosticIds {
 /** The entry `tidewell-cloud` in the engine's map of MCP servers. */
 export interface EngineMcpStatus {
   status: string;
-  error?: string | undefined;
+  error?: string;
 }
 
 export function failure(input: CloudMcpFailureInput): CloudMcpFailure {

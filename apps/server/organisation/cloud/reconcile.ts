@@ -46,7 +46,7 @@ export async function reconcileTidewellCloudMcp(
 
 export interface PersistedReconcileInput extends CloudMcpDeliveryTarget {
   /** What made it necessary. */
-  trigger?: string | undefined;
+  trigger?: string;
 }
 
 /** For an engine that may have lost the entry. */

@@ -7,11 +7,11 @@ import { readStringList } from "./connection.ts";
 /** Something that was taken from the cloud. Without a stamp it is unknown which version that was. */
 export interface InstalledResource {
   id: string;
-  updatedAt?: string | undefined;
+  updatedAt?: string;
 }
 
 export interface InstalledPlugin extends InstalledResource {
-  marketplaceId?: string | undefined;
+  marketplaceId?: string;
   files: InstalledResource[];
 }
 

@@ -26,7 +26,7 @@ const SELECTION_CODES: unknown[] = ["gateway_selection_required", "credential_se
 export interface OrvikAccess {
   session: OrvikSession;
   signal: AbortSignal;
-  fetchImpl?: Transport | undefined;
+  fetchImpl?: Transport;
 }
 
 export async function fetchProviders(access: OrvikAccess): Promise<ProviderInventory> {

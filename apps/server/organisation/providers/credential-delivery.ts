@@ -30,12 +30,12 @@ export interface ManagedProviderAuthInput {
   config: ServerConfig;
   env: Pick<EnvService, "values">;
   /** In place of the direct way to the engine. */
-  fetchImpl?: Transport | undefined;
-  logger?: WarnErrorLogger | undefined;
+  fetchImpl?: Transport;
+  logger?: WarnErrorLogger;
   /** Providers whose credential in the engine is to go, once they have left the configuration. */
-  retiredProviderIds?: readonly string[] | undefined;
+  retiredProviderIds?: readonly string[];
   /** An engine that does not serve yet; without it the one that serves. */
-  target?: EngineProcess | undefined;
+  target?: EngineProcess;
 }
 
 /** Provider ids. A removal that failed is owed and tried again next time. */

@@ -13,7 +13,7 @@ export type ReloadReason = "cloud_provider_sync" | "managed_provider_reload";
 export interface EngineReloadGuardOptions {
   reloadEngine: (reason: ReloadReason) => Promise<RolloverOutcome>;
   /** Whether a reload has to wait; a failure counts as no. */
-  engineBusy?: (() => Promise<boolean>) | undefined;
+  engineBusy?: () => Promise<boolean>;
   /** Called once for each time that a retry was armed. */
   onRetry: () => void;
 }

@@ -13,7 +13,7 @@ export interface ProviderOAuthStart {
   providerId: string;
   /** The organisation that the caller believes to be signed in to. */
   orgId: string;
-  credentialSetId?: string | undefined;
+  credentialSetId?: string;
 }
 
 export interface ProviderOAuthContext extends Pick<OrvikAccess, "signal" | "fetchImpl"> {

@@ -26,8 +26,8 @@ export interface ProviderWriter {
   config: ServerConfig;
   env: EnvService;
   ledger: OwnershipLedger;
-  fetchImpl?: Transport | undefined;
-  logger?: WarnErrorLogger | undefined;
+  fetchImpl?: Transport;
+  logger?: WarnErrorLogger;
 }
 
 export interface ProviderWrites {

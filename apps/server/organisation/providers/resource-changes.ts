@@ -20,8 +20,8 @@ export interface DesktopCloudSyncChange {
   /** "new": installed without a stamp, and the organisation has one now. */
   kind: (typeof CHANGE_KINDS)[number];
   resourceKind: (typeof RESOURCE_KINDS)[number];
-  marketplaceId?: string | undefined;
-  pluginId?: string | undefined;
+  marketplaceId?: string;
+  pluginId?: string;
   previousLastUpdatedAt: string | null;
   nextLastUpdatedAt: string | null;
   queuedAt: number;

@@ -43,7 +43,7 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
 export async function withDeadline<T>(
   ms: number,
   work: (signal: AbortSignal) => Promise<T>,
-  options: { signal?: AbortSignal | null | undefined; onTimeout?: () => Error } = {},
+  options: { signal?: AbortSignal | null; onTimeout?: () => Error } = {},
 ): Promise<T> {
   const outer = options.signal;
   outer?.throwIfAborted();

@@ -11,13 +11,13 @@ import { ensureDir } from "./util.ts";
 
 export interface AtomicWriteOptions {
   /** Permission bits from the first byte on; without them an existing file keeps its own. */
-  mode?: number | undefined;
+  mode?: number;
   /** Permission bits for folders that have to be made. */
-  dirMode?: number | undefined;
+  dirMode?: number;
   /** A symbolic link at the path is replaced itself. */
-  replaceLink?: boolean | undefined;
+  replaceLink?: boolean;
   /** Called last, when the new content is ready to take the file's place; its failure leaves the file as it is. */
-  beforeReplacing?: (() => Promise<unknown>) | undefined;
+  beforeReplacing?: () => Promise<unknown>;
 }
 
 /**
@@ -78,9 +78,9 @@ export async function changeFile<T>(path: string, change: () => Promise<T>): Pro
 export interface TextEditOptions {
   maxBytes: number;
   /** A folder in which the file must really lie. */
-  within?: string | undefined;
+  within?: string;
   /** As in `AtomicWriteOptions`. */
-  mode?: number | undefined;
+  mode?: number;
 }
 
 /** Other programs save rarely: more failures in a row than this are no coincidence. */

@@ -6,13 +6,13 @@ import { ApiError, errorCode } from "./errors.ts";
 
 export interface RegularFileOptions {
   /** A folder in which the file must really lie, wherever links lead. */
-  within?: string | undefined;
+  within?: string;
 }
 
 export interface BoundedReadOptions extends RegularFileOptions {
   maxBytes: number;
   /** Once it has fired, the read fails with the reason it was fired with. */
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 /** The text of a regular file within a budget, decoded as UTF-8. */

@@ -80,12 +80,12 @@ export interface RequestLogInput {
   response: Response;
   durationMs: number;
   authMode: string;
-  proxyService?: string | undefined;
-  proxyBaseUrl?: string | undefined;
-  error?: string | undefined;
-  errorCode?: string | undefined;
-  errorPath?: string | undefined;
-  errorCause?: string | undefined;
+  proxyService?: string;
+  proxyBaseUrl?: string;
+  error?: string;
+  errorCode?: string;
+  errorPath?: string;
+  errorCause?: string;
 }
 
 export function logRequest(input: RequestLogInput): void {

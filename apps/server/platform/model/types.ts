@@ -12,11 +12,11 @@ export interface ServerConfig {
   port: number;
   token: string;
   hostToken: string;
-  configPath?: string | undefined;
-  opencodeBaseUrl?: string | undefined;
-  opencodeDirectory?: string | undefined;
-  opencodeUsername?: string | undefined;
-  opencodePassword?: string | undefined;
+  configPath?: string;
+  opencodeBaseUrl?: string;
+  opencodeDirectory?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
   approval: { mode: ApprovalMode; timeoutMs: number };
   corsOrigins: string[];
   /** The first one is the active workspace. */
@@ -30,9 +30,9 @@ export interface ServerConfig {
   logFormat: string;
   logRequests: boolean;
   // Set by the in-process start only.
-  localManagedMcpVaultKey?: (() => Promise<Uint8Array>) | undefined;
-  builtinMcp?: Record<string, unknown> | undefined;
-  resumeInterruptedTasks?: boolean | undefined;
+  localManagedMcpVaultKey?: () => Promise<Uint8Array>;
+  builtinMcp?: Record<string, unknown>;
+  resumeInterruptedTasks?: boolean;
 }
 
 export interface WorkspaceInfo {
@@ -41,19 +41,19 @@ export interface WorkspaceInfo {
   path: string;
   preset: string;
   workspaceType: "local" | "remote";
-  remoteType?: "opencode" | "tidewell" | undefined;
-  baseUrl?: string | undefined;
-  directory?: string | undefined;
-  displayName?: string | undefined;
-  tidewellHostUrl?: string | undefined;
-  tidewellToken?: string | undefined;
-  tidewellWorkspaceId?: string | undefined;
-  tidewellWorkspaceName?: string | undefined;
-  sandboxBackend?: string | undefined;
-  sandboxRunId?: string | undefined;
-  sandboxContainerName?: string | undefined;
-  opencodeUsername?: string | undefined;
-  opencodePassword?: string | undefined;
+  remoteType?: "opencode" | "tidewell";
+  baseUrl?: string;
+  directory?: string;
+  displayName?: string;
+  tidewellHostUrl?: string;
+  tidewellToken?: string;
+  tidewellWorkspaceId?: string;
+  tidewellWorkspaceName?: string;
+  sandboxBackend?: string;
+  sandboxRunId?: string;
+  sandboxContainerName?: string;
+  opencodeUsername?: string;
+  opencodePassword?: string;
 }
 
 export type TokenScope = "owner" | "collaborator" | "viewer";

@@ -34,9 +34,7 @@ test("kill -9 in the midst of writes leaves every store readable, with all that 
     format: "esm",
     outfile: program,
     // A native module stays outside the bundle, which lies where no package can be found by name.
-    plugins: [
-      { name: "native", setup: (plugin) => void plugin.onResolve({ filter: /^better-sqlite3$/ }, native) },
-    ],
+    plugins: [{ name: "native", setup: (plugin) => void plugin.onResolve({ filter: /^libsql$/ }, native) }],
     logLevel: "error",
   });
 
@@ -62,7 +60,7 @@ test("kill -9 in the midst of writes leaves every store readable, with all that 
 });
 
 function native(): { path: string; external: true } {
-  return { path: createRequire(import.meta.url).resolve("better-sqlite3"), external: true };
+  return { path: createRequire(import.meta.url).resolve("libsql"), external: true };
 }
 
 /** Kills the writer once it has confirmed `target`; gives the last round that it confirmed. */

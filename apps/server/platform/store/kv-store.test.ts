@@ -1,6 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
-import Database from "better-sqlite3";
+import Database from "libsql";
 import { describe, expect, test } from "vitest";
 import { isRecord, type JsonRecord } from "../base/util.ts";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";

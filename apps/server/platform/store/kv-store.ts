@@ -1,5 +1,5 @@
 // Tables of the runtime database that hold one JSON document per row.
-import type { Statement } from "better-sqlite3";
+import type { Statement } from "libsql";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import { isRecord } from "../base/util.ts";
 import type { ServerConfig } from "../model/types.ts";
@@ -63,7 +63,7 @@ export interface KvTable<T> {
 
 interface TableStatements {
   read: Statement<[string]>;
-  list: Statement<[], { id: string }>;
+  list: Statement<[]>;
   upsert: Statement<[string, string, number]>;
 }
 
@@ -88,7 +88,7 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
     return {
       getRow: (workspaceId) => decode(read.get(workspaceId)),
       has: (workspaceId) => read.get(workspaceId) !== undefined,
-      workspaceIds: () => list.all().map(({ id }) => id),
+      workspaceIds: () => list.all().flatMap((row) => (isRecord(row) ? [String(row.id)] : [])),
       set: (workspaceId, value, updatedAt = Date.now()) =>
         setSerialized(workspaceId, options.serialize(value), updatedAt),
       setSerialized,

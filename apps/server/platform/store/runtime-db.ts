@@ -2,8 +2,9 @@
 import { chmodSync, closeSync, openSync, realpathSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
 import { tidewellConfigDir } from "@tidewell/paths";
-import Database from "better-sqlite3";
+import Database from "libsql";
 import { envText } from "../base/env.ts";
 import { errorCode } from "../base/errors.ts";
 import { ensureDir, nonBlank } from "../base/util.ts";
@@ -76,7 +77,7 @@ export async function databaseFileExists(path: string): Promise<boolean> {
 
 /** Reads an existing file over a connection of its own that can change nothing. */
 export function readPassively<T>(path: string, read: (database: RuntimeDatabase) => T): Promise<T> {
-  return readAndClose(path, { readonly: true }, read);
+  return readAndClose(path, "ro", read);
 }
 
 /**
@@ -88,7 +89,7 @@ export async function readExisting<T>(path: string, read: (database: RuntimeData
     return await readPassively(path, read);
   } catch (error) {
     if (errorCode(error) !== "SQLITE_READONLY_ROLLBACK") throw error;
-    return readAndClose(path, {}, read);
+    return readAndClose(path, "rw", read);
   }
 }
 
@@ -106,13 +107,14 @@ export function shareUnlessFailed<T>(
   return value;
 }
 
+/** Only an address can say how a file is to be opened; none of these modes creates one. */
 function readAndClose<T>(
   path: string,
-  options: Database.Options,
+  mode: "ro" | "rw",
   read: (database: RuntimeDatabase) => T,
 ): Promise<T> {
   return whenUnlocked(() => {
-    const database = new Database(path, { ...options, fileMustExist: true, timeout: BLOCKING_WAIT_MS });
+    const database = new Database(`${pathToFileURL(path).href}?mode=${mode}`, { timeout: BLOCKING_WAIT_MS });
     try {
       return read(database);
     } finally {

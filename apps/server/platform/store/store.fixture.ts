@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import Database from "libsql";
 import { onTestFinished } from "vitest";
 import { testConfig } from "../model/config.fixture.ts";
 import type { ServerConfig } from "../model/types.ts";

@@ -19,9 +19,9 @@ export interface CatalogEntry {
 }
 
 export interface CatalogFilter {
-  prefix?: string | undefined;
+  prefix?: string;
   /** The last path of the page before, exactly as it was handed out. */
-  after?: string | undefined;
+  after?: string;
   includeDirs: boolean;
   limit: number;
 }

@@ -9,7 +9,7 @@ const CHUNK_BYTES = 64 * 1024;
 export interface DownloadOptions {
   /** Its last part names the download. */
   path: string;
-  contentType?: string | undefined;
+  contentType?: string;
   disposition: "attachment" | "inline";
 }
 

@@ -18,9 +18,9 @@ interface Place {
 export interface FileOperation {
   type: string;
   recursive: boolean;
-  path?: Place | undefined;
-  from?: Place | undefined;
-  to?: Place | undefined;
+  path?: Place;
+  from?: Place;
+  to?: Place;
 }
 
 export type OperationResult = { ok: boolean; type: string } & Record<string, unknown>;

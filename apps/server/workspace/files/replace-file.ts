@@ -13,7 +13,7 @@ export interface Replacement {
   root: string;
   path: string;
   /** The modification time that the writer has seen; without it whatever is there is replaced. */
-  baseUpdatedAt?: number | undefined;
+  baseUpdatedAt?: number;
 }
 
 /** The file as it is now, if it may be replaced; nothing when there is none yet. */

@@ -23,8 +23,8 @@ export interface Walk {
 
 export interface WalkOptions {
   /** Names of folders that are left out with all they hold. */
-  without?: ReadonlySet<string> | undefined;
-  signal?: AbortSignal | undefined;
+  without?: ReadonlySet<string>;
+  signal?: AbortSignal;
 }
 
 /** Fails only when the folder itself cannot be read. */

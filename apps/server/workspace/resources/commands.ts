@@ -24,10 +24,10 @@ export interface CommandItem extends JsonRecord {
 export interface CommandInput {
   name: string;
   template: string;
-  description?: string | undefined;
-  agent?: string | undefined;
-  model?: string | null | undefined;
-  subtask?: boolean | undefined;
+  description?: string;
+  agent?: string;
+  model?: string | null;
+  subtask?: boolean;
 }
 
 export interface ListCommandsOptions {

@@ -67,9 +67,9 @@ function requestOwner(pool: PoolState, { requestId }: RequestFacts): EngineGener
 }
 
 interface RequestFacts {
-  sessionId?: string | undefined;
+  sessionId?: string;
   /** The permission or question that is being answered. */
-  requestId?: string | undefined;
+  requestId?: string;
   /** The request begins a turn. */
   prompts: boolean;
   /** An answer that does not name its session, so that only the engine can tell whether it is the right one. */

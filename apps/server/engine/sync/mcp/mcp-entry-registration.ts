@@ -26,7 +26,7 @@ export interface McpEntryDelivery {
   name: string;
   /** As stored; the engine gets it unchanged. */
   mcpConfig: unknown;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 /** Never fails: what went wrong stands in the result. */

@@ -26,11 +26,11 @@ import {
 
 export interface RuntimeMcpSyncOptions {
   /** Absent for all entries of the workspace. */
-  onlyNames?: string[] | undefined;
+  onlyNames?: string[];
   /** Default true. */
   throwOnFailure?: boolean;
   /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
-  serverState?: EngineMcpServerState | null | undefined;
+  serverState?: EngineMcpServerState | null;
 }
 
 export interface RuntimeMcpSyncResult {
@@ -46,12 +46,12 @@ const DISCONNECT_TIMEOUT_MS = 15_000;
 interface Pass {
   config: ServerConfig;
   workspace: WorkspaceInfo;
-  onlyNames?: string[] | undefined;
+  onlyNames?: string[];
   /** Absent when nobody keeps the outcome. */
   recording: EngineMcpServerState | undefined;
   /** This pass was scheduled by one that had failed. */
   deferred: boolean;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 /** Passes for one workspace run one after another. */

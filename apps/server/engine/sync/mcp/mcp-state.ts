@@ -54,7 +54,7 @@ export interface WorkspaceMcpEvidence {
 export interface DeferredEngineMcpSync {
   timer: NodeJS.Timeout;
   /** Absent for all entries. */
-  onlyNames?: string[] | undefined;
+  onlyNames?: string[];
 }
 
 export interface EngineMcpServerState {

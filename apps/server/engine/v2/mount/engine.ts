@@ -22,7 +22,7 @@ export interface EngineV2Call {
   /** The folder that the request is about; without it, none. */
   directory?: string;
   timeoutMs: number;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
 }
 
 /** Any status is an answer; it comes with its whole body, within the time. */

@@ -35,7 +35,7 @@ export interface ProxyV2Input {
   syncCloudSkills: () => Promise<CloudSkillSyncResult>;
   actor: Actor;
   /** Ends the engine's call whatever the method is. */
-  recoverySignal?: AbortSignal | undefined;
+  recoverySignal?: AbortSignal;
 }
 
 export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Response> {

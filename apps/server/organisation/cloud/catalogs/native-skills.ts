@@ -23,7 +23,7 @@ export interface CloudNativeSkillSyncOptions {
   root: string;
   readCloudConfig: () => Promise<unknown>;
   register: (directory: string | null) => Promise<void>;
-  fetcher?: Transport | undefined;
+  fetcher?: Transport;
 }
 
 const MAX_ATTEMPTS = 3;

@@ -55,8 +55,8 @@ export interface ConnectCatalogReconcileInput {
   workspace: Pick<WorkspaceInfo, "id">;
   cloudMcp: CloudMcpDesiredConfig;
   /** A new credential; without it the stored one is used. */
-  appHostAuthorization?: string | undefined;
-  fetcher?: Transport | undefined;
+  appHostAuthorization?: string;
+  fetcher?: Transport;
 }
 
 const catalogs = createWorkspaceKvStore<ConnectMcpServerIndex>({
@@ -146,7 +146,7 @@ export async function writeTideWellConnectMcpAppHostCatalog(
 export async function findTideWellConnectMcpAppHostServer(
   config: ServerConfig,
   workspaceId: string,
-  { connectionId, serverName }: { connectionId?: string | undefined; serverName?: string | undefined },
+  { connectionId, serverName }: { connectionId?: string; serverName?: string | undefined },
 ): Promise<ConnectMcpServerDescriptor | null> {
   const { servers } = await readTideWellConnectMcpAppHostCatalog(config, workspaceId);
   const found = servers.find(

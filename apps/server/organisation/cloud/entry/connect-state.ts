@@ -25,8 +25,8 @@ export interface ConnectStateInspection {
 }
 
 export interface ConnectStateReadOptions {
-  maxBytes?: number | undefined;
-  signal?: AbortSignal | undefined;
+  maxBytes?: number;
+  signal?: AbortSignal;
 }
 
 /** Fails only with the signal's reason. */

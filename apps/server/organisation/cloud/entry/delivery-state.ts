@@ -16,11 +16,11 @@ export interface CloudMcpDeliveryEntry {
   state: CloudMcpDeliveryState;
   updatedAt: number;
   /** Only ever the desired one: a revision counts as applied when that very revision was delivered. */
-  appliedRevision?: string | undefined;
-  appliedAt?: number | undefined;
-  lastAttemptAt?: number | undefined;
-  trigger?: string | undefined;
-  failure?: CloudMcpFailure | undefined;
+  appliedRevision?: string;
+  appliedAt?: number;
+  lastAttemptAt?: number;
+  trigger?: string;
+  failure?: CloudMcpFailure;
 }
 
 type Workspace = Pick<WorkspaceInfo, "id">;

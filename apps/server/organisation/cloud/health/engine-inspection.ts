@@ -62,10 +62,10 @@ export interface CloudMcpInspectionInput {
   directory: string | null;
   desiredConfig: CloudMcpDesiredConfig;
   desiredRevision: string;
-  providerModel?: ProviderModel | undefined;
+  providerModel?: ProviderModel;
   /** Whether to ask the cloud's endpoint itself; else the engine's word counts. */
   probe: boolean;
-  directProbeReuse?: DirectProbeReuse | undefined;
+  directProbeReuse?: DirectProbeReuse;
 }
 
 const MAX_SHOWN_SERVERS = 50;

@@ -32,13 +32,13 @@ export interface CloudMcpTarget {
   config: ServerConfig;
   workspace: WorkspaceInfo;
   /** Whose tools are looked at, too. */
-  providerModel?: ProviderModel | undefined;
+  providerModel?: ProviderModel;
 }
 
 export interface CloudMcpHealthInput extends CloudMcpTarget {
   /** Ask the cloud's endpoint itself; without it nothing leaves for the cloud. */
   probe?: boolean;
-  directProbeReuse?: DirectProbeReuse | undefined;
+  directProbeReuse?: DirectProbeReuse;
 }
 
 export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Promise<CloudMcpHealth> {

@@ -1,0 +1,28 @@
+// Requests of the page that the app answers itself.
+import type { ExternalOpenResult } from "@tidewell/types";
+import { ensurePlainObject, nonBlank } from "../../server/platform/base/util.ts";
+import type { Bridge } from "../shell/index.ts";
+import { askMicrophoneAccess, getMicrophoneStatus } from "./media.ts";
+
+export interface AppRequestNeeds {
+  openExternal(url: string): Promise<ExternalOpenResult>;
+  /** Starts the app again once it has quit. */
+  relaunch(): void;
+}
+
+export function appRequests({ openExternal, relaunch }: AppRequestNeeds) {
+  return (bridge: Bridge) => {
+    bridge.handle("tidewell:shell:openExternal", (_, address) => {
+      const url = nonBlank(address);
+      return url ? openExternal(url) : { ok: false, error: "empty url" };
+    });
+    bridge.handle("tidewell:shell:relaunch", () => relaunch());
+    bridge.handle("tidewell:system:getMicrophoneStatus", () => getMicrophoneStatus());
+    bridge.handle("tidewell:system:askMicrophoneAccess", () => askMicrophoneAccess());
+    // Links of the web open in the user's browser, as the app has none of its own.
+    bridge.handle("tidewell:browser:link-route", async (_, link) => {
+      const { url } = ensurePlainObject(link);
+      if (typeof url === "string" && /^https?:\/\//i.test(url)) await openExternal(url);
+    });
+  };
+}

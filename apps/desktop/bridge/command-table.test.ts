@@ -1,0 +1,87 @@
+import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { appCommands } from "../app/commands.ts";
+import { controlCommands } from "../control/commands.ts";
+import { organisationCommands } from "../organisation/commands.ts";
+import { serverCommands } from "../server/commands.ts";
+import { createRuntimeManager } from "../server/manager.ts";
+import { workspaceCommands } from "../workspaces/commands.ts";
+import { createWorkspaceStore } from "../workspaces/index.ts";
+import { createDesktopInvoke } from "./command-channel.ts";
+import type { DesktopCommandHandlers } from "./command-table.ts";
+
+let folder: string;
+let invoke: (command: string, ...args: unknown[]) => Promise<unknown>;
+const links: string[] = [];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "tidewell-commands-"));
+  const app = { version: "1.2.3", userData: folder, appPath: folder, path: () => folder };
+  const cloud = { baseUrl: "https://cloud.test", requireSignin: false };
+  const workspaceStore = createWorkspaceStore({ app, ...cloud, env: {} });
+  const { listLocalWorkspacePaths } = workspaceStore;
+  const seeLink = async (link: string) => {
+    links.push(link);
+    return { ok: false, code: "invalid_token", message: "" } as const;
+  };
+  const nothing = async () => null;
+  const runtimeManager = createRuntimeManager({ userDataPath: folder, listLocalWorkspacePaths });
+  const handlers: DesktopCommandHandlers = {
+    ...appCommands({
+      app,
+      desk: {
+        openDialog: nothing,
+        saveDialog: nothing,
+        notificationsSupported: async () => false,
+        notify: async () => {},
+      },
+      createMainWindow: () => Promise.reject(new Error("No window here")),
+      applyNativeTheme: async () => true,
+      env: { TIDEWELL_DEV_MODE: "true" },
+    }),
+    ...workspaceCommands(workspaceStore),
+    ...serverCommands(runtimeManager, {
+      ensureRuntimeBootstrap: async () => ({ ok: false, error: "not now" }),
+    }),
+    ...organisationCommands(workspaceStore, { connectLinkVerify: seeLink, connectLinkAccept: seeLink }),
+    ...controlCommands(app),
+  };
+  const page = createDesktopInvoke(handlers);
+  invoke = (command, ...args) => Reflect.apply(page, undefined, [undefined, command, ...args]);
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+it("reads arguments as generously as the page gives them", async () => {
+  const path = join(folder, "project");
+  await mkdir(path);
+  const { workspaces } = Object(await invoke("workspaceCreate", { folderPath: path }));
+  expect(workspaces).toMatchObject([{ path, workspaceType: "local" }]);
+  expect(await invoke("workspaceSetRuntimeActive", "  ")).toMatchObject({ watchedId: null });
+  expect(await invoke("workspaceSetSelected", 5)).toMatchObject({ selectedId: "" });
+  await expect(invoke("workspaceCreate")).rejects.toThrow(/^folderPath is required$/);
+
+  await invoke("workspaceTidewellWrite", { workspacePath: ` ${path} ` });
+  const written = JSON.parse(await readFile(join(path, ".opencode/tidewell.json"), "utf8"));
+  expect(written).toEqual({ version: 1, workspace: null, authorizedRoots: [], reload: null });
+
+  await invoke("connectLinkVerify");
+  await invoke("connectLinkAccept", "tidewell://connect ");
+  expect(links).toEqual(["", "tidewell://connect "]);
+});
+
+it("answers for the app, and names what it does not have yet", async () => {
+  expect(await invoke("appBuildInfo")).toEqual({
+    version: "1.2.3",
+    gitSha: null,
+    buildEpoch: null,
+    tidewellDevMode: false,
+  });
+  expect(await invoke("__joinPath", "/a", undefined, "../b", 3)).toBe("/b/3");
+  expect(await invoke("getUiControlBridgeInfo")).toBeNull();
+  await expect(invoke("getTidewellUiMcpCommand")).rejects.toThrow("no UI control client");
+  await expect(invoke("__fetch", "https://cloud.test")).rejects.toThrow(
+    "Desktop bridge method is not implemented yet: __fetch",
+  );
+});

@@ -1,0 +1,69 @@
+// The commands that the app's page may ask for by name. Each part of the app brings its own; `composition.ts` joins
+// them, and the checker holds the whole against `DesktopCommandMap`.
+import type { DesktopCommand, DesktopCommandMap } from "@tidewell/types";
+import type { Sender } from "../shell/index.ts";
+
+/** Commands of parts that the app does not have yet. */
+type LaterCommand =
+  | "opencodeCommandList"
+  | "opencodeCommandWrite"
+  | "opencodeCommandDelete"
+  | "readOpencodeConfig"
+  | "writeOpencodeConfig"
+  | "listLocalSkills"
+  | "readLocalSkill"
+  | "importSkill"
+  | "installSkillTemplate"
+  | "writeLocalSkill"
+  | "uninstallSkill"
+  | "updaterEnvironment"
+  | "desktopCrashReportsSetSession"
+  | "desktopCrashReportsClearSession"
+  | "desktopIntegrationStatus"
+  | "desktopIntegrationInstall"
+  | "desktopIntegrationRemove"
+  | "getComputerUseState"
+  | "computerUseAction"
+  | "getComputerUseMcpCommand"
+  | "checkComputerUsePermissions"
+  | "listRunningApps"
+  | "openComputerUsePermissionSetup"
+  | "openComputerUsePermissionSettings"
+  | "nukeTidewellAndOpencodeConfigPreview"
+  | "nukeTidewellAndOpencodeConfigAndExit"
+  | "velmoraTemplateSave"
+  | "velmoraTemplateCopyToWorkspace"
+  | "velmoraTemplateList"
+  | "velmoraTemplateDelete"
+  | "automationRunnerConfigure"
+  | "__openPath"
+  | "__openFileInWorkspace"
+  | "__revealItemInDir"
+  | "__getFileIcon"
+  | "__getApplicationsForFile"
+  | "__openWithApp"
+  | "__fetch"
+  | "__setZoomFactor"
+  | "__applyBrandAppName"
+  | "__applyBrandIcon"
+  | "__getBrandIconState"
+  | "__uploadMultipart"
+  | "__downloadBinary"
+  | "__cancelTransfer"
+  | "__showContextMenu"
+  | "__cancelContextMenu"
+  | "__setApplicationMenuVisible";
+
+type Answer<Name extends DesktopCommand> = ReturnType<DesktopCommandMap[Name]>;
+
+/** Arguments come as the page gave them. */
+export type CommandHandlers<Name extends DesktopCommand> = {
+  readonly [N in Name]: (sender: Sender, ...args: unknown[]) => Answer<N> | Promise<Answer<N>>;
+};
+
+export type DesktopCommandHandlers = CommandHandlers<Exclude<DesktopCommand, LaterCommand>>;
+
+/** How commands read paths, ids and names. */
+export function textOf(value: unknown): string {
+  return String(value ?? "").trim();
+}

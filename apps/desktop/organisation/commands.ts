@@ -1,0 +1,27 @@
+// What the page may ask about the organisation that this computer belongs to.
+import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import type { WorkspaceStore } from "../app/components.ts";
+import type { CommandHandlers } from "../bridge/command-table.ts";
+import type { ConnectLinks } from "./connect-links/index.ts";
+
+type OrganisationCommand =
+  | "getDesktopBootstrapConfig"
+  | "debugDesktopBootstrapConfig"
+  | "clearDesktopBootstrapConfig"
+  | "setDesktopBootstrapConfig"
+  | "connectLinkVerify"
+  | "connectLinkAccept";
+
+export function organisationCommands(
+  store: WorkspaceStore,
+  connectLinks: ConnectLinks,
+): CommandHandlers<OrganisationCommand> {
+  return {
+    getDesktopBootstrapConfig: () => store.getDesktopBootstrapConfig(),
+    debugDesktopBootstrapConfig: () => store.debugDesktopBootstrapConfig(),
+    clearDesktopBootstrapConfig: () => store.clearDesktopBootstrapConfig(),
+    setDesktopBootstrapConfig: (_, config) => store.setDesktopBootstrapConfig(ensurePlainObject(config)),
+    connectLinkVerify: (_, link) => connectLinks.connectLinkVerify(String(link ?? "")),
+    connectLinkAccept: (_, link) => connectLinks.connectLinkAccept(String(link ?? "")),
+  };
+}

@@ -1,0 +1,34 @@
+// An organisation's settings and brand, from a connect link into this machine's configuration.
+import type { ConnectLinkClaims, DesktopBootstrapConfig } from "@tidewell/types";
+import { nonBlank } from "../../../server/platform/base/util.ts";
+import type { WorkspaceStore } from "../../app/components.ts";
+
+export type BrandIconResult = { ok: true } | { ok: false; reason: string };
+export type ApplyBrandIcon = (url: string) => Promise<BrandIconResult>;
+
+/** Stores what the link says, then shows the icon; answers the stored configuration. */
+export async function persistConnectLinkBranding(
+  { orvik, brand, requireSignin }: ConnectLinkClaims,
+  store: Pick<WorkspaceStore, "linkOrganization">,
+  applyBrandIcon: ApplyBrandIcon,
+): Promise<DesktopBootstrapConfig> {
+  const { appName, logoUrl, iconUrl } = brand;
+  const config = await store.linkOrganization({
+    ...orvik,
+    requireSignin,
+    ...(appName && { brandAppName: appName }),
+    ...(logoUrl && { brandLogoUrl: logoUrl }),
+    ...(iconUrl && { brandIconUrl: iconUrl }),
+  });
+  await applyDesktopBootstrapBrandIcon(config, applyBrandIcon);
+  return config;
+}
+
+/** Null when the configuration names no icon; the one shown so far then stays. */
+export async function applyDesktopBootstrapBrandIcon(
+  { brandIconUrl }: Partial<DesktopBootstrapConfig>,
+  apply: ApplyBrandIcon,
+): Promise<BrandIconResult | null> {
+  const url = nonBlank(brandIconUrl);
+  return url ? apply(url) : null;
+}

@@ -1,0 +1,73 @@
+// Connect links: an organisation sets up this machine. Every decision starts from the raw text of the link, so that
+// nothing rests on what the page makes of it.
+import type { ConnectLinkAcceptResult, ConnectLinkVerifyResult } from "@tidewell/types";
+import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
+import type { WorkspaceStore } from "../../app/components.ts";
+import { type ApplyBrandIcon, persistConnectLinkBranding } from "./branding.ts";
+import { refusal } from "./claims.ts";
+import { resolveConnectExchangeUrl } from "./exchange-link.ts";
+import { extractConnectExchange } from "./link.ts";
+import type { ConnectLinkReplayGuard } from "./replay-guard.ts";
+import {
+  type ConnectLinkPublicKeys,
+  resolveConnectLinkPublicKeys,
+  verifyConnectLinkUrl,
+} from "./signed-link.ts";
+
+export { type ApplyBrandIcon, applyDesktopBootstrapBrandIcon, type BrandIconResult } from "./branding.ts";
+export { createConnectLinkReplayGuard } from "./replay-guard.ts";
+
+export interface ConnectLinkOptions {
+  store: Pick<WorkspaceStore, "linkOrganization">;
+  replayGuard: ConnectLinkReplayGuard;
+  applyBrandIcon: ApplyBrandIcon;
+  /** Accepts control planes of this computer without https. */
+  isDevMode: boolean;
+  fetcher?: Transport;
+  publicKeys?: ConnectLinkPublicKeys;
+}
+
+export interface ConnectLinks {
+  /** Changes nothing, here or at the organisation. */
+  connectLinkVerify(rawUrl: string): Promise<ConnectLinkVerifyResult>;
+  /** After the person has agreed. */
+  connectLinkAccept(rawUrl: string): Promise<ConnectLinkAcceptResult>;
+}
+
+const REPLAYED = refusal("replayed", "This connect link was already used on this machine.");
+
+export function createConnectLinks(options: ConnectLinkOptions): ConnectLinks {
+  const { store, replayGuard, isDevMode, fetcher = externalFetch } = options;
+  const publicKeys = options.publicKeys ?? resolveConnectLinkPublicKeys();
+  const allowInsecureLoopback = isDevMode;
+  const resolve = async (rawUrl: string, mode: "preview" | "exchange") =>
+    extractConnectExchange(rawUrl)
+      ? resolveConnectExchangeUrl(rawUrl, { mode, fetcher, allowInsecureLoopback })
+      : verifyConnectLinkUrl(rawUrl, { publicKeys, allowInsecureLoopback });
+  const applyBrandIcon: ApplyBrandIcon = (url) =>
+    options.applyBrandIcon(url).catch((error) => {
+      console.warn("[brand-icon] could not be applied", error);
+      return { ok: false, reason: "connect-apply-failed" };
+    });
+
+  return {
+    async connectLinkVerify(rawUrl) {
+      const result = await resolve(rawUrl, "preview");
+      if (!result.ok || result.transport === "exchange") return result;
+      return (await replayGuard.has(result.claims.jti)) ? REPLAYED : result;
+    },
+    async connectLinkAccept(rawUrl) {
+      const result = await resolve(rawUrl, "exchange");
+      if (!result.ok) return result;
+      // First the note, then the change: a link that cannot be noted could be used again and again.
+      const isNew =
+        result.transport === "exchange" ||
+        (await replayGuard.remember(result.claims.jti).catch((error) => {
+          console.warn("[desktop-bootstrap] the connect link could not be noted", error);
+          return false;
+        }));
+      if (!isNew) return REPLAYED;
+      return { ok: true, config: await persistConnectLinkBranding(result.claims, store, applyBrandIcon) };
+    },
+  };
+}

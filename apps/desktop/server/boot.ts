@@ -1,0 +1,145 @@
+// Starts the runtime for the workspace that was selected last, and ends it when the app quits.
+import type { DesktopServerInfo, DesktopWorkspace, RuntimeBootResult } from "@tidewell/types";
+import { errorMessage } from "../../server/platform/base/errors.ts";
+import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
+import type { AppWindow } from "../shell/index.ts";
+
+export interface RuntimeBootOptions {
+  workspaceStore: Pick<
+    WorkspaceStore,
+    "readWorkspaceState" | "setSelectedWorkspace" | "setRuntimeActiveWorkspace"
+  >;
+  runtimeManager: Pick<RuntimeManager, "engineStart" | "tidewellServerInfo" | "dispose">;
+  /** The main window, if there is one. */
+  getWindow(): AppWindow | undefined;
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface RuntimeBoot {
+  /** One boot for each process, shared by all who ask; it never fails. */
+  ensureRuntimeBootstrap(): Promise<RuntimeBootResult>;
+  showShutdownScreen(): void;
+  /** Never fails. */
+  disposeRuntimeBeforeQuit(): Promise<void>;
+}
+
+type SuccessfulBoot = Extract<RuntimeBootResult, { ok: true }>;
+
+export function createRuntimeBoot(options: RuntimeBootOptions): RuntimeBoot {
+  let boot: Promise<RuntimeBootResult> | undefined;
+  let isDisposed = false;
+  return {
+    ensureRuntimeBootstrap() {
+      boot ??= bootRuntimeForSelectedWorkspace(options).catch((error) => ({
+        ok: false,
+        error: errorMessage(error),
+      }));
+      return boot;
+    },
+    showShutdownScreen: () => showShutdownScreen(options.getWindow()),
+    async disposeRuntimeBeforeQuit() {
+      if (isDisposed) return;
+      isDisposed = true;
+      await options.runtimeManager.dispose().catch((error) => {
+        console.error("[runtime] could not be stopped in order", error);
+      });
+    },
+  };
+}
+
+export async function bootRuntimeForSelectedWorkspace({
+  workspaceStore,
+  runtimeManager,
+  env = process.env,
+}: RuntimeBootOptions): Promise<SuccessfulBoot> {
+  const wantedFailure = env.TIDEWELL_EVAL_FATAL_DESKTOP_BOOTSTRAP_FAILURE;
+  if (wantedFailure !== undefined) throw new Error(wantedFailure);
+
+  const { workspaces, ...state } = await workspaceStore.readWorkspaceState();
+  const selectedId = state.selectedId || state.activeId || workspaces[0]?.id || "";
+  const selected = selectedId ? workspaces.find(({ id }) => id === selectedId) : workspaces[0];
+  const root = selected && localPath(selected);
+  if (!root) return { ok: true, skipped: true, reason: "no-local-workspace" };
+
+  const paths = [...new Set(workspaces.map(localPath).filter((path) => path !== ""))];
+  const start = (projectDir: string, workspacePaths: string[]) =>
+    runtimeManager.engineStart(projectDir, { runtime: "direct", workspacePaths });
+  // Not by writing the list back: it may have changed while the engine started.
+  const select = async (id: string) => {
+    await workspaceStore.setSelectedWorkspace(id);
+    await workspaceStore.setRuntimeActiveWorkspace(id);
+  };
+  const startFallback = async (failure: unknown) => {
+    const fallback = workspaces.find((entry) => localPath(entry) !== "" && localPath(entry) !== root);
+    if (!fallback) throw failure;
+    console.warn("[runtime] selected workspace failed during boot; trying fallback workspace", {
+      selectedWorkspaceId: selected.id || null,
+      fallbackWorkspaceId: fallback.id || null,
+      error: errorMessage(failure),
+    });
+    const path = localPath(fallback);
+    const engine = await start(path, [path, ...paths.filter((other) => other !== path && other !== root)]);
+    await select(fallback.id).catch(() => {});
+    return { engine, workspace: fallback };
+  };
+  const { engine, workspace } = await start(root, paths).then(
+    (info) => ({ engine: info, workspace: selected }),
+    startFallback,
+  );
+  const tidewellServer = assertTidewellServerReady(await runtimeManager.tidewellServerInfo());
+  return { ok: true, skipped: false, engine, tidewellServer, workspaceId: workspace.id || null };
+}
+
+export function assertTidewellServerReady(info: DesktopServerInfo): DesktopServerInfo {
+  const fault = !info.running
+    ? "stay running"
+    : !info.baseUrl
+      ? "report a base URL"
+      : !info.ownerToken && !info.clientToken
+        ? "report an access token"
+        : undefined;
+  if (fault) throw new Error(`Velmora server did not ${fault} after startup.`);
+  return info;
+}
+
+/** Empty for a remote workspace. */
+function localPath({ workspaceType, path }: DesktopWorkspace): string {
+  return workspaceType === "remote" ? "" : (path ?? "").trim();
+}
+
+/** In place: another address would need a new renderer, and the app's files may be gone after an update. */
+function showShutdownScreen(window: AppWindow | undefined): void {
+  if (!window || window.destroyed) return;
+  // The page's policy still holds, and it refuses styles that stand in the document.
+  const script = `{
+    document.open(); document.write(${JSON.stringify(SHUTDOWN_SCREEN)}); document.close();
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(${JSON.stringify(SHUTDOWN_STYLE)});
+    document.adoptedStyleSheets = [sheet];
+  }`;
+  // A window that is being torn down may fail at any point.
+  const attempt = async (step: () => Promise<unknown>) => step().catch(() => {});
+  void attempt(async () => window.show());
+  void attempt(async () => window.page.run(script, { userGesture: true }));
+}
+
+const SHUTDOWN_STYLE = `
+html { color-scheme: dark; background: #111214; color: #f2f3f5; }
+body { margin: 0; height: 100vh; display: grid; place-content: center; justify-items: center;
+  font: 14px/1.5 system-ui, sans-serif; text-align: center; cursor: default; user-select: none; }
+i { width: 22px; height: 22px; border: 2px solid #3c3f45; border-top-color: #f2f3f5; border-radius: 50%;
+  animation: turn 0.9s linear infinite; }
+h1 { margin: 20px 0 4px; font-size: 16px; font-weight: 600; }
+p { margin: 0; color: #a0a4ab; }
+@keyframes turn { to { transform: rotate(1turn); } }
+@media (prefers-reduced-motion: reduce) { i { animation-duration: 6s; } }
+`;
+
+const SHUTDOWN_SCREEN = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>Stopping Velmora services</title>
+<i></i>
+<h1>Stopping Velmora services</h1>
+<p>Closing local workers and background services...</p>
+</html>`;

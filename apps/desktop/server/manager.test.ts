@@ -1,0 +1,148 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { startEmbeddedProgram } from "../../../tests/support/embedded-program.ts";
+import { call, temporaryFolder, until } from "../../../tests/support/server.ts";
+import { resolveServerConfig } from "../../server/core/config.ts";
+import { DEV_ENGINE_BIN } from "../../server/engine/process/dev-engine.fixture.ts";
+import { readEngineRegistry, registerEngineInstance } from "../../server/engine/process/registry.ts";
+import { processAlive } from "../../server/platform/base/process-alive.ts";
+import { createRuntimeManager } from "./manager.ts";
+
+/** A profile with folders of its own; `starts` says how its engines behave. */
+async function setUp(starts: unknown[] = [], env: Record<string, string> = {}) {
+  const home = await temporaryFolder();
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  for (const [name, value] of Object.entries({
+    HOME: home,
+    XDG_CONFIG_HOME: join(home, "config"),
+    XDG_DATA_HOME: join(home, "data"),
+    TIDEWELL_SERVER_LOG_FILE: join(home, "server.log"),
+    TIDEWELL_PORT: "0",
+    TIDEWELL_LOG_REQUESTS: "0",
+    TIDEWELL_ENGINE_V2_PREVIEW: "off",
+    TIDEWELL_OPENCODE_BIN: DEV_ENGINE_BIN,
+    DEV_ENGINE_DIR: home,
+    ...env,
+  })) {
+    vi.stubEnv(name, value);
+  }
+  await writeFile(join(home, "start.json"), JSON.stringify(starts));
+  const manager = createRuntimeManager({
+    userDataPath: join(home, "profile"),
+    listLocalWorkspacePaths: async () => [join(home, "a"), join(home, "b")],
+  });
+  onTestFinished(() => manager.dispose().catch(() => {}));
+  const engines = async (): Promise<number[]> => {
+    const text = await readFile(join(home, "processes.jsonl"), "utf8").catch(() => "");
+    return text
+      .split("\n")
+      .filter((line) => line !== "")
+      .map((line) => JSON.parse(line).pid);
+  };
+  return { home, manager, engines };
+}
+
+it("serves the selected workspace, switches without a new server, and ends with everything it started", async () => {
+  // Another program has the configured port.
+  const taken = createServer().listen(0, "127.0.0.1");
+  await once(taken, "listening");
+  onTestFinished(() => void taken.close());
+  const address = taken.address();
+  const port = typeof address === "object" ? address?.port : undefined;
+  const { home, manager, engines } = await setUp([], { TIDEWELL_PORT: String(port) });
+  expect(await manager.tidewellServerInfo()).toMatchObject({
+    running: false,
+    baseUrl: null,
+    clientToken: null,
+  });
+  const engine = await manager.engineStart(join(home, "a"));
+  expect(engine).toMatchObject({ running: true, managedByServer: true, projectDir: join(home, "a") });
+  const info = await manager.tidewellServerInfo();
+  const served = async () => {
+    const { baseUrl, ownerToken } = await manager.tidewellServerInfo();
+    return (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken ?? "" })).body.items;
+  };
+  const workspaces = async () => (await served()).map(({ path }: { path: string }) => path);
+  expect(await workspaces()).toEqual([join(home, "a"), join(home, "b")]);
+
+  const switched = await manager.engineStart(join(home, "c"), { workspacePaths: [join(home, "b")] });
+  expect(switched).toMatchObject({ pid: engine.pid, projectDir: join(home, "c") });
+  expect(await manager.tidewellServerInfo()).toEqual(info);
+  expect((await workspaces())[0]).toBe(join(home, "c"));
+  await manager.engineStart(join(home, "b"));
+  expect((await workspaces())[0]).toBe(join(home, "b"));
+
+  // What was removed meanwhile does not come back.
+  const { id } = (await served()).find(({ path }: { path: string }) => path === join(home, "c"));
+  await call(`${info.baseUrl}/workspaces/${id}`, "DELETE", { as: info.ownerToken ?? "" });
+  const restarted = await manager.engineRestart();
+  expect(restarted).toMatchObject({ running: true, projectDir: join(home, "b") });
+  expect(restarted.pid).not.toBe(engine.pid);
+  expect(await workspaces()).toEqual([join(home, "b"), join(home, "a")]);
+  await manager.dispose();
+  expect((await engines()).filter(processAlive)).toEqual([]);
+  expect(await manager.engineInfo()).toMatchObject({ running: false, pid: null });
+  await expect(manager.engineStart(join(home, "a"))).rejects.toThrow("Velmora is closing.");
+});
+
+it("is idle after a failed start, and works at the next", async () => {
+  const { home, manager } = await setUp([{ times: 1, exit: 3 }]);
+  const file = join(home, "file");
+  await writeFile(file, "");
+  await expect(manager.engineStart(file)).rejects.toMatchObject({
+    code: "workspace_inaccessible",
+    workspacePath: file,
+  });
+  await expect(manager.engineStart(join(home, "a"))).rejects.toThrow();
+  expect(await manager.engineInfo()).toMatchObject({ running: false });
+  expect(await manager.tidewellServerInfo()).toMatchObject({ running: false });
+  expect(await manager.engineStart(join(home, "a"))).toMatchObject({ running: true });
+});
+
+it("cuts a start short when the app quits", async () => {
+  const { home, manager, engines } = await setUp([{ print: [] }]);
+  const start = manager.engineStart(join(home, "a"));
+  start.catch(() => {});
+  await until(async () => (await engines()).length > 0);
+  await manager.dispose();
+  await expect(start).rejects.toThrow();
+  expect((await engines()).filter(processAlive)).toEqual([]);
+});
+
+it("kills the engines that it has started, and no other process, when told to", async () => {
+  const { home, manager, engines } = await setUp([{ ignoreSigterm: true }]);
+  await manager.engineStart(join(home, "a"));
+  const stranger = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+  onTestFinished(() => void stranger.kill("SIGKILL"));
+  const config = await resolveServerConfig({ workspaces: [] });
+  const [record] = await readEngineRegistry(config);
+  if (!record || !stranger.pid) throw new Error("Nothing is recorded");
+  await registerEngineInstance(config, { ...record, id: "reused", pid: stranger.pid, bin: "opencode" });
+  await manager.forceStop();
+  await manager.dispose();
+  expect((await engines()).filter(processAlive)).toEqual([]);
+  expect(stranger.signalCode).toBeNull();
+  expect(processAlive(stranger.pid)).toBe(true);
+});
+
+it("goes on with the task of a run that was killed, after it has ended that run's engine", async () => {
+  const killed = await startEmbeddedProgram();
+  const session = await killed.request(0, "POST", "/opencode/session", {});
+  const parts = [{ type: "text", text: "/slow 60000" }];
+  await killed.request(0, "POST", `/opencode/session/${session.body.id}/prompt_async`, { parts });
+  await killed.taskIsRecorded();
+  await killed.kill("SIGKILL");
+  const { manager } = await setUp([], {
+    TIDEWELL_SERVER_CONFIG: join(killed.home, "server.json"),
+    DEV_ENGINE_DIR: join(killed.home, "engine"),
+  });
+  expect(await manager.prepareFreshRuntime()).toEqual({ reaped: 1 });
+  expect((await killed.engines()).filter(processAlive)).toEqual([]);
+  await manager.engineStart(join(killed.home, "work-0"));
+  const texts = async () => (await killed.engineLog("calls")).map(({ body }) => body?.parts?.[0]?.text ?? "");
+  await until(async () => (await texts()).some((text) => text.startsWith("Continue the interrupted task")));
+});

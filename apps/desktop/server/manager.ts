@@ -1,0 +1,233 @@
+// The local server and its engine, inside this process.
+import { join, resolve } from "node:path";
+import { desktopBootstrapPath } from "@tidewell/paths";
+import type { DesktopEngineInfo, DesktopServerInfo } from "@tidewell/types";
+import { resolveServerConfig } from "../../server/core/config.ts";
+import { describeStartFailure } from "../../server/core/start-failure.ts";
+import type { EmbeddedServerHandle, EmbeddedServerOptions } from "../../server/embedded.ts";
+import { startEmbeddedServer } from "../../server/embedded.ts";
+import { enginePoolForConfig } from "../../server/engine/process/pool/for-config.ts";
+import { assertAbsolute } from "../../server/platform/base/contain.ts";
+import { envText, parseFlag } from "../../server/platform/base/env.ts";
+import { errorCode } from "../../server/platform/base/errors.ts";
+import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
+import { ensureDir } from "../../server/platform/base/util.ts";
+import { provideDesktopNetwork } from "../../server/platform/http/transports.ts";
+import { SERVER_LOG_FILE_ENV } from "../../server/platform/log/log-file.ts";
+import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
+import { createSystemFetch, readSystemCaCertificates } from "./certificate-trust.ts";
+import { killOwnEngines, reapLeftEngines } from "./engine-processes.ts";
+import { examineEngine, refuseEngineInstallation } from "./engine-program.ts";
+import { describeEngine, describeServer, type RunningRuntime } from "./info.ts";
+import {
+  callServer,
+  isHealthy,
+  issueOwnerToken,
+  servedPaths,
+  serveWorkspaces,
+  workspaceIdOf,
+} from "./running-server.ts";
+
+export interface RuntimeManagerOptions {
+  /** The profile's folder. */
+  userDataPath: string;
+  /** Of the workspaces that are served when nobody names any. */
+  listLocalWorkspacePaths(): Promise<string[]>;
+  /** None when the environment gives the key of stored sign-ins. */
+  vaultKey?: VaultKeyProvider;
+}
+
+export function createRuntimeManager(options: RuntimeManagerOptions): RuntimeManager {
+  provideDesktopNetwork(async () => ({ fetch: await createSystemFetch() }));
+  return new InProcessRuntime(options);
+}
+
+class InProcessRuntime implements RuntimeManager {
+  readonly #options: RuntimeManagerOptions;
+  /** Starts, switches and stops, one after another. */
+  readonly #changes = new KeyedChain();
+  readonly #closing = new AbortController();
+  #running: RunningRuntime | undefined;
+  /** What the last server served, the active workspace first: a restart goes back to it. */
+  #lastPaths: string[] = [];
+  #endedLeftEngines = false;
+  #disposal: Promise<void> | undefined;
+
+  constructor(options: RuntimeManagerOptions) {
+    this.#options = options;
+  }
+
+  async engineStart(projectDir: string, { workspacePaths }: { workspacePaths?: string[] } = {}) {
+    const paths = await this.#workspacePaths(projectDir, workspacePaths);
+    return this.#change(() => this.#serve(paths));
+  }
+
+  engineStop(): Promise<DesktopEngineInfo> {
+    return this.#change(() => this.#stop());
+  }
+
+  engineRestart(): Promise<DesktopEngineInfo> {
+    return this.#change(async () => {
+      await this.#clearWay();
+      if (this.#lastPaths.length > 0) await this.#serve(this.#lastPaths);
+    });
+  }
+
+  async tidewellServerRestart(): Promise<DesktopServerInfo> {
+    await this.engineRestart();
+    return this.tidewellServerInfo();
+  }
+
+  async engineInfo(): Promise<DesktopEngineInfo> {
+    return describeEngine(this.#running);
+  }
+
+  async tidewellServerInfo(): Promise<DesktopServerInfo> {
+    return describeServer(this.#running);
+  }
+
+  async runtimeStatus() {
+    return { engine: describeEngine(this.#running), tidewellServer: describeServer(this.#running) };
+  }
+
+  engineDoctor() {
+    return examineEngine();
+  }
+
+  async engineInstall() {
+    return refuseEngineInstallation();
+  }
+
+  async opencodeMcpAuth(projectDir: string, serverName: string) {
+    const server = this.#running?.server;
+    const id = server && workspaceIdOf(server, projectDir);
+    if (!id) throw new Error("The engine does not serve this workspace.");
+    const path = `/workspace/${encodeURIComponent(id)}/opencode/mcp/${encodeURIComponent(serverName)}/auth`;
+    return callServer(server, "POST", path);
+  }
+
+  /** This app runs no containers, so that there are none to remove. */
+  async sandboxCleanupTidewellContainers() {
+    return { candidates: [], removed: [], errors: [] };
+  }
+
+  async prepareFreshRuntime(): Promise<{ reaped: number }> {
+    const reaped = await reapLeftEngines();
+    if (reaped > 0) this.#endedLeftEngines = true;
+    return { reaped };
+  }
+
+  systemCaCertificates(): Promise<string[]> {
+    return readSystemCaCertificates();
+  }
+
+  /**
+   * The agent's configuration is written by the server, each time before it launches an engine. What is left is the
+   * folder of the engine's own configuration, where that is not the user's.
+   */
+  async ensureVelmoraEngineConfig({ configDir }: { configDir: string }): Promise<void> {
+    if (configDir === "") return;
+    await ensureDir(configDir);
+    process.env.OPENCODE_CONFIG_DIR = configDir;
+  }
+
+  /** For good: a start that is under way is cut short, and none follows. */
+  dispose(): Promise<void> {
+    this.#closing.abort(new Error("Velmora is closing."));
+    this.#disposal ??= this.#changes.run("", () => this.#stop());
+    return this.#disposal;
+  }
+
+  async forceStop(): Promise<void> {
+    this.#closing.abort(new Error("Velmora is closing."));
+    const pool = this.#running && enginePoolForConfig(this.#running.server.config);
+    // Or it would take the killed engine for a crashed one, and start another.
+    void pool?.disposeAll().catch(() => {});
+    await killOwnEngines();
+  }
+
+  async #change(step: () => Promise<void>): Promise<DesktopEngineInfo> {
+    await this.#changes.run("", () => {
+      this.#closing.signal.throwIfAborted();
+      return step();
+    });
+    return describeEngine(this.#running);
+  }
+
+  async #workspacePaths(projectDir: string, named: string[] | undefined): Promise<string[]> {
+    if (projectDir.trim() === "") throw new Error("projectDir is required");
+    assertAbsolute(projectDir.trim());
+    const others = named ?? (await this.#options.listLocalWorkspacePaths());
+    const paths = [projectDir, ...others].map((path) => path.trim()).filter((path) => path !== "");
+    return [...new Set(paths.map((path) => resolve(path)))];
+  }
+
+  async #serve(paths: string[]): Promise<void> {
+    await prepareFolder(paths[0] ?? "");
+    const running = this.#running;
+    if (running && (await isHealthy(running.server))) {
+      await serveWorkspaces(running.server, paths);
+    } else {
+      await this.#clearWay();
+      const server = await this.#startServer(paths);
+      const ownerToken = await issueOwnerToken(server, `Desktop app, ${this.#options.userDataPath}`);
+      this.#running = { server, ownerToken };
+    }
+  }
+
+  async #startServer(workspaces: string[]): Promise<EmbeddedServerHandle> {
+    const { userDataPath, vaultKey } = this.#options;
+    process.env[SERVER_LOG_FILE_ENV] =
+      envText(SERVER_LOG_FILE_ENV) ?? join(userDataPath, "logs", "tidewell-server.log");
+    // The server looks for the organisation's link without knowing the profile.
+    if (process.env.TIDEWELL_DEV_MODE === "1") {
+      process.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH = desktopBootstrapPath({ userDataDir: userDataPath });
+    }
+    const options: EmbeddedServerOptions = {
+      workspaces,
+      manageOpencode: true,
+      resumeInterruptedTasks: true,
+      // The page asks all the time.
+      logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,
+      localManagedMcpVaultKey: vaultKey,
+      endedLeftEngines: this.#endedLeftEngines,
+      signal: this.#closing.signal,
+    };
+    // The configured port first: sign-ins to MCP servers are registered with an address that holds it.
+    const server = await startEmbeddedServer(options)
+      .catch((error) => {
+        if (errorCode(error) !== "EADDRINUSE") throw error;
+        return startEmbeddedServer({ ...options, port: 0 });
+      })
+      .catch(async (error) => {
+        throw new Error(describeStartFailure(error, await resolveServerConfig(options)));
+      });
+    this.#endedLeftEngines = false;
+    return server;
+  }
+
+  /** What is left of a server that hangs must not keep the next one from starting. */
+  async #clearWay(): Promise<void> {
+    await this.#stop().catch((error) => {
+      console.warn("[runtime] the last server did not stop in order", error);
+    });
+  }
+
+  async #stop(): Promise<void> {
+    if (!this.#running) return;
+    const { server } = this.#running;
+    this.#lastPaths = servedPaths(server);
+    try {
+      await server.stop();
+    } finally {
+      this.#running = undefined;
+    }
+  }
+}
+
+async function prepareFolder(workspacePath: string): Promise<void> {
+  await ensureDir(workspacePath).catch((cause) => {
+    const failure = new Error(describeStartFailure(cause, undefined));
+    throw Object.assign(failure, { code: "workspace_inaccessible", workspacePath });
+  });
+}

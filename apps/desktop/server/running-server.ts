@@ -1,0 +1,91 @@
+// What the desktop asks of the server that runs in its own process, by the server's own routes.
+import { resolve } from "node:path";
+import type { EmbeddedServerHandle } from "../../server/embedded.ts";
+import { deadlineSignal } from "../../server/platform/base/deadline.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
+
+const ANSWER_MS = 30_000;
+const HEALTH_MS = 3000;
+
+export async function callServer(
+  { url, config }: EmbeddedServerHandle,
+  method: string,
+  path: string,
+  body?: unknown,
+): Promise<JsonRecord> {
+  const response = await fetch(`${url}${path}`, {
+    method,
+    headers: {
+      Authorization: `Bearer ${config.token}`,
+      "X-TideWell-Host-Token": config.hostToken,
+      ...(body !== undefined && { "Content-Type": "application/json" }),
+    },
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+    signal: deadlineSignal(ANSWER_MS),
+  });
+  const answer = ensurePlainObject(await response.json().catch(() => undefined));
+  if (response.ok) return answer;
+  const failure = new Error(nonBlank(answer.message) ?? `The local server answered ${response.status}.`);
+  throw Object.assign(failure, { code: nonBlank(answer.code) });
+}
+
+/** Whether the server answers, and has its engine where it is the one to run it. */
+export async function isHealthy({ url, managedOpencode }: EmbeddedServerHandle): Promise<boolean> {
+  if (managedOpencode && !managedOpencode.isAlive()) return false;
+  const health = fetch(`${url}/health`, { signal: deadlineSignal(HEALTH_MS) });
+  return health.then(
+    ({ ok }) => ok,
+    () => false,
+  );
+}
+
+/** Makes the first folder the active workspace, and has all of them served. */
+export async function serveWorkspaces(
+  server: EmbeddedServerHandle,
+  [root = "", ...others]: string[],
+): Promise<void> {
+  for (const folderPath of others) {
+    if (workspaceIdOf(server, folderPath)) continue;
+    // It may lie on a drive that is not plugged in; the one that was asked for does not depend on it.
+    await callServer(server, "POST", "/workspaces/local", { folderPath }).catch((error) => {
+      console.warn(`[runtime] ${folderPath} is not served`, error);
+    });
+  }
+  const id = workspaceIdOf(server, root);
+  if (id)
+    await callServer(server, "POST", `/workspaces/${encodeURIComponent(id)}/activate`, { persist: true });
+  else await callServer(server, "POST", "/workspaces/local", { folderPath: root });
+}
+
+export function workspaceIdOf(server: EmbeddedServerHandle, path: string): string | undefined {
+  const folder = resolve(path);
+  return localWorkspaces(server).find((workspace) => resolve(workspace.path) === folder)?.id;
+}
+
+/** The active workspace's folder first. */
+export function servedPaths(server: EmbeddedServerHandle): string[] {
+  return localWorkspaces(server).map(({ path }) => path);
+}
+
+function localWorkspaces({ config }: EmbeddedServerHandle) {
+  return config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
+}
+
+/**
+ * A bearer token with the host's rights, for the app's page. The one of the last run is revoked; nothing when the
+ * server cannot issue any.
+ */
+export async function issueOwnerToken(server: EmbeddedServerHandle, label: string): Promise<string | null> {
+  try {
+    const { items } = await callServer(server, "GET", "/tokens");
+    for (const item of Array.isArray(items) ? items : []) {
+      const known = ensurePlainObject(item);
+      if (known.label === label) await callServer(server, "DELETE", `/tokens/${known.id}`);
+    }
+    const { token } = await callServer(server, "POST", "/tokens", { scope: "owner", label });
+    return nonBlank(token) ?? null;
+  } catch (error) {
+    console.warn("[runtime] no owner token", error);
+    return null;
+  }
+}

@@ -1,0 +1,114 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { buffer } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { ZipFile } from "yazl";
+import { createWorkspaceStore } from "./index.ts";
+
+let root: string;
+let store: ReturnType<typeof createWorkspaceStore>;
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), "tidewell-archive-"));
+  const app = { path: () => root };
+  const signin = { requireSignin: false };
+  store = createWorkspaceStore({ app, baseUrl: "https://cloud.example", ...signin, env: {} });
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const SKILL = "---\nname: tides\ndescription: Reads tide tables.\n---\nLook them up.\n";
+const COMMAND = "---\ndescription: Plan\nagent: build\n---\nPlan the day.\n";
+const SHARED = {
+  ".opencode/skills/tides/SKILL.md": SKILL,
+  ".opencode/commands/plan.md": COMMAND,
+  ".opencode/agents/helper.md": "Help.",
+  ".opencode/tools/sum.ts": "export const sum = 1;\n",
+};
+const PRIVATE = {
+  ".opencode/tools/cloud.ts": 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n',
+  "opencode.json": '{"permission":"allow"}',
+  ".env": "SECRET=1",
+};
+
+async function writeAll(folder: string, files: Record<string, string>) {
+  for (const [name, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), content);
+  }
+}
+
+it("carries a workspace's shareable setup to another folder, and nothing private", async () => {
+  const source = join(root, "source");
+  await writeAll(source, { ...SHARED, ...PRIVATE });
+  const { selectedId } = await store.createWorkspace({ folderPath: source, name: "Harbour" });
+  const archivePath = join(root, "harbour.zip");
+  const result = await store.exportConfig({ workspaceId: selectedId, outputPath: archivePath });
+  expect(result).toEqual({
+    outputPath: archivePath,
+    files: expect.arrayContaining(Object.keys(SHARED)),
+    excluded: [".opencode/tools/cloud.ts"],
+  });
+
+  const targetDir = join(root, "target");
+  const state = await store.importConfig({ archivePath, targetDir });
+  expect(state.workspaces.find(({ id }) => id === state.selectedId)).toMatchObject({
+    name: "Harbour",
+    path: targetDir,
+  });
+  for (const [name, content] of Object.entries(SHARED)) {
+    expect(await readFile(join(targetDir, name), "utf8")).toBe(content);
+  }
+  expect(await readdir(targetDir)).toEqual([".opencode"]);
+  expect(await readdir(join(targetDir, ".opencode/tools"))).toEqual(["sum.ts"]);
+  expect(await store.readWorkspaceTidewellConfig(targetDir)).toMatchObject({ authorizedRoots: [targetDir] });
+
+  // A second time nothing is in the way, until somebody has changed a file.
+  await store.importConfig({ archivePath, targetDir });
+  await writeAll(targetDir, { ".opencode/agents/helper.md": "Mine." });
+  await expect(store.importConfig({ archivePath, targetDir })).rejects.toThrow("exists already");
+  expect(await readFile(join(targetDir, ".opencode/agents/helper.md"), "utf8")).toBe("Mine.");
+});
+
+const PLAIN = 0o100644;
+const GOOD = ".opencode/tools/good.ts";
+
+it.each([
+  ["climbs out", ".opencode/tools/../../../out.ts", PLAIN, "invalid relative path"],
+  ["is absolute", "/tmp/tidewell-out.ts", PLAIN, "absolute path"],
+  ["has backslashes", ".opencode\\tools\\..\\..\\out.ts", PLAIN, "invalid characters"],
+  ["is a link", ".opencode/tools/link.ts", 0o120777, "link or special file"],
+  ["is a pipe", ".opencode/tools/pipe", 0o010644, "link or special file"],
+  ["configures the engine", "opencode.json", PLAIN, "no part of a workspace's setup"],
+  ["runs outside the agent", ".git/hooks/post-checkout", PLAIN, "no part of a workspace's setup"],
+  ["goes through a link of the folder", ".opencode/plugins/out.ts", PLAIN, "escapes"],
+])("writes nothing of an archive with an entry that %s", async (_fault, name, mode, message) => {
+  const archivePath = join(root, "hostile.zip");
+  await writeArchive(archivePath, name, mode);
+  const targetDir = join(root, "target");
+  await mkdir(join(targetDir, ".opencode"), { recursive: true });
+  await mkdir(join(root, "outside"));
+  await symlink(join(root, "outside"), join(targetDir, ".opencode/plugins"));
+  await expect(store.importConfig({ archivePath, targetDir })).rejects.toThrow(message);
+  expect(await readdir(join(targetDir, ".opencode"))).toEqual(["plugins"]);
+  expect(await readdir(join(root, "outside"))).toEqual([]);
+  expect((await store.readWorkspaceState()).workspaces).toEqual([]);
+});
+
+it("refuses a small archive that grows beyond all bounds", async () => {
+  const archivePath = join(root, "bomb.zip");
+  await writeArchive(archivePath, ".opencode/tools/zeros", PLAIN, Buffer.alloc(65 * 1024 * 1024));
+  const targetDir = join(root, "target");
+  await expect(store.importConfig({ archivePath, targetDir })).rejects.toThrow("more than");
+});
+
+async function writeArchive(path: string, name: string, mode: number, content = Buffer.from("x")) {
+  const zip = new ZipFile();
+  // The writer refuses bad names; one of the same length takes the place of a harmless one.
+  const harmless = "n".repeat(name.length);
+  zip.addBuffer(Buffer.from('{"version":1}'), "manifest.json");
+  zip.addBuffer(Buffer.from("good"), GOOD);
+  zip.addBuffer(content, harmless, { mode });
+  zip.end();
+  const bytes = (await buffer(zip.outputStream)).toString("latin1").replaceAll(harmless, name);
+  await writeFile(path, bytes, "latin1");
+}

@@ -1,0 +1,30 @@
+// A person who starts the app for the first time finds a workspace to write in.
+import { join } from "node:path";
+import { liesWithin } from "../../server/platform/base/contain.ts";
+import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
+import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import type { ListFile } from "./list-file.ts";
+
+const FOLDER_NAME = "Velmora Chat";
+
+/** The app can do without this workspace when something is in its way. */
+const BLOCKED = new Set(["EEXIST", "ENOTDIR", "EACCES", "EPERM", "EROFS"]);
+
+export async function openFirstWorkspace(
+  home: string,
+  list: Pick<ListFile, "read" | "exists">,
+  open: (folderPath: string) => Promise<unknown>,
+): Promise<{ folderPath: string; error: string } | undefined> {
+  const { workspaces } = await list.read();
+  if (workspaces.length > 0 || (await list.exists())) return undefined;
+  const folderPath = join(home, FOLDER_NAME);
+  try {
+    await open(folderPath);
+    return undefined;
+  } catch (error) {
+    const { path } = ensurePlainObject(error);
+    const isInside = typeof path === "string" && liesWithin(folderPath, path);
+    if (isInside && BLOCKED.has(errorCode(error) ?? "")) return { folderPath, error: errorMessage(error) };
+    throw error;
+  }
+}

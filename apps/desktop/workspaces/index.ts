@@ -1,0 +1,135 @@
+// The person's workspaces on this machine, and how an organisation has set the machine up.
+import { join } from "node:path";
+import {
+  desktopBootstrapPath,
+  legacyDesktopBootstrapPath,
+  type PathInputs,
+  tidewellServerConfigPath,
+} from "@tidewell/paths";
+import { assertAbsolute } from "../../server/platform/base/contain.ts";
+import { nonBlank } from "../../server/platform/base/util.ts";
+import type { WorkspaceStore } from "../app/components.ts";
+import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
+import type { App } from "../shell/index.ts";
+import { exportWorkspaceArchive, importWorkspaceArchive } from "./archive.ts";
+import { openFirstWorkspace } from "./first-launch.ts";
+import { createListFile } from "./list-file.ts";
+import { createRemoteEntry, updateRemoteEntry } from "./remote-entry.ts";
+import {
+  addAuthorizedRoot,
+  defaultWorkspaceTidewellConfig,
+  prepareWorkspaceFolder,
+  readWorkspaceTidewellConfig,
+  writeWorkspaceTidewellConfig,
+} from "./workspace-document.ts";
+import {
+  findEntry,
+  localEntry,
+  localPath,
+  type OpenedFolder,
+  putEntry,
+  removeEntry,
+  replaceEntry,
+  withOpenedFolder,
+} from "./workspace-list.ts";
+
+export interface WorkspaceStoreOptions {
+  app: Pick<App, "path">;
+  /** The control plane of a machine that nobody has set up. */
+  baseUrl: string;
+  /** Requires sign-in whatever the machine's file says. */
+  requireSignin: boolean;
+  env?: NodeJS.ProcessEnv;
+}
+
+export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
+  const { app, env = process.env } = options;
+  const userDataDir = app.path("userData");
+  const hasOwnHome = env.TIDEWELL_DEV_MODE === "1" && env.TIDEWELL_DEV_SHARED_STATE !== "1";
+  const homeDir = hasOwnHome ? join(userDataDir, "tidewell-dev-data", "home") : app.path("home");
+  const places: PathInputs = { env, homeDir, userDataDir };
+
+  const list = createListFile({ userDataDir, serverConfigPath: tidewellServerConfigPath(places) });
+  const bootstrap = createBootstrapConfigFile({
+    ...options,
+    env,
+    home: homeDir,
+    path: desktopBootstrapPath(places),
+    legacyPath: legacyDesktopBootstrapPath(places),
+  });
+  const openFolder = async (folder: OpenedFolder) => {
+    await prepareWorkspaceFolder(folder.path, folder.preset);
+    return list.change((state) => withOpenedFolder(state, folder));
+  };
+  const createWorkspace = (input: Record<string, unknown>) => {
+    const path = folderOf(required(input.folderPath, "folderPath is required"));
+    return openFolder({ path, name: nonBlank(input.name), preset: nonBlank(input.preset) ?? "starter" });
+  };
+
+  return {
+    readWorkspaceState: list.read,
+    writeWorkspaceState: list.write,
+    listLocalWorkspacePaths: list.localPaths,
+    listRemoteWorkspaceUrlPrefixes: list.remoteUrlPrefixes,
+    migrateLegacyDesktopWorkspaceStateIfNeeded: list.migrateLegacy,
+    setSelectedWorkspace: (id) => list.change((state) => ({ ...state, selectedId: id })),
+    setRuntimeActiveWorkspace: (id) =>
+      list.change((state) => ({ ...state, watchedId: nonBlank(id) ? id : null })),
+    createWorkspace: async (input) => createWorkspace(input),
+    createRemoteWorkspace: (input) => list.change((state) => putEntry(state, createRemoteEntry(input))),
+    async updateRemoteWorkspace(input) {
+      const id = required(input.workspaceId ?? input.id, "workspaceId is required");
+      return list.change((state) => replaceEntry(state, updateRemoteEntry(findEntry(state, id), input)));
+    },
+    async updateWorkspaceDisplayName(input) {
+      const id = required(input.workspaceId, "workspaceId is required");
+      return list.change((state) => {
+        const { displayName: _old, ...entry } = findEntry(state, id);
+        const displayName = nonBlank(input.displayName);
+        return replaceEntry(state, { ...entry, ...(displayName && { displayName }) });
+      });
+    },
+    async forgetWorkspace(workspaceId) {
+      const id = required(workspaceId, "workspaceId is required");
+      return list.change((state) => removeEntry(state, id));
+    },
+    addAuthorizedRoot,
+    readWorkspaceTidewellConfig,
+    writeWorkspaceTidewellConfig,
+    defaultWorkspaceTidewellConfig,
+    async exportConfig(input) {
+      const id = required(input.workspaceId, "workspaceId is required");
+      const outputPath = required(input.outputPath, "outputPath is required");
+      return exportWorkspaceArchive(localEntry(findEntry(await list.read(), id)), outputPath);
+    },
+    async importConfig(input) {
+      const archivePath = required(input.archivePath, "archivePath is required");
+      const targetDir = folderOf(required(input.targetDir, "targetDir is required"));
+      const { name, preset } = await importWorkspaceArchive(archivePath, targetDir);
+      return openFolder({ path: targetDir, name: nonBlank(input.name) ?? name, preset });
+    },
+    bootstrapFirstLaunchWorkspace: () =>
+      openFirstWorkspace(homeDir, list, (folderPath) => createWorkspace({ folderPath })),
+    readDesktopBootstrapConfigSync: bootstrap.readSync,
+    getDesktopBootstrapConfig: bootstrap.read,
+    setDesktopBootstrapConfig: bootstrap.write,
+    linkOrganization: bootstrap.writeLinked,
+    clearDesktopBootstrapConfig: bootstrap.clear,
+    debugDesktopBootstrapConfig: bootstrap.debug,
+    async resetTidewellState() {
+      await list.remove();
+      await bootstrap.clear();
+    },
+  };
+}
+
+function folderOf(path: string): string {
+  assertAbsolute(path);
+  return localPath(path);
+}
+
+function required(value: unknown, message: string): string {
+  const text = nonBlank(value);
+  if (!text) throw new Error(message);
+  return text;
+}

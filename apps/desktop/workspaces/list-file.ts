@@ -1,0 +1,109 @@
+// The file with the list of workspaces. It holds access tokens of remote ones, and changes follow each other.
+import { rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { DesktopWorkspaceList } from "@tidewell/types";
+import { ApiError } from "../../server/platform/base/errors.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import {
+  exists,
+  isRecord,
+  type JsonRecord,
+  nonBlank,
+  parseJsonOrNothing,
+} from "../../server/platform/base/util.ts";
+import {
+  buildWorkspaceInfos,
+  persistedWorkspaceEntry,
+  workspaceEntryFromJson,
+} from "../../server/platform/model/workspace-records.ts";
+import { readJsoncFile } from "../../server/platform/store/jsonc.ts";
+import { putAside } from "../app/put-aside.ts";
+import { EMPTY_LIST, parseWorkspaceList, storedWorkspaceList } from "./workspace-list.ts";
+
+const MAX_BYTES = 8 * 1024 * 1024;
+const PRIVATE = { mode: 0o600 };
+
+export type ListFile = ReturnType<typeof createListFile>;
+
+export function createListFile(places: { userDataDir: string; serverConfigPath: string }) {
+  const { userDataDir, serverConfigPath } = places;
+  const path = join(userDataDir, "tidewell-workspaces.json");
+  const legacyPath = join(userDataDir, "workspace-state.json");
+
+  const store = async (state: DesktopWorkspaceList) => {
+    const stored = storedWorkspaceList(state);
+    await writeFileAtomic(path, jsonFileText(stored), PRIVATE);
+    return stored;
+  };
+  /** A missing or damaged list comes back from what the server keeps; a damaged file is put aside. */
+  const load = async (): Promise<DesktopWorkspaceList> => {
+    const text = await readText(path);
+    const stored = parseList(text);
+    if (stored) return parseWorkspaceList(stored);
+    if (text !== undefined) {
+      console.warn(`[tidewell] the list of workspaces is damaged and now lies at ${await putAside(path)}`);
+    }
+    const recovered = await recoverFromServer(serverConfigPath);
+    return recovered.workspaces.length > 0 ? store(recovered) : recovered;
+  };
+  const peek = async () => parseWorkspaceList(parseList(await readText(path)) ?? {}).workspaces;
+
+  return {
+    read: () => changeFile(path, load),
+    write: (state: DesktopWorkspaceList) => changeFile(path, () => store(state)),
+    change: (edit: (state: DesktopWorkspaceList) => DesktopWorkspaceList) =>
+      changeFile(path, async () => store(edit(await load()))),
+    remove: () => changeFile(path, () => rm(path, { force: true })),
+    exists: () => exists(path),
+    async localPaths(): Promise<string[]> {
+      const entries = await peek();
+      return entries.filter(({ workspaceType }) => workspaceType !== "remote").map((entry) => entry.path);
+    },
+    async remoteUrlPrefixes(): Promise<string[]> {
+      const entries = await peek();
+      const urls = entries.flatMap(({ workspaceType, baseUrl, tidewellHostUrl }) =>
+        workspaceType === "remote" ? [nonBlank(baseUrl), nonBlank(tidewellHostUrl)] : [],
+      );
+      return [...new Set(urls.filter((url) => url !== undefined))];
+    },
+    /** True when the list of an older version was taken over. */
+    migrateLegacy: (): Promise<boolean> =>
+      changeFile(path, async () => {
+        if (await exists(path)) return false;
+        const text = await readText(legacyPath);
+        if (!text) return false;
+        await writeFileAtomic(path, text, PRIVATE);
+        return true;
+      }).catch((error) => {
+        console.warn("[tidewell] the older list of workspaces could not be taken over", error);
+        return false;
+      }),
+  };
+}
+
+/** Empty for what is no file of a usable size. */
+function readText(path: string): Promise<string | undefined> {
+  return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch((error) =>
+    error instanceof ApiError ? "" : ifMissing(error),
+  );
+}
+
+function parseList(text: string | undefined): JsonRecord | undefined {
+  const value = parseJsonOrNothing(text ?? "");
+  return isRecord(value) ? value : undefined;
+}
+
+/** The server's first workspace is the one that was used last. */
+async function recoverFromServer(configPath: string): Promise<DesktopWorkspaceList> {
+  const { data } = await readJsoncFile(configPath, {}, { allowInvalid: true });
+  const stored = isRecord(data) && Array.isArray(data.workspaces) ? data.workspaces : [];
+  const entries = stored.map(workspaceEntryFromJson).filter((entry) => entry !== undefined);
+  const infos = buildWorkspaceInfos(entries, dirname(configPath));
+  const selectedId = infos[0]?.id ?? EMPTY_LIST.selectedId;
+  return parseWorkspaceList({
+    selectedId,
+    activeId: selectedId,
+    workspaces: infos.map(persistedWorkspaceEntry),
+  });
+}

@@ -1,0 +1,97 @@
+// `.opencode/tidewell.json`: what a workspace folder says about itself. The folder's content is anybody's.
+import { basename } from "node:path";
+import type { DesktopWorkspaceConfig, ExecResult } from "@tidewell/types";
+import { assertAbsolute, resolveWithinRoot } from "../../server/platform/base/contain.ts";
+import { errorCode } from "../../server/platform/base/errors.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { ensureDir, exists, isRecord, nonBlank } from "../../server/platform/base/util.ts";
+import { MAX_CONFIG_BYTES } from "../../server/platform/store/jsonc.ts";
+import { parseJsonc } from "../../server/platform/store/jsonc-text.ts";
+import { tidewellConfigPath } from "../../server/workspace/records/files.ts";
+
+export function defaultWorkspaceTidewellConfig(
+  workspacePath: string,
+  preset?: string,
+): DesktopWorkspaceConfig {
+  const name = basename(workspacePath) || "Workspace";
+  return {
+    version: 1,
+    workspace: workspacePath ? { name, createdAt: Date.now(), preset: preset ?? null } : null,
+    authorizedRoots: workspacePath ? [workspacePath] : [],
+    reload: null,
+  };
+}
+
+/** The defaults when there is no file; one that does not parse fails. */
+export async function readWorkspaceTidewellConfig(workspacePath: string): Promise<DesktopWorkspaceConfig> {
+  const defaults = defaultWorkspaceTidewellConfig(workspacePath);
+  if (!workspacePath) return defaults;
+  const path = tidewellConfigPath(workspacePath);
+  const options = { maxBytes: MAX_CONFIG_BYTES, within: workspacePath };
+  const text = await readBoundedRegularTextFile(path, options).catch(ifMissing);
+  if (text === undefined) return defaults;
+  const { value } = parseJsonc(text);
+  if (!isRecord(value)) throw new Error(`${path} does not hold a workspace configuration`);
+  return asConfig(value);
+}
+
+export function writeWorkspaceTidewellConfig(
+  workspacePath: string,
+  config: DesktopWorkspaceConfig,
+): Promise<ExecResult> {
+  return changeFile(tidewellConfigPath(workspacePath), () => write(workspacePath, config));
+}
+
+export async function addAuthorizedRoot(input: Record<string, unknown>): Promise<ExecResult> {
+  const workspacePath = nonBlank(input.workspacePath);
+  const root = nonBlank(input.folderPath) ?? nonBlank(input.authorizedRoot);
+  if (!workspacePath || !root) throw new Error("workspacePath and folderPath are required");
+  return changeFile(tidewellConfigPath(workspacePath), async () => {
+    const config = await readWorkspaceTidewellConfig(workspacePath);
+    const authorizedRoots = [...new Set([...config.authorizedRoots, root])];
+    return write(workspacePath, { ...config, authorizedRoots });
+  });
+}
+
+/** Makes the folder, and its configuration when it has none. */
+export async function prepareWorkspaceFolder(workspacePath: string, preset: string): Promise<void> {
+  await ensureDir(workspacePath);
+  const path = tidewellConfigPath(workspacePath);
+  await changeFile(path, async () => {
+    if (!(await exists(path)))
+      await write(workspacePath, defaultWorkspaceTidewellConfig(workspacePath, preset));
+  }).catch((error) => {
+    // People link this folder to one they share between workspaces. Nothing depends on the file.
+    if (errorCode(error) !== "path_escape") throw error;
+  });
+}
+
+async function write(workspacePath: string, config: DesktopWorkspaceConfig): Promise<ExecResult> {
+  assertAbsolute(workspacePath);
+  const path = tidewellConfigPath(workspacePath);
+  await resolveWithinRoot(workspacePath, path);
+  await writeFileAtomic(path, jsonFileText(config));
+  return { ok: true, status: 0, stdout: `Wrote ${path}`, stderr: "" };
+}
+
+/** Fields that the app reads have their types; all others stay as they are. */
+function asConfig(value: Record<string, unknown>): DesktopWorkspaceConfig {
+  const { version, workspace, authorizedRoots, reload } = value;
+  const facts = isRecord(workspace) ? workspace : undefined;
+  const roots = Array.isArray(authorizedRoots) ? authorizedRoots : [];
+  return {
+    ...value,
+    version: typeof version === "number" ? version : 1,
+    workspace: facts
+      ? {
+          ...facts,
+          name: nonBlank(facts.name) ?? "Workspace",
+          createdAt: typeof facts.createdAt === "number" ? facts.createdAt : 0,
+          preset: nonBlank(facts.preset) ?? null,
+        }
+      : null,
+    authorizedRoots: roots.filter((root) => typeof root === "string"),
+    reload: reload ?? null,
+  };
+}
