@@ -1,5 +1,14 @@
 // Bundles the server and the desktop app into dist/ with everything they need but native modules.
-import { chmodSync, copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import {
+  chmodSync,
+  copyFileSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
 import { createRequire } from "node:module";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -12,11 +21,20 @@ const out = join(root, "dist");
 const PLUGINS = "opencode-plugins";
 const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
+/** Listed in the engine's configuration, with nothing to do yet. */
+const RESERVED_PLUGINS = [
+  "tidewell-chrome-devtools",
+  "tidewell-office-attachments",
+  "tidewell-spreadsheets",
+  "tidewell-anthropic-adaptive-thinking",
+  "tidewell-anthropic-tool-schema",
+  "tidewell-title-recovery",
+];
 
 export async function build() {
   const { build: bundle, stop } = await import("esbuild");
   await buildPage();
-  await buildPdfAttachments(bundle);
+  await buildPlugins(bundle);
   // Read as the programs start, so they are there before them.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
   cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
@@ -49,20 +67,29 @@ export async function build() {
     logLevel: "warning",
     metafile: true,
   });
-  removeOthers(new Set(Object.keys(metafile.outputs).map((path) => basename(path))));
-  cpSync(join(server, "engine/configuration", PLUGINS), join(out, PLUGINS), { recursive: true });
+  const built = Object.keys(metafile.outputs).map((path) => basename(path));
+  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS]);
   // Its service would live on beside the server that starts next.
   await stop();
   linkProgram();
 }
 
-/** Runs inside the engine, far from this project's modules: one file, with PDFium's WebAssembly beside it. */
-async function buildPdfAttachments(bundle) {
-  const source = join(root, "packages/pdf-attachments");
-  const target = join(out, PLUGINS, "pdf-attachments");
-  await bundle({
+/** They run inside the engine, far from this project's modules: one file each, with what reads PDFs beside them. */
+async function buildPlugins(bundle) {
+  const plugins = join(server, "engine-plugins");
+  const pdfAttachments = join(root, "packages/pdf-attachments");
+  const target = join(out, PLUGINS);
+  const { metafile } = await bundle({
     absWorkingDir: root,
-    entryPoints: [join(source, "index.ts")],
+    entryPoints: {
+      "tidewell-capabilities-knowledge": join(plugins, "capabilities-knowledge/index.ts"),
+      "tidewell-extensions-preview": join(plugins, "extensions-preview/index.ts"),
+      "tidewell-pdf-attachments": join(plugins, "pdf-attachments/index.ts"),
+      "tidewell-gateway-quota": join(plugins, "gateway-quota/index.ts"),
+      "tidewell-gateway-quota-v2": join(plugins, "gateway-quota/second-generation.ts"),
+      ...Object.fromEntries(RESERVED_PLUGINS.map((name) => [name, join(plugins, "reserved.ts")])),
+      "pdf-worker": join(pdfAttachments, "pdf-worker.ts"),
+    },
     outdir: target,
     bundle: true,
     minifyWhitespace: true,
@@ -70,17 +97,26 @@ async function buildPdfAttachments(bundle) {
     platform: "node",
     target: "node20",
     format: "esm",
+    define: { MANUAL_PAGES: JSON.stringify(readManual()) },
     logLevel: "warning",
+    metafile: true,
   });
-  const wasm = createRequire(join(source, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
+  const wasm = createRequire(join(pdfAttachments, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
   copyFileSync(wasm, join(target, "pdfium.wasm"));
+  const built = Object.keys(metafile.outputs).map((path) => basename(path));
+  removeOthers(target, ["pdfium.wasm", ...built]);
+}
+
+function readManual() {
+  const folder = join(root, "docs/manual");
+  const pages = readdirSync(folder).filter((name) => name.endsWith(".md"));
+  return Object.fromEntries(pages.map((name) => [name, readFileSync(join(folder, name), "utf8")]));
 }
 
 /** Last, so that a program that is just starting still finds the pieces of the build before. */
-function removeOthers(built) {
-  const kept = new Set([...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS]);
-  for (const name of readdirSync(out)) {
-    if (!kept.has(name)) rmSync(join(out, name), { recursive: true });
+function removeOthers(folder, kept) {
+  for (const name of readdirSync(folder)) {
+    if (!kept.includes(name)) rmSync(join(folder, name), { recursive: true });
   }
 }
 

@@ -13,7 +13,7 @@ const builtFiles = [
   "apps/page/dist/index.html",
   "node_modules/.bin/tidewell-server",
 ];
-const sourceFolders = ["apps", "packages", "scripts"];
+const sourceFolders = ["apps", "docs", "packages", "scripts"];
 const notSources = new Set(["dist", "node_modules"]);
 
 export async function setUp() {

@@ -215,6 +215,33 @@ describe("first generation", () => {
     });
     remote.close();
   });
+
+  it("loads the plugins of the person's configuration; one that fails costs only itself", async () => {
+    const plugin = async (name: string, text: string) => {
+      await writeFile(join(root, name), text);
+      return join(root, name);
+    };
+    const tool = (id: string) => `tool: { ${id}: { execute: async ({ x }) => "got " + x } }`;
+    const own = [
+      await plugin("broken.mjs", "export default () => { throw new Error('broken'); }"),
+      join(root, "missing.mjs"),
+      await plugin("good.mjs", `export default async () => ({ ${tool("good_tool")} })`),
+      "a-package-that-is-not-installed",
+    ];
+    const strange = await plugin("strange.mjs", `export default async () => ({ ${tool("strange_tool")} })`);
+    await writeFile(join(root, "config", "opencode.json"), JSON.stringify({ plugin: own }));
+    await writeFile(join(workspace, "opencode.json"), JSON.stringify({ plugin: [strange] }));
+    const { call, request, said } = await startEngine();
+    expect(await call("GET", "/experimental/tool/ids")).toEqual(["write", "run", "ask", "task", "good_tool"]);
+    const complaints = ["broken.mjs was not loaded: broken", "missing.mjs was not loaded: ENOENT"];
+    await until(() => complaints.every((complaint) => said.err.includes(complaint)));
+    const { id } = await call("POST", "/session");
+    const { parts } = await call("POST", `/session/${id}/message`, text('/tool good_tool {"x":1}'));
+    expect(parts[0].state).toMatchObject({ status: "completed", output: "got 1" });
+
+    const attached = { type: "file", mime: "text/plain", url: `file://${join(root, "good.mjs")}` };
+    expect((await request("POST", `/session/${id}/message`, { parts: [attached] })).status).toBe(400);
+  });
 });
 
 describe("sign-in to an MCP server", () => {

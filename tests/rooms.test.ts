@@ -6,6 +6,7 @@ const SERVER = "apps/server";
 
 /** From the top down. The programs stand above them all. */
 const ROOMS = [
+  "engine-plugins",
   "routes",
   "diagnostics",
   "extensions",

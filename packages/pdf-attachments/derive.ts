@@ -6,7 +6,7 @@ import type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
 import { bundlePath, pageMarkedText, safePdfFilename } from "./formats.ts";
 import { EAGER_RENDERED_PAGES, MAX_PAGES_PER_REQUEST } from "./limits.ts";
 import { DerivedPdfMemory, memoryKey } from "./memory.ts";
-import { extractText, renderPages } from "./read-pdf.ts";
+import { extractText, renderPages } from "./pdf-reader.ts";
 
 export interface DeriveOptions {
   /** Whether the first pages are rendered at once. */
@@ -71,9 +71,8 @@ export async function renderPdfPages(
     .slice(0, MAX_PAGES_PER_REQUEST);
   if (wanted.length === 0) return current.remember(latest);
 
-  const { renders } = await renderPages(bytes, wanted, (render) =>
-    storePageImage(root ?? "", latest, render),
-  );
+  const { renders } = await renderPages(bytes, wanted);
+  for (const render of renders) await storePageImage(root ?? "", latest, render);
   const updated = current.remember(latest, renders);
   await updateManifest(root ?? "", updated);
   return updated;
@@ -133,9 +132,8 @@ async function renderFirstPages(
 ): Promise<DerivedPdf> {
   const count = Math.min(derived.pageCount, EAGER_RENDERED_PAGES);
   const pages = Array.from({ length: count }, (_, index) => index + 1);
-  const { renders, budgetExhausted } = await renderPages(bytes, pages, (render) =>
-    storePageImage(derived.scope, derived, render),
-  );
+  const { renders, budgetExhausted } = await renderPages(bytes, pages);
+  for (const render of renders) await storePageImage(derived.scope, derived, render);
   const complete = current.remember({ ...derived, renderBudgetExhausted: budgetExhausted }, renders);
   await updateManifest(derived.scope, complete);
   return complete;

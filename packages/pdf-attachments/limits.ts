@@ -9,6 +9,8 @@ export const TEXT_TIME_BUDGET_MS = 6000;
 export const EAGER_RENDERED_PAGES = 20;
 export const MAX_PAGES_PER_REQUEST = 8;
 export const RENDER_TIME_BUDGET_MS = 8000;
+/** A page that has begun may go on so long after the time is up; then the work on it is ended. */
+export const PAGE_GRACE_MS = 4000;
 
 /** Vision models scale larger images down anyway. */
 export const PAGE_LONG_EDGE_PX = 1568;

@@ -6,6 +6,8 @@ export interface FixturePage {
   lines?: string[];
   /** Covers the page with a photograph, as scanners do. */
   scan?: boolean;
+  /** Lines across the whole page, as drawings and maps have them; many take minutes. */
+  strokes?: number;
   /** In points; US Letter when missing. */
   size?: [width: number, height: number];
 }
@@ -21,9 +23,10 @@ export function makePdf(pages: FixturePage[]): Buffer {
       "/Type /XObject /Subtype /Image /Width 850 /Height 1100 /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode",
     ),
   ];
-  for (const [at, { lines = [], scan = false, size = [612, 792] }] of pages.entries()) {
+  for (const [at, { lines = [], scan = false, strokes = 0, size = [612, 792] }] of pages.entries()) {
     const text = lines.map((line) => `(${line}) Tj T*`).join(" ");
-    const content = `${scan ? `q ${size[0]} 0 0 ${size[1]} 0 0 cm /Scan Do Q ` : ""}BT /F 24 Tf 30 TL 72 700 Td ${text} ET`;
+    const drawing = Array.from({ length: strokes }, (_, n) => `${n % 612} 0 m ${(n * 7) % 612} 792 l S\n`);
+    const content = `${drawing.join("")}${scan ? `q ${size[0]} 0 0 ${size[1]} 0 0 cm /Scan Do Q ` : ""}BT /F 24 Tf 30 TL 72 700 Td ${text} ET`;
     objects.push(
       `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${size.join(" ")}] /Contents ${6 + at * 2} 0 R /Resources << /Font << /F 3 0 R >> /XObject << /Scan 4 0 R >> >> >>`,
       stream(Buffer.from(content)),

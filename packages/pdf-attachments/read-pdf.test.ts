@@ -1,5 +1,23 @@
-import { expect, test } from "vitest";
-import { pageImage } from "./read-pdf.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { makePdf } from "./pdf.fixture.ts";
+import { pageImage, readPages, readTexts } from "./read-pdf.ts";
+
+afterEach(() => vi.restoreAllMocks());
+
+test("stops between two pages when the time is up", async () => {
+  let now = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => {
+    now += 2500;
+    return now;
+  });
+  const bytes = makePdf([1, 2, 3, 4, 5].map((page) => ({ lines: [`Page ${page}`] })));
+  const texts: string[] = [];
+  expect(await readTexts(bytes, 6000, { opened() {}, text: (text) => texts.push(text) })).toBe(true);
+  expect(texts).toEqual(["Page 1", "Page 2"]);
+  const pages: number[] = [];
+  expect(await readPages(bytes, 8000, [1, 2, 3, 4], ({ page }) => pages.push(page.page))).toBe(true);
+  expect(pages).toEqual([1, 2, 3]);
+});
 
 /** A square page of coloured noise, which no format packs well. */
 function noisyPage(amplitude: number) {

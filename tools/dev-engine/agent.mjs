@@ -2,6 +2,7 @@
 import { HttpError } from "../http.mjs";
 import { decide, mapRecord } from "./config.mjs";
 import { McpClients } from "./mcp.mjs";
+import { Plugins } from "./plugins.mjs";
 import { perform } from "./scripts.mjs";
 import { newId, tick } from "./store.mjs";
 
@@ -31,7 +32,9 @@ export class Agent {
     if (!instance) {
       const profile = this.#openProfile(directory);
       const mcp = new McpClients(profile.mcp, directory, this.#store);
-      instance = { directory, profile, mcp, remembered: new Map() };
+      const client = { config: { providers: async () => ({ data: { providers: profile.providers } }) } };
+      const plugins = new Plugins(profile.plugins, { directory, worktree: directory, client });
+      instance = { directory, profile, mcp, plugins, remembered: new Map() };
       this.#instances.set(directory, instance);
     }
     return instance;
@@ -153,7 +156,14 @@ export class Agent {
   }
 
   emit(session, type, properties) {
-    this.#streams.publish(session.directory, { type, properties: { sessionID: session.id, ...properties } });
+    const event = { type, properties: { sessionID: session.id, ...properties } };
+    this.#streams.publish(session.directory, event);
+    this.#instances.get(session.directory)?.plugins.tell(event);
+  }
+
+  /** The conversation so far, for plugins to change before it goes to a model. */
+  conversation(session) {
+    return this.#store.messages(session.id);
   }
 
   /** Stores the turn's message with a part that has changed, and tells the streams. */

@@ -1,8 +1,10 @@
 // What the calls of both generations do alike: sessions, prompts, and answers to waiting requests.
-import { realpathSync } from "node:fs";
-import { resolve } from "node:path";
+import { readFileSync, realpathSync, statSync } from "node:fs";
+import { isAbsolute, relative, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import { checked, HttpError, Reply } from "../http.mjs";
 
+const MAX_ATTACHED_BYTES = 64 * 1024 * 1024;
 const PROMPT_OPTIONS = { model: "object?", agent: "string?", variant: "string?", messageID: "string?" };
 
 /** The directory's real path; the working directory when none is named. */
@@ -23,7 +25,11 @@ export function sessionRoutes(agent, store) {
   }
   return {
     find,
-    prompt: (id, body) => agent.prompt(find(id), readPrompt(body)),
+    prompt(id, body) {
+      const session = find(id);
+      const { parts, ...options } = readPrompt(body);
+      return agent.prompt(session, { ...options, parts: parts.map((part) => withContent(part, session)) });
+    },
     command: (id, body) => agent.prompt(find(id), readCommand(body)),
     create(directory, title) {
       const session = store.createSession(directory, title);
@@ -80,8 +86,19 @@ function readPrompt(body) {
   const { parts, text, ...options } = checked(body, { parts: "array?", text: "string?", ...PROMPT_OPTIONS });
   if (!parts && text === undefined) throw new HttpError(400, "The prompt is missing");
   for (const part of parts ?? [])
-    checked(part, { type: "string", text: part?.type === "text" ? "string" : "string?" });
+    checked(part, { type: "string", url: "string?", text: part?.type === "text" ? "string" : "string?" });
   return { ...options, parts: parts ?? [{ type: "text", text }], model: readModel(options.model) };
+}
+
+/** An attached file of the workspace becomes part of the message, as it is now. */
+function withContent(part, { directory }) {
+  if (part.type !== "file" || !part.url?.startsWith("file:")) return part;
+  const path = realDirectory(fileURLToPath(part.url));
+  const inside = relative(directory, path);
+  const file = statSync(path, { throwIfNoEntry: false });
+  if (inside.startsWith("..") || isAbsolute(inside) || !file?.isFile() || file.size > MAX_ATTACHED_BYTES)
+    throw new HttpError(400, `${path} is no file of the workspace, or too large`);
+  return { ...part, url: `data:${part.mime};base64,${readFileSync(path, "base64")}` };
 }
 
 function readCommand(body) {

@@ -23,28 +23,23 @@ const BUILT_IN_AGENTS = {
   build: { mode: "primary" },
   plan: { mode: "primary", permission: { edit: "deny" } },
 };
-/** The tools that a listed plugin would bring; plugin code is never loaded. */
-const PLUGIN_TOOLS = {
-  "tidewell-capabilities-knowledge": "tidewell_docs_search",
-  "tidewell-extensions-preview": "tidewell_query",
-};
 
 /** What one instance knows, read once from the files of `directory` and the environment. */
 export function readProfile(directory, env, store) {
-  const layers = [DEFAULTS, ...layerFiles(directory, env).map(readConfigFile)];
+  const ownFiles = [configFileIn(globalFolder(env)), env.OPENCODE_CONFIG].filter(isFile).map(readConfigFile);
+  const workspaceFile = [configFileIn(directory)].filter(isFile).map(readConfigFile);
+  const layers = [DEFAULTS, ...ownFiles, ...workspaceFile];
   const config = layers.reduce(merge, Object.create(null));
   const agents = readAgents(layers, config);
   const providers = readProviders(config);
   const credentials = new Set(store.recordNames("auth"));
-  const plugins = asList(config.plugin).map(pluginUrl);
   return {
-    config: config.plugin ? { ...config, plugin: plugins } : config,
+    config: config.plugin ? { ...config, plugin: asList(config.plugin).map(pluginUrl) } : config,
     agents,
     providers,
     mcp: asRecord(config.mcp),
-    pluginTools: Object.keys(PLUGIN_TOOLS)
-      .filter((name) => plugins.some((plugin) => String(plugin).includes(name)))
-      .map((name) => PLUGIN_TOOLS[name]),
+    // Never those of a workspace's own file: whoever tries a folder out here has not agreed to run its code.
+    plugins: ownFiles.flatMap((layer) => asList(layer.plugin).map(pluginUrl)).filter(isFileUrl),
     runPermission: "bash",
     defaultAgent: config.default_agent ?? "build",
     rules: (name) => (agents.find((agent) => agent.name === name) ?? agents[0]).permission,
@@ -70,13 +65,10 @@ function fits(pattern, text) {
   return new RegExp(`^${source}$`, "s").test(text);
 }
 
-function layerFiles(directory, env) {
-  const global =
-    env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "opencode");
-  return [configFileIn(global), env.OPENCODE_CONFIG, configFileIn(directory)].filter(
-    (path) => path && existsSync(path),
-  );
-}
+const globalFolder = (env) =>
+  env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "opencode");
+
+const isFile = (path) => Boolean(path) && existsSync(path);
 
 const configFileIn = (folder) =>
   ["opencode.jsonc", "opencode.json"].map((name) => join(folder, name)).find((path) => existsSync(path));
@@ -144,13 +136,18 @@ function readProviders(config) {
     models: mapRecord(asRecord(provider).models, (model, modelId) => ({
       id: modelId,
       name: asRecord(model).name ?? modelId,
-      capabilities: { toolcall: asRecord(model).tool_call ?? true },
+      capabilities: {
+        toolcall: asRecord(model).tool_call ?? true,
+        input: { image: asRecord(asRecord(model).modalities).input?.includes("image") ?? true },
+      },
     })),
   }));
 }
 
 const pluginUrl = (plugin) =>
   typeof plugin === "string" && isAbsolute(plugin) ? pathToFileURL(plugin).href : plugin;
+
+const isFileUrl = (plugin) => typeof plugin === "string" && plugin.startsWith("file:");
 
 /** Without a prototype, so that a key such as "__proto__" is a key like any other. */
 export function mapRecord(record, change) {

@@ -278,7 +278,7 @@ function describe(error, said) {
 }
 
 /** The promise's outcome, or a failure after `ms`. */
-async function within(ms, promise) {
+export async function within(ms, promise) {
   const done = new AbortController();
   const late = sleep(ms, undefined, { signal: done.signal }).then(() => {
     throw new Error(`No answer within ${ms} ms`);

@@ -9,6 +9,7 @@ const OWN_TOOLS = ["write", "run", "ask", "task"];
 const PIECES = 4;
 const PIECE_MS = 25;
 const SIGN_OF_LIFE_MS = 500;
+const SHOWN_CHARACTERS = 2000;
 
 /** Ends the turn with `body` as the message's error. Any other error only ends the tool part. */
 export class TurnError extends Error {
@@ -31,15 +32,15 @@ export async function perform(agent, turn) {
   const credential = instance.profile.hasCredential(common.model.providerID) ? "stored" : "none";
   const said = Object.hasOwn(SCRIPTS, String(word))
     ? await SCRIPTS[word](agent, turn, rest)
-    : `Model ${model}, credential ${credential}, agent ${common.agent}.\nYou wrote: ${text}`;
+    : `Model ${model}, credential ${credential}, agent ${common.agent}.\nYou wrote: ${text}${await converse(agent, turn)}`;
   const answer = `${BANNER}\n${said}`;
   await say(agent, turn, answer);
   return answer;
 }
 
-export async function toolIds({ profile, mcp }) {
-  await mcp.connect();
-  return [...OWN_TOOLS, ...profile.pluginTools, ...mcp.toolIds()];
+export async function toolIds({ plugins, mcp }) {
+  const [tools] = await Promise.all([plugins.tools(), mcp.connect()]);
+  return [...OWN_TOOLS, ...tools.keys(), ...mcp.toolIds()];
 }
 
 /** Prompts that begin with "/" and one of these words. Each gives the text of the answer. */
@@ -77,14 +78,14 @@ const SCRIPTS = {
       return reply.answer;
     }),
 
-  mcp(agent, turn, rest) {
-    const [tool, json] = split(rest);
-    const input = JSON.parse(json || "{}");
-    return useTool(agent, turn, tool, input, async (running) => {
-      await agent.permit(turn, tool, ["*"], ["*"]);
-      running();
-      return turn.instance.mcp.call(tool, input, turn.signal);
-    });
+  mcp: callNamedTool,
+  tool: callNamedTool,
+
+  async system(_agent, { session, common, instance }) {
+    const system = [];
+    const input = { sessionID: session.id, model: common.model };
+    await instance.plugins.trigger("experimental.chat.system.transform", input, { system });
+    return system.join("\n\n");
   },
 
   async slow(agent, turn, rest) {
@@ -106,6 +107,89 @@ const SCRIPTS = {
 
   tools: async (_agent, turn) => (await toolIds(turn.instance)).join("\n"),
 };
+
+/** What a model would do without being told the tool's name. */
+const WISHES = [
+  {
+    pattern: /\bshow me page (\d+)/i,
+    tool: "tidewell_pdf_pages",
+    toInput: (page) => ({ pages: [Number(page)] }),
+  },
+  {
+    pattern: /\bmake an image of (.+)/i,
+    tool: "openai-image-generation_image_generate",
+    toInput: (prompt) => ({ prompt }),
+  },
+];
+
+/** Grants a wish with a plugin's tool, and shows what a model would have got of attached files. */
+async function converse(agent, turn) {
+  const { plugins } = turn.instance;
+  const said = [];
+  let sent = await describeSent(agent, turn);
+  for (const { pattern, tool, toInput } of WISHES) {
+    const [, wanted] = pattern.exec(turn.text) ?? [];
+    if (!wanted || !(await plugins.tools()).has(tool)) continue;
+    said.push(await callTool(agent, turn, tool, toInput(wanted)));
+    sent = await describeSent(agent, turn);
+  }
+  return [...said, ...sent].map((text) => `\n${text}`).join("");
+}
+
+async function describeSent(agent, { session, instance, signal }) {
+  const messages = agent.conversation(session);
+  if (!messages.some(({ parts }) => parts.some(({ type }) => type === "file"))) return [];
+  const changed = instance.plugins.trigger("experimental.chat.messages.transform", {}, { messages });
+  await unlessStopped(signal, changed);
+  return ["The model would have been sent:", ...messages.flatMap(({ parts }) => parts.flatMap(describePart))];
+}
+
+/** Attached files, and what plugins have made of them. */
+function describePart({ type, synthetic, text, mime, filename, url, state }) {
+  if (type === "text") return synthetic ? text.slice(0, SHOWN_CHARACTERS) : [];
+  if (type === "file") return `[${filename}: ${mime}, ${url.length} characters]`;
+  return (state?.attachments ?? []).map(describePart);
+}
+
+async function callNamedTool(agent, turn, rest) {
+  const [tool, json] = split(rest);
+  // A model reads the conversation before it calls a tool.
+  await describeSent(agent, turn);
+  return callTool(agent, turn, tool, JSON.parse(json || "{}"));
+}
+
+/** A tool of a plugin or of an MCP entry; the plugins see the call before and after. */
+function callTool(agent, turn, tool, input) {
+  return useTool(agent, turn, tool, input, async (running, callID) => {
+    await agent.permit(turn, tool, ["*"], ["*"]);
+    running();
+    const { session, signal, instance } = turn;
+    const { plugins, mcp, directory } = instance;
+    const call = { tool, sessionID: session.id, callID };
+    await plugins.trigger("tool.execute.before", call, { args: input });
+    const own = (await plugins.tools()).get(tool);
+    const context = { ...call, directory, worktree: directory, abort: signal };
+    const result = own
+      ? { output: await unlessStopped(signal, own.execute(input, context)) }
+      : { content: [{ type: "text", text: await mcp.call(tool, input, signal) }] };
+    await unlessStopped(signal, plugins.trigger("tool.execute.after", call, result));
+    return "output" in result ? result.output : result.content.map(({ text }) => text).join("\n");
+  });
+}
+
+async function unlessStopped(signal, promise) {
+  promise.catch(() => {});
+  const done = new AbortController();
+  const stopped = new Promise((_resolve, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { signal: done.signal });
+  });
+  try {
+    signal.throwIfAborted();
+    return await Promise.race([promise, stopped]);
+  } finally {
+    done.abort();
+  }
+}
 
 async function say(agent, turn, answer) {
   const part = { id: newId("prt"), type: "text", text: "" };
@@ -130,7 +214,7 @@ async function useTool(agent, turn, tool, input, work) {
   turn.message.parts.push(part);
   change("pending");
   try {
-    const output = await work(() => change("running"));
+    const output = await work(() => change("running"), part.id);
     change("completed", { output });
     return output;
   } catch (error) {

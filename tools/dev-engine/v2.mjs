@@ -36,7 +36,8 @@ function createProfile(readConfig) {
   });
   return {
     mcp: {},
-    pluginTools: [],
+    providers: [],
+    plugins: [],
     runPermission: "shell",
     defaultAgent: "build",
     rules: () => (readConfig().permissions ?? []).map(toRule),

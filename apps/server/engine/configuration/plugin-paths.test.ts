@@ -40,7 +40,7 @@ describe("the place of a plugin", () => {
       "a folder that only resembles the archive",
       "/my-app.pack",
       "/res",
-      "/my-app.pack/opencode-plugins/p.js",
+      "/my-app.pack/opencode-plugins/p.ts",
     ],
   ])("%s", (_name, here, resourcesPath, path) => {
     if (resourcesPath) Object.assign(process, { resourcesPath });

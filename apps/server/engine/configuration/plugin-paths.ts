@@ -1,19 +1,22 @@
 // Where the engine finds the plugins that ship with the server.
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { nonBlank } from "../../platform/base/util.ts";
 
-/** The folder of this module: in the source tree and in the built server the plugins lie in a folder beside it. */
-const PROGRAM_FOLDER = dirname(fileURLToPath(import.meta.url));
+/** The built server's own folder. From the source tree too: an engine loads plugins only as a build makes them. */
+const PROGRAM_FOLDER = import.meta.url.endsWith(".ts")
+  ? fileURLToPath(new URL("../../../../dist", import.meta.url))
+  : dirname(fileURLToPath(import.meta.url));
 
 /** The desktop app's packed program files; the engine is another program and cannot read inside them. */
 const APP_ARCHIVE = "app.pack";
 
 export function tidewellPluginPath(name: string, here = PROGRAM_FOLDER): string {
-  const file = `${name}.js`;
   const override = process.env.TIDEWELL_EXTENSIONS_PLUGIN_DIR;
-  if (override) return join(override, file);
-  return join(resourcesFolder(here) ?? here, "opencode-plugins", file);
+  if (override) return join(override, `${name}.js`);
+  const resources = resourcesFolder(here);
+  const isBuilt = resources !== undefined || basename(here) === "dist";
+  return join(resources ?? here, "opencode-plugins", `${name}.${isBuilt ? "js" : "ts"}`);
 }
 
 /** Where the packaged app keeps what lies outside its archive; nothing when `here` is not inside one. */

@@ -1,4 +1,9 @@
 // Asks the running engine whether the cloud's entry lives there and its tools can reach the agent.
+import { existsSync } from "node:fs";
+import {
+  tidewellCapabilitiesKnowledgePluginPath,
+  tidewellExtensionsPreviewPluginPath,
+} from "../../../engine/configuration/plugin-paths.ts";
 import type { EngineClient } from "../../../engine/proxy/client.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/sync/mcp/mcp-evidence.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
@@ -248,8 +253,16 @@ function toolFailures({
   }
   if (providerProjection.failure) failures.push(providerProjection.failure);
   const { missing } = pluginCanaries;
-  if (missing.length > 0) {
-    failures.push(failure({ ...CLOUD_MCP_FAILURES.pluginsMissing, details: { missing } }));
-  }
+  if (missing.length > 0) failures.push(pluginsMissing(missing));
   return failures;
+}
+
+/** A reload of the engine brings back only what is still there. */
+function pluginsMissing(missing: string[]): CloudMcpFailure {
+  const files = [tidewellExtensionsPreviewPluginPath(), tidewellCapabilitiesKnowledgePluginPath()];
+  const { pluginsMissing } = CLOUD_MCP_FAILURES;
+  const recommendedAction = files.every((path) => existsSync(path))
+    ? pluginsMissing.recommendedAction
+    : "Reinstall TideWell: files of its extensions are missing";
+  return failure({ ...pluginsMissing, recommendedAction, details: { missing } });
 }

@@ -1,0 +1,25 @@
+// Lets the agent look up what the app can do, instead of guessing.
+import * as z from "zod";
+import { definePlugin, defineTool } from "../plugin-host.ts";
+import { searchManual } from "./search-manual.ts";
+
+/** The pages of the manual by file name; the build puts them in. */
+declare const MANUAL_PAGES: Record<string, string>;
+
+const RULES = `## What the app can do
+
+- When the user asks whether the app can do something, or how, look it up with \`tidewell_docs_search\` first and answer from what it returns, in the user's language.
+- What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
+- When one of your tools does what the user wants, do it instead of explaining it.`;
+
+export default definePlugin(() => ({
+  guidance: async () => RULES,
+  tools: {
+    tidewell_docs_search: defineTool({
+      description:
+        "Searches the manual of the Velmora app: what the app can do, how it is used, and what to do when something doesn't work.",
+      args: { query: z.string().describe("What to look for, in a few English words") },
+      run: async ({ query }) => searchManual(MANUAL_PAGES, query),
+    }),
+  },
+}));

@@ -1,0 +1,42 @@
+// The server's extension actions, each as a tool of its own.
+import * as z from "zod";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { askServer } from "../local-service.ts";
+import type { PluginTool } from "../plugin-host.ts";
+import { callAction } from "./call-action.ts";
+import { DRAFT_ACTION, type GmailDrafts } from "./gmail-drafts.ts";
+
+/** The engine waits for its plugins when it opens a workspace. */
+const LIST_MS = 2000;
+
+/** Without a server there are none; the next reload of the engine asks again. */
+export async function actionTools(drafts: GmailDrafts): Promise<Record<string, PluginTool>> {
+  const answer = await askServer("/experimental/extensions/actions", { ms: LIST_MS }).catch(() => undefined);
+  const { actions } = ensurePlainObject(answer);
+  const listed = Array.isArray(actions) ? actions.filter(isRecord) : [];
+  return Object.fromEntries(
+    listed.map((one) => [`${one.extensionId}_${one.action}`, actionTool(one, drafts)]),
+  );
+}
+
+function actionTool(listed: JsonRecord, drafts: GmailDrafts): PluginTool {
+  const [extensionId, action] = [asText(listed.extensionId), asText(listed.action)];
+  return {
+    description: asText(listed.description),
+    args: argsOf(listed.inputSchema),
+    async run(given, { sessionID, directory, worktree, signal }) {
+      const args = ensurePlainObject(given);
+      const context = { directory, worktree };
+      const answer =
+        action === DRAFT_ACTION
+          ? drafts.create(sessionID, args, context)
+          : callAction({ extensionId, action, args, context }, signal);
+      return JSON.stringify(await answer);
+    },
+  };
+}
+
+function argsOf(inputSchema: unknown): z.ZodRawShape {
+  const schema = z.fromJSONSchema(ensurePlainObject(inputSchema));
+  return schema instanceof z.ZodObject ? schema.shape : {};
+}

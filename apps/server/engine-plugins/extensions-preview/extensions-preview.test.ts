@@ -1,0 +1,224 @@
+import { once } from "node:events";
+import { writeFile } from "node:fs/promises";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { join } from "node:path";
+import { json } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { temporaryFolder, until } from "../../../../tests/support/server.ts";
+import { startPlugin } from "../engine.fixture.ts";
+import plugin from "./index.ts";
+
+const SECRET = "twk_secret";
+const CAPABILITY = "tidewell-cloud_execute_capability";
+
+interface Call {
+  path: string;
+  authorization: string | undefined;
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was sent
+  body: any;
+}
+
+type Answer = (call: Call, response: ServerResponse) => unknown;
+
+let calls: Call[];
+
+beforeEach(() => {
+  calls = [];
+});
+
+afterEach(() => void vi.unstubAllEnvs());
+
+/** A program on this computer that answers with what `answer` gives, or not at all. */
+async function startService(answer: Answer): Promise<string> {
+  const server = createServer(async (request: IncomingMessage, response) => {
+    const body = request.method === "POST" ? await json(request) : undefined;
+    const call = { path: request.url ?? "", authorization: request.headers.authorization, body };
+    calls.push(call);
+    const given = await answer(call, response);
+    if (given !== undefined) response.end(JSON.stringify(given));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const address = server.address();
+  return `http://127.0.0.1:${typeof address === "object" ? address?.port : ""}`;
+}
+
+const ACTIONS = [{ extensionId: "a", action: "b", description: "B", inputSchema: { type: "object" } }];
+
+async function withServer(answer: Answer): Promise<void> {
+  const url = await startService((call, response) =>
+    call.path.endsWith("/actions") ? { actions: ACTIONS } : answer(call, response),
+  );
+  vi.stubEnv("TIDEWELL_SERVER_URL", url);
+  vi.stubEnv("TIDEWELL_SERVER_TOKEN", SECRET);
+}
+
+async function withApp(answer: Answer): Promise<void> {
+  const file = join(await temporaryFolder(), "control.json");
+  await writeFile(file, JSON.stringify({ baseUrl: await startService(answer), token: SECRET }));
+  vi.stubEnv("TIDEWELL_UI_CONTROL_DISCOVERY", file);
+}
+
+test("without server and app the engine still gets its one tool, which says so", async () => {
+  const alone = await startPlugin(plugin);
+  expect(alone.toolIds).toEqual(["tidewell_query"]);
+  await expect(alone.run("tidewell_query", { id: "connect" })).rejects.toThrow(/service doesn't answer/);
+  const output = { system: ["rules"] };
+  await alone.trigger("experimental.chat.system.transform", {}, output);
+  expect(output.system).toEqual(["rules"]);
+});
+
+test("the server's actions become tools, and its token never gets into an answer", async () => {
+  await withServer(({ authorization, body }, response) => {
+    if (body.args.fail) response.statusCode = 400;
+    return { message: `Wrong: ${authorization}` };
+  });
+  const engine = await startPlugin(plugin, "/work");
+  expect(engine.toolIds).toContain("a_b");
+  expect(await engine.run("a_b", { x: 1 })).toBe('{"message":"Wrong: Bearer [hidden]"}');
+  expect(calls.at(-1)).toMatchObject({
+    authorization: `Bearer ${SECRET}`,
+    body: { extensionId: "a", action: "b", args: { x: 1 }, context: { directory: "/work" } },
+  });
+  await expect(engine.run("a_b", { fail: true })).rejects.toThrow("Wrong: Bearer [hidden]");
+});
+
+test("the app's window and browser are driven for the conversation that asks, until it is stopped", async () => {
+  let isAbandoned = false;
+  await withApp(({ path, body }, response) => {
+    if (path === "/context") return { ok: true, context: { queries: ["messages"] } };
+    if (path === "/actions") return { ok: true, actions: [{ id: "conversation.new" }] };
+    if (body.operation !== "click") return { ok: true, text: "- heading" };
+    response.once("close", () => {
+      isAbandoned = true;
+    });
+    return undefined;
+  });
+  const engine = await startPlugin(plugin);
+  expect(await engine.run("tidewell_query", {})).toContain("conversation.new");
+  await engine.run("tidewell_execute", { operation: "conversation.new" });
+  expect(calls.at(-1)).toMatchObject({ path: "/command", body: { id: "conversation.new", args: {} } });
+
+  expect(await engine.run("tidewell_browser_open", { url: "https://a.example" })).toContain("heading");
+  const body = { sessionId: "ses_1", operation: "open", args: { url: "https://a.example" } };
+  expect(calls.at(-1)).toMatchObject({ path: "/browser/task", body });
+  await expect(engine.run("tidewell_browser_open", {})).rejects.toThrow();
+
+  const stop = new AbortController();
+  const click = engine.run(
+    "tidewell_browser_click",
+    { ref: "e1", observation: "o1" },
+    { sessionID: "ses_1", abort: stop.signal },
+  );
+  await until(() => calls.at(-1)?.body.operation === "click");
+  stop.abort();
+  await expect(click).rejects.toThrow(/abort/i);
+  await until(() => isAbandoned);
+});
+
+test("an announcement that leads elsewhere gets no token", async () => {
+  const file = join(await temporaryFolder(), "control.json");
+  // A name, whoever it leads to.
+  const baseUrl = (await startService(() => ({}))).replace("127.0.0.1", "localhost");
+  await writeFile(file, JSON.stringify({ baseUrl, token: SECRET }));
+  vi.stubEnv("TIDEWELL_UI_CONTROL_DISCOVERY", file);
+  const engine = await startPlugin(plugin);
+  await expect(engine.run("tidewell_browser_tabs", {})).rejects.toThrow("The Velmora app doesn't answer");
+  expect(calls).toEqual([]);
+});
+
+test("the prompt tells of the app, the connection and the organisation's catalogs", async () => {
+  await withApp(() => ({}));
+  await withServer(({ path }) =>
+    path.includes("/state") ? { cloudMcpPresent: false } : { instruction: `From ${path}` },
+  );
+  const output = { system: [""] };
+  await (await startPlugin(plugin)).trigger("experimental.chat.system.transform", {}, output);
+  expect(output.system[1]).toMatch(
+    /built-in browser[\s\S]*not connected[\s\S]*connect\/skills[\s\S]*connect\/automations$/,
+  );
+});
+
+interface Draft {
+  sessionID?: string;
+  callID?: string;
+  args?: object;
+  answer?: object;
+}
+
+/** The cloud's tool has answered a call for a draft. */
+function finishDraft(engine: Awaited<ReturnType<typeof startPlugin>>, draft: Draft = {}) {
+  const { sessionID = "ses_1", callID = "call_1" } = draft;
+  const answer = draft.answer ?? { error: "file_input_requires_host", created: false };
+  const args = {
+    name: "emc_A1:gmail.drafts.create",
+    body: { to: ["a@b.example", "c@d.example"], subject: "Plan", attachments: [{ path: "plan.txt" }] },
+    ...draft.args,
+  };
+  const call = { tool: CAPABILITY, sessionID, callID };
+  const output = { content: [{ type: "text", text: JSON.stringify(answer) }] };
+  return engine
+    .trigger("tool.execute.before", call, { args })
+    .then(() => engine.trigger("tool.execute.after", call, output))
+    .then(() => output.content[0]?.text);
+}
+
+test("a Gmail draft with files is made by the server, once", async () => {
+  await withServer(() => ({ draftId: "draft_1" }));
+  const engine = await startPlugin(plugin, "/work");
+  expect(await finishDraft(engine)).toBe('{"draftId":"draft_1"}');
+  expect(calls.at(-1)?.body).toMatchObject({
+    action: "gmail_create_draft_with_attachments",
+    context: { directory: "/work" },
+    args: {
+      to: "a@b.example, c@d.example",
+      subject: "Plan",
+      connectionId: "emc_A1",
+      paths: ["plan.txt"],
+    },
+  });
+  const made = calls.length;
+  await expect(finishDraft(engine)).rejects.toThrow("already attempted");
+  await expect(finishDraft(engine, { callID: "call_2" })).rejects.toThrow("already attempted");
+  await engine.trigger("event", { event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
+  await expect(finishDraft(engine)).rejects.toThrow("already attempted");
+  expect(calls).toHaveLength(made);
+  // The user wants the same draft again.
+  expect(await finishDraft(engine, { callID: "call_3" })).toContain("draft_1");
+});
+
+test.each<[string, Draft]>([
+  ["the cloud has made it", { answer: { draftId: "d" } }],
+  ["the cloud can't tell", { answer: { error: "file_input_requires_host", created: true } }],
+  ["it has no files", { args: { body: { attachments: [] } } }],
+  ["it is something else", { args: { name: "calendar.events.create" } }],
+])("no draft is made when %s", async (_, draft) => {
+  await withServer(() => ({}));
+  const engine = await startPlugin(plugin);
+  const made = calls.length;
+  await finishDraft(engine, draft);
+  expect(calls).toHaveLength(made);
+});
+
+test("a draft that was stopped may exist; one that was refused does not", async () => {
+  let isRefused = false;
+  await withServer((_call, response) => {
+    if (!isRefused) return undefined;
+    response.statusCode = 409;
+    return { code: "cloud_not_connected", message: "Connect first" };
+  });
+  const engine = await startPlugin(plugin);
+  const stopped = finishDraft(engine);
+  const outcome = expect(stopped).rejects.toThrow("creation outcome unknown; verify drafts before retrying");
+  await until(() => calls.at(-1)?.path.endsWith("/call"));
+  const idle = { type: "session.status", properties: { sessionID: "ses_1", status: { type: "idle" } } };
+  await engine.trigger("event", { event: idle });
+  await outcome;
+
+  isRefused = true;
+  await expect(finishDraft(engine, { callID: "call_2" })).rejects.toThrow("Connect first");
+  await expect(finishDraft(engine, { callID: "call_3" })).rejects.toThrow("Connect first");
+});

@@ -1,0 +1,80 @@
+// Drafts of mails with files of the workspace. The organisation's cloud can't read those files: when it says so, the
+// server makes the draft. Nobody can tell whether a lost attempt has made one, so none is ever made a second time.
+import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { RefusedError } from "../local-service.ts";
+import type { FinishedCall } from "../plugin-host.ts";
+import { type ActionCall, callAction } from "./call-action.ts";
+import { readDraft } from "./draft-arguments.ts";
+
+export const DRAFT_ACTION = "gmail_create_draft_with_attachments";
+
+const CAPABILITY_TOOL = "tidewell-cloud_execute_capability";
+const MAX_REMEMBERED_CALLS = 1000;
+
+/** What a session has tried since it was last idle. */
+interface Turn {
+  drafts: Set<string>;
+  stop: AbortController;
+}
+
+export class GmailDrafts {
+  readonly afterTool = { tool: CAPABILITY_TOOL, run: (call: FinishedCall) => this.#finish(call) };
+  readonly #context: ActionCall["context"];
+  readonly #turns = new Map<string, Turn>();
+  /** Calls of the cloud's tool for which a draft was attempted. */
+  readonly #calls = new Set<string>();
+
+  constructor(directory: string) {
+    this.#context = { directory, worktree: directory };
+  }
+
+  /** Fails when the same draft was already attempted in this turn. */
+  async create(sessionID: string, args: JsonRecord, context = this.#context): Promise<unknown> {
+    const turn = this.#turns.get(sessionID) ?? { drafts: new Set(), stop: new AbortController() };
+    this.#turns.set(sessionID, turn);
+    const draft = JSON.stringify(args);
+    if (turn.drafts.has(draft)) throw alreadyAttempted();
+    turn.drafts.add(draft);
+    const call = { extensionId: "tidewell-cloud-uploads", action: DRAFT_ACTION, args, context };
+    return callAction(call, turn.stop.signal).catch((error) => {
+      if (!wasRefused(error)) {
+        throw new Error("Gmail draft creation outcome unknown; verify drafts before retrying.", {
+          cause: error,
+        });
+      }
+      turn.drafts.delete(draft);
+      throw error;
+    });
+  }
+
+  /** Gives up what is under way. */
+  end(sessionID: string): void {
+    this.#turns.get(sessionID)?.stop.abort();
+    this.#turns.delete(sessionID);
+  }
+
+  async #finish({ sessionID, callID, args, answer }: FinishedCall): Promise<string | undefined> {
+    const { error, created } = ensurePlainObject(parseJsonOrNothing(answer));
+    const draft = readDraft(args);
+    if (error !== "file_input_requires_host" || created !== false || !draft) return undefined;
+    if (this.#calls.has(callID)) throw alreadyAttempted();
+    this.#calls.add(callID);
+    for (const oldest of this.#calls) {
+      if (this.#calls.size <= MAX_REMEMBERED_CALLS) break;
+      this.#calls.delete(oldest);
+    }
+    return JSON.stringify(await this.create(sessionID, draft));
+  }
+}
+
+/** Certainly no draft was made, so the agent may mend the call. */
+function wasRefused(error: unknown): boolean {
+  if (!(error instanceof RefusedError)) return false;
+  return error.status < 499 || error.code === "cloud_upload_failed";
+}
+
+function alreadyAttempted(): Error {
+  return new Error(
+    "This Gmail draft was already attempted and is not made again. Verify drafts, and ask the user before retrying.",
+  );
+}

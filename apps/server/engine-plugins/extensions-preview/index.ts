@@ -1,0 +1,18 @@
+// What the agent gets from the app around it: its actions, its window and browser, and what the organisation offers.
+import { definePlugin } from "../plugin-host.ts";
+import { appTools } from "./app-tools.ts";
+import { browserTools } from "./browser-tools.ts";
+import { actionTools } from "./extension-actions.ts";
+import { GmailDrafts } from "./gmail-drafts.ts";
+import { Guidance } from "./guidance.ts";
+
+export default definePlugin(async ({ directory }) => {
+  const drafts = new GmailDrafts(directory);
+  const guidance = new Guidance(directory);
+  return {
+    tools: { ...appTools(directory), ...browserTools(), ...(await actionTools(drafts)) },
+    guidance: () => guidance.text(),
+    afterTool: drafts.afterTool,
+    onIdle: (sessionID) => drafts.end(sessionID),
+  };
+});

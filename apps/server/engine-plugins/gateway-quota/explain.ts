@@ -1,0 +1,21 @@
+// Says in plain words that a member has used up the allowance of the organisation's AI gateway. The engine would take
+// the gateway's answer for a busy moment and try again and again.
+import { isGatewayQuotaResponse } from "../../engine/v2/quota.ts";
+import type { JsonRecord } from "../../platform/base/util.ts";
+
+/** Final for the engine, which then shows the answer's own message. */
+const FORBIDDEN = 403;
+
+/** `settings` are those of a model provider; the engine sends its requests with their `fetch`. */
+export function explainQuota(settings: JsonRecord, base: URL): void {
+  const { fetch: given } = settings;
+  settings.fetch = async (input: string | URL | Request, init?: RequestInit): Promise<Response> => {
+    const response: Response = await (typeof given === "function" ? given : fetch)(input, init);
+    const url = new URL(input instanceof Request ? input.url : input);
+    if (!(await isGatewayQuotaResponse(base, url, response))) return response;
+    return new Response(response.body, {
+      status: FORBIDDEN,
+      headers: { "content-type": "application/json" },
+    });
+  };
+}

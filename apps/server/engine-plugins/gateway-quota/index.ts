@@ -1,0 +1,15 @@
+// For the first generation of the engine, whose configuration names the gateway's providers.
+import { gatewayBase } from "../../engine/v2/quota.ts";
+import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
+import { definePlugin } from "../plugin-host.ts";
+import { explainQuota } from "./explain.ts";
+
+export default definePlugin(() => ({
+  configure({ provider }) {
+    for (const [id, entry] of Object.entries(ensurePlainObject(provider))) {
+      const { options } = ensurePlainObject(entry);
+      const base = isRecord(options) && gatewayBase(id, options.baseURL);
+      if (base) explainQuota(options, base);
+    }
+  },
+}));

@@ -1,0 +1,15 @@
+// For the second generation of the engine, which hands the gateway's providers to the plugin, each with its address.
+import { gatewayBase } from "../../engine/v2/quota.ts";
+import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
+import { definePlugin } from "../plugin-host.ts";
+import { explainQuota } from "./explain.ts";
+
+export default definePlugin((_engine, options) => ({
+  configure({ providers }) {
+    for (const [id, address] of Object.entries(ensurePlainObject(options.providers))) {
+      const { settings } = ensurePlainObject(ensurePlainObject(providers)[id]);
+      const base = gatewayBase(id, address);
+      if (base && isRecord(settings)) explainQuota(settings, base);
+    }
+  },
+}));

@@ -1,0 +1,83 @@
+// Asks programs on this computer that speak JSON and know the asker by a token: the local server, and the desktop app.
+import { withDeadline } from "../platform/base/deadline.ts";
+import { readBoundedRegularTextFile } from "../platform/base/read-file.ts";
+import { asText, ensurePlainObject, nonBlank, parseJsonOrNothing } from "../platform/base/util.ts";
+import { readBoundedBody } from "../platform/http/bounded-body.ts";
+
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+const MAX_DISCOVERY_BYTES = 65_536;
+const SERVER_AWAY = "Velmora's local service doesn't answer at the moment.";
+const APP_AWAY = "The Velmora app doesn't answer at the moment.";
+
+export interface Question {
+  /** Sent as JSON; without it the request is a GET. */
+  body?: unknown;
+  /** How long to wait for the answer. */
+  ms: number;
+  signal?: AbortSignal;
+}
+
+/** The service has answered, but not with what was asked for. */
+export class RefusedError extends Error {
+  readonly status: number;
+  readonly code: string;
+
+  constructor(status: number, answer: unknown) {
+    const { code, message, error } = ensurePlainObject(answer);
+    super(asText(message) || asText(error) || `The request failed with status ${status}.`);
+    this.status = status;
+    this.code = asText(code);
+  }
+}
+
+/** The local server, as the engine's environment names it. */
+export async function askServer(path: string, question: Question): Promise<unknown> {
+  const { TIDEWELL_SERVER_URL: url, TIDEWELL_SERVER_TOKEN: token } = process.env;
+  if (!url || !token) throw new Error(SERVER_AWAY);
+  return ask({ url, token, away: SERVER_AWAY }, path, question);
+}
+
+/** Whether the engine belongs to a desktop app, which lets it drive its window and browser. */
+export function hasApp(): boolean {
+  return nonBlank(process.env.TIDEWELL_UI_CONTROL_DISCOVERY) !== undefined;
+}
+
+/** The app announces its address anew with each start, so it is read for each question. */
+export async function askApp(path: string, question: Question): Promise<unknown> {
+  const file = nonBlank(process.env.TIDEWELL_UI_CONTROL_DISCOVERY) ?? "";
+  const text = await readBoundedRegularTextFile(file, { maxBytes: MAX_DISCOVERY_BYTES }).catch(() => "");
+  const { baseUrl, token } = ensurePlainObject(parseJsonOrNothing(text));
+  const url = asText(baseUrl);
+  if (!/^http:\/\/127\.0\.0\.1:\d+$/.test(url)) throw new Error(APP_AWAY);
+  return ask({ url, token: asText(token), away: APP_AWAY }, path, question);
+}
+
+interface Service {
+  url: string;
+  token: string;
+  /** What to say when it doesn't answer. */
+  away: string;
+}
+
+async function ask({ url, token, away }: Service, path: string, question: Question): Promise<unknown> {
+  const { body, ms, signal } = question;
+  const exchange = async (limited: AbortSignal) => {
+    const response = await fetch(url + path, {
+      method: body === undefined ? "GET" : "POST",
+      headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      redirect: "error",
+      signal: limited,
+    });
+    return { response, bytes: await readBoundedBody(response.body, MAX_ANSWER_BYTES) };
+  };
+  const { response, bytes } = await withDeadline(ms, exchange, { signal }).catch((cause) => {
+    signal?.throwIfAborted();
+    throw new Error(away, { cause });
+  });
+  if (!bytes) throw new Error("The answer is too long.");
+  // Whatever a service says about its own settings: the agent never sees the token.
+  const answer = parseJsonOrNothing(bytes.toString("utf8").replaceAll(token, "[hidden]"));
+  if (!response.ok) throw new RefusedError(response.status, answer);
+  return answer;
+}

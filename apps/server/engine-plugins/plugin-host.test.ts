@@ -1,0 +1,36 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { startPlugin } from "./engine.fixture.ts";
+import { definePlugin } from "./plugin-host.ts";
+
+const broken = () => {
+  throw new Error("broken");
+};
+
+afterEach(() => void vi.restoreAllMocks());
+
+test("a plugin that fails keeps neither the engine from starting nor a turn from going on", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  expect(await definePlugin(broken)(undefined)).toEqual({});
+  const plugin = definePlugin(() => ({ guidance: broken, beforeModel: broken, configure: broken }));
+  const engine = await startPlugin(plugin);
+  await engine.trigger("config", {});
+  await engine.trigger("event", {});
+  const prompt = { system: ["rules"], messages: [{ info: {}, parts: [] }] };
+  await engine.trigger("experimental.chat.system.transform", {}, prompt);
+  await engine.trigger("experimental.chat.messages.transform", {}, prompt);
+  expect(prompt).toEqual({ system: ["rules"], messages: [{ info: {}, parts: [] }] });
+});
+
+test("a model's abilities are what the engine says, and images when it says nothing", async () => {
+  const models = { blind: { capabilities: { input: { image: false } } }, new: {} };
+  const client = { config: { providers: async () => ({ data: { providers: [{ id: "p", models }] } }) } };
+  const seen: boolean[] = [];
+  const plugin = definePlugin(async ({ canSeeImages }) => {
+    for (const modelID of ["blind", "new", "other"])
+      seen.push(await canSeeImages({ providerID: "p", modelID }));
+    return {};
+  });
+  await plugin({ client });
+  await plugin({});
+  expect(seen).toEqual([false, true, true, true, true, true]);
+});

@@ -1,2 +1,0 @@
-// Will give sessions a title when the engine could not make one. It registers nothing yet.
-export default async () => ({});

@@ -1,0 +1,109 @@
+// What the agent gets from the app: the built plugins in an engine, with a server and an organisation's cloud.
+import { cp, readFile, rename, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { expect, it } from "vitest";
+import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
+import { startCloud } from "./support/cloud.ts";
+import { startDesktop } from "./support/desktop.ts";
+import { startProgram } from "./support/program.ts";
+import { temporaryFolder, until } from "./support/server.ts";
+
+async function start(env: Record<string, string> = {}) {
+  const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto", ...env } });
+  const workspace = `/workspace/${program.ids[0]}`;
+  const ask = async (method: string, path: string, body?: unknown) => {
+    const answer = await program.call(method, `${workspace}/${path}`, { body });
+    expect(answer.status, JSON.stringify(answer.body)).toBe(200);
+    return answer.body;
+  };
+  const { id } = await ask("POST", "opencode/session", {});
+  /** Gives the answer's text and the states of the tools that were used. */
+  const say = async (text: string, ...files: object[]) => {
+    const parts = [{ type: "text", text }, ...files];
+    const answer = await ask("POST", `opencode/session/${id}/message`, { parts });
+    const tools = answer.parts.flatMap(({ tool, state }: { tool?: string; state?: object }) =>
+      tool ? { tool, ...state } : [],
+    );
+    return { text: answer.parts.at(-1).text, tools };
+  };
+  const signIn = (origin: string) =>
+    ask("POST", "mcp/tidewell-cloud/reconcile", { config: cloudEntry(origin) });
+  return { work: join(program.home, "work"), ask, say, signIn };
+}
+
+it("reads an attached PDF to the agent, and shows it the pages that it asks for", async () => {
+  const { say } = await start();
+  const pdf = makePdf([{ lines: ["Sales went up"] }, {}, { lines: ["Signed by Ada"] }]);
+  const url = `data:application/pdf;base64,${pdf.toString("base64")}`;
+  const file = { type: "file", mime: "application/pdf", filename: "report.pdf", url };
+  const first = await say("What is in it?", file);
+  expect(first.text).toMatch(/"report.pdf" with 3 pages[\s\S]*--- page 1 ---\nSales went up/);
+  expect(first.text).toMatch(
+    /no text on page 2[\s\S]*\[page-1: image\/png.*\n\[page-2: image\/png.*\n\[page-3: image\/png/,
+  );
+
+  const second = await say("Show me page 3");
+  expect(second.tools).toMatchObject([
+    { tool: "tidewell_pdf_pages", output: expect.stringContaining("Signed by Ada") },
+  ]);
+  expect(second.text.match(/\[page-3: image\/png/g)).toHaveLength(1);
+  const { tools } = await say('/tool tidewell_pdf_pages {"pages":[2,9],"document":"report.pdf"}');
+  expect(tools[0].output).toMatch(/has 3 pages, not 9\.\n\nPage 2 .* Its image follows\.\nIt has no text/);
+});
+
+it("makes images and drafts of mails through the server", async () => {
+  const cloud = await startCloud();
+  const { work, say, signIn } = await start({
+    TIDEWELL_OPENAI_IMAGE_API_BASE: `${cloud.origin}/openai`,
+    OPENAI_API_KEY: "sk-test-1234567890",
+  });
+  await say("Make an image of a lighthouse");
+  expect((await readFile(join(work, "artifacts/a-lighthouse.png"))).toString("latin1", 1, 4)).toBe("PNG");
+
+  await signIn(cloud.origin);
+  await writeFile(join(work, "plan.txt"), "The plan");
+  const mail = { name: "gmail.drafts.create", to: "a@b.example", subject: "Plan", attachments: ["plan.txt"] };
+  const { tools } = await say(`/mcp tidewell-cloud_execute_capability ${JSON.stringify(mail)}`);
+  expect(tools).toMatchObject([{ status: "completed", output: expect.stringContaining("draft_1") }]);
+  expect((await say("/system")).text).toMatch(/Connect is connected[\s\S]*customer-briefing[\s\S]*aut_1/);
+});
+
+it("is missed by the health report, whose advice then helps", async () => {
+  const cloud = await startCloud();
+  const plugins = await temporaryFolder();
+  await cp(resolve("dist/opencode-plugins"), plugins, { recursive: true });
+  const { ask, signIn } = await start({ TIDEWELL_EXTENSIONS_PLUGIN_DIR: plugins });
+  expect(await signIn(cloud.origin)).toMatchObject({ phase: "ready" });
+
+  const file = join(plugins, "tidewell-capabilities-knowledge.js");
+  const health = () => ask("GET", "mcp/tidewell-cloud/health");
+  const reload = () => ask("POST", "engine/reload");
+  await rename(file, `${file}.away`);
+  await reload();
+  expect((await health()).firstFailure).toMatchObject({
+    code: "extensions_plugin_missing",
+    recommendedAction: expect.stringContaining("Reinstall"),
+    details: { missing: ["tidewell_docs_search"] },
+  });
+  await rename(`${file}.away`, file);
+  expect((await health()).firstFailure.recommendedAction).toMatch(/^Reload/);
+  await reload();
+  expect(await health()).toMatchObject({ phase: "ready" });
+});
+
+it("lets the agent see and drive the desktop app that it belongs to", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.page();
+  const control = "globalThis.__tidewellControl";
+  await until(() => page.evaluate(`${control}?.snapshot().phase === "ready"`));
+  await page.type("/tool tidewell_query {}");
+  await page.press("Enter");
+  await until(() =>
+    page.evaluate(`JSON.stringify(${control}.query({ id: "messages" })).includes("run.stop")`),
+  );
+  const conversation = await page.evaluate(`${control}.context().conversationId`);
+  await page.type('/tool tidewell_execute {"operation":"conversation.new"}');
+  await page.press("Enter");
+  await until(async () => (await page.evaluate(`${control}.context().conversationId`)) !== conversation);
+});
