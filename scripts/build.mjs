@@ -59,7 +59,7 @@ export async function build() {
     // jsonc-parser's main file loads its parts in a way that cannot be bundled.
     mainFields: ["module", "main"],
     sourcemap: "linked",
-    external: ["libsql"],
+    external: ["libsql", "@lydell/node-pty"],
     // Dependencies written for CommonJS ask for Node's modules through require.
     banner: {
       js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',

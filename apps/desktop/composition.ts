@@ -21,6 +21,7 @@ import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
 import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
 import { controlCommands } from "./control/commands.ts";
 import { BROWSER_NOT_READY, createUiControlServer } from "./control/ui-control-server.ts";
+import { evaluationCommands, fileCommands, fileRequests } from "./files/commands.ts";
 import { organisationCommands } from "./organisation/commands.ts";
 import { createConnectLinkReplayGuard, createConnectLinks } from "./organisation/connect-links/index.ts";
 import { createRuntimeBoot } from "./server/boot.ts";
@@ -28,6 +29,7 @@ import { serverCommands } from "./server/commands.ts";
 import { createRuntimeManager } from "./server/manager.ts";
 import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
 import { type Bridge, createBridge, createDesk } from "./shell/index.ts";
+import { createTerminals } from "./terminal/terminals.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
 import { createWorkspaceStore } from "./workspaces/index.ts";
 
@@ -120,29 +122,41 @@ export async function composeApp() {
     listWebMcpTools: async () => BROWSER_NOT_READY,
     executeWebMcpTool: async () => BROWSER_NOT_READY,
   });
+  const terminals = createTerminals();
+  const relaunch = () => {
+    app.relaunch();
+    app.quit();
+  };
   const handlers: DesktopCommandHandlers = {
     ...appCommands({ app, desk, createMainWindow, applyNativeTheme: mainWindow.applyNativeTheme }),
     ...workspaceCommands(workspaceStore),
     ...serverCommands(runtimeManager, runtimeBoot),
     ...organisationCommands(workspaceStore, connectLinks),
     ...controlCommands(app),
+    ...fileCommands({
+      app,
+      desk,
+      store: workspaceStore,
+      invalidateBounds: () => bridge?.emit("tidewell:browser:bounds-invalidated"),
+    }),
+    ...(identity.isDevMode && evaluationCommands(relaunch)),
   };
   /** Of every new main window, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
     loadValues({ workspaceStore, distribution: identity.distribution }),
     commandRequests(handlers),
-    appRequests({
-      openExternal,
-      relaunch() {
-        app.relaunch();
-        app.quit();
-      },
-    }),
+    appRequests({ openExternal, relaunch }),
+    fileRequests(app),
+    terminals.connect,
   ];
   const quitSequencer = createQuitSequencer({
     async stop() {
       runtimeBoot.showShutdownScreen();
-      const stops = await Promise.allSettled([runtimeBoot.disposeRuntimeBeforeQuit(), uiControl.stop()]);
+      const stops = await Promise.allSettled([
+        runtimeBoot.disposeRuntimeBeforeQuit(),
+        uiControl.stop(),
+        terminals.stop(),
+      ]);
       // Only now: what fails must not keep the rest from ending in order.
       for (const stop of stops) if (stop.status === "rejected") throw stop.reason;
     },

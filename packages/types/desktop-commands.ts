@@ -13,6 +13,15 @@ import type {
   ReadBootstrapConfig,
   RuntimeBootResult,
 } from "./desktop-runtime.ts";
+import type {
+  DesktopApplication,
+  DesktopFetchAnswer,
+  LocalSkill,
+  OpenedFile,
+  TemplateCopy,
+  TemplateSave,
+  UpdaterEnvironment,
+} from "./desktop-system.ts";
 
 interface WorkspaceCommands {
   workspaceBootstrap(): DesktopWorkspaceList;
@@ -54,7 +63,7 @@ interface EngineFileCommands {
     projectDir: string,
   ): { path: string; exists: boolean; content: string | null };
   writeOpencodeConfig(scope: string, projectDir: string, content: string): ExecResult;
-  listLocalSkills(projectDir: string): unknown[];
+  listLocalSkills(projectDir: string): LocalSkill[];
   readLocalSkill(projectDir: string, name: string): { path: string; content: string };
   importSkill(projectDir: string, sourceDir: string, options?: { overwrite?: boolean }): ExecResult;
   installSkillTemplate(
@@ -93,7 +102,7 @@ interface AppCommands {
     buildEpoch: string | null;
     tidewellDevMode: boolean;
   };
-  updaterEnvironment(): unknown;
+  updaterEnvironment(): UpdaterEnvironment;
   desktopNotificationShow(input: {
     title: string;
     body?: string;
@@ -142,10 +151,10 @@ interface FileDialogOptions {
 }
 
 interface DialogCommands {
-  velmoraTemplateSave(input: { name: string; dataBase64: string }): unknown;
-  velmoraTemplateCopyToWorkspace(input: { name: string; workspacePath: string }): unknown;
+  velmoraTemplateSave(input: { name: string; dataBase64: string }): TemplateSave;
+  velmoraTemplateCopyToWorkspace(input: { name: string; workspacePath: string }): TemplateCopy;
   velmoraTemplateList(): { names: string[] };
-  velmoraTemplateDelete(name: string): unknown;
+  velmoraTemplateDelete(name: string): { ok: true } | { ok: false; error: string };
   pickDirectory(options?: {
     title?: string;
     defaultPath?: string;
@@ -157,22 +166,26 @@ interface DialogCommands {
 
 interface SystemCommands {
   automationRunnerConfigure(configuration: Record<string, unknown> | null): unknown;
-  __openPath(path: string): unknown;
-  __openFileInWorkspace(workspaceRoot: string, target: string): unknown;
-  __revealItemInDir(path: string): unknown;
-  __getFileIcon(path: string, size?: string): unknown;
-  __getApplicationsForFile(path: string): unknown;
-  __openWithApp(target: string, appPath: string, workspaceRoot: string): unknown;
-  __fetch(url: string, options?: Record<string, unknown>): unknown;
+  /** What went wrong; empty when nothing did. */
+  __openPath(path: string): string;
+  __openFileInWorkspace(workspaceRoot: string, target: string): OpenedFile;
+  /** What went wrong, or nothing. */
+  __revealItemInDir(path: string): string | undefined;
+  /** A picture as a data address. */
+  __getFileIcon(path: string, size?: "small" | "normal" | "large"): string | null;
+  __getApplicationsForFile(path: string): DesktopApplication[];
+  /** What went wrong, or nothing. */
+  __openWithApp(target: string, appPath: string, workspaceRoot: string): string | undefined;
+  __fetch(url: string, options?: Record<string, unknown>): DesktopFetchAnswer;
   __homeDir(): string;
   __userName(): string;
   __joinPath(...parts: string[]): string;
-  __setZoomFactor(factor: number): unknown;
+  __setZoomFactor(factor: number): boolean;
   __applyBrandAppName(name: string): unknown;
   __applyBrandIcon(url: string | null): unknown;
   __getBrandIconState(): unknown;
-  __uploadMultipart(request: Record<string, unknown>): unknown;
-  __downloadBinary(request: Record<string, unknown>): unknown;
+  __uploadMultipart(request: Record<string, unknown>): { status: number; body: string };
+  __downloadBinary(request: Record<string, unknown>): { path: string; bytes: number };
   __cancelTransfer(transferId: string): boolean;
   setWindowDecorations(visible: boolean): void;
   __setNativeTheme(mode: string): true;

@@ -32,6 +32,7 @@ export {
   type ExecutionPolicyControl,
 } from "./desktop-config.ts";
 export type * from "./desktop-runtime.ts";
+export type * from "./desktop-system.ts";
 export {
   GATEWAY_QUOTA_MESSAGE,
   GATEWAY_USAGE_LIMIT_ERROR_CODE,

@@ -12,7 +12,7 @@ export interface BrowserPage {
   click(x: number, y: number, clickCount?: number): Promise<void>;
   /** As by the user's keyboard, into whatever has the focus. */
   type(text: string): Promise<void>;
-  press(key: "Enter" | "Escape"): Promise<void>;
+  press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`"): Promise<void>;
 }
 
 const FLAGS = [
@@ -48,6 +48,8 @@ export async function openPage(url: string): Promise<BrowserPage> {
   return drivePage(connect(commands, answers));
 }
 
+const CTRL = 2;
+
 /** The first page of a running Chromium. */
 export async function drivePage(send: Send): Promise<BrowserPage> {
   const target = await until(async () => {
@@ -71,8 +73,12 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
       await send("Input.insertText", { text }, sessionId);
     },
     async press(key) {
-      const code = { Enter: 13, Escape: 27 }[key];
-      const event = { key, code: key, windowsVirtualKeyCode: code, ...(key === "Enter" && { text: "\r" }) };
+      const event = {
+        Enter: { key, code: key, windowsVirtualKeyCode: 13, text: "\r" },
+        Escape: { key, code: key, windowsVirtualKeyCode: 27 },
+        "Ctrl+C": { key: "c", code: "KeyC", windowsVirtualKeyCode: 67, modifiers: CTRL },
+        "Ctrl+`": { key: "`", code: "Backquote", windowsVirtualKeyCode: 192, modifiers: CTRL },
+      }[key];
       for (const type of ["keyDown", "keyUp"]) {
         await send("Input.dispatchKeyEvent", { type, ...event }, sessionId);
       }

@@ -10,7 +10,6 @@ import { createRuntimeManager } from "../server/manager.ts";
 import { workspaceCommands } from "../workspaces/commands.ts";
 import { createWorkspaceStore } from "../workspaces/index.ts";
 import { createDesktopInvoke } from "./command-channel.ts";
-import type { DesktopCommandHandlers } from "./command-table.ts";
 
 let folder: string;
 let invoke: (command: string, ...args: unknown[]) => Promise<unknown>;
@@ -28,7 +27,7 @@ beforeEach(async () => {
   };
   const nothing = async () => null;
   const runtimeManager = createRuntimeManager({ userDataPath: folder, listLocalWorkspacePaths });
-  const handlers: DesktopCommandHandlers = {
+  const handlers = {
     ...appCommands({
       app,
       desk: {
@@ -81,7 +80,7 @@ it("answers for the app, and names what it does not have yet", async () => {
   expect(await invoke("__joinPath", "/a", undefined, "../b", 3)).toBe("/b/3");
   expect(await invoke("getUiControlBridgeInfo")).toBeNull();
   await expect(invoke("getTidewellUiMcpCommand")).rejects.toThrow("no UI control client");
-  await expect(invoke("__fetch", "https://cloud.test")).rejects.toThrow(
-    "Desktop bridge method is not implemented yet: __fetch",
+  await expect(invoke("__evalRelaunch")).rejects.toThrow(
+    "Desktop bridge method is not implemented yet: __evalRelaunch",
   );
 });

@@ -2,7 +2,11 @@
 // beside it. Runs before the page's own scripts, with the private road to the desktop process.
 ({ call, on, values, zoomFactor, pathOf }) => {
   const { meta, switches } = values;
-  const invokeDesktop = (command, ...args) => call("tidewell:desktop:invoke", command, ...args);
+  /** A larger file would end the page on its way. Without its bytes, it is refused for its size. */
+  const MAX_BYTES = 200_000_000;
+  const withinLimit = (arg) => (arg?.bytes?.byteLength > MAX_BYTES ? { ...arg, bytes: null } : arg);
+  const invokeDesktop = (command, ...args) =>
+    call("tidewell:desktop:invoke", command, ...args.map(withinLimit));
   const command = (name) => (arg) => invokeDesktop(name, arg);
   const requests = (family, names) =>
     Object.fromEntries(
@@ -54,6 +58,31 @@
     onPanelClosed: subscription("tidewell:browser:panel-closed"),
   };
 
+  /** Terminals wait for a page that is behind, so each piece of output is answered once the page has dealt with it. */
+  const outputCallbacks = new Set();
+  const deliver = async (callback, output) => {
+    try {
+      await callback(output);
+    } catch (error) {
+      reportError(error);
+    }
+  };
+  on("tidewell:terminal:data", async (output) => {
+    await Promise.all([...outputCallbacks].map((callback) => deliver(callback, output)));
+    tell("tidewell:terminal:acknowledge", { terminalId: output.terminalId, length: output.data.length });
+  });
+  let isListening = false;
+  const listening = (unsubscribe) => {
+    if (!isListening) tell("tidewell:terminal:listen");
+    isListening = true;
+    return unsubscribe;
+  };
+  const onTerminalData = (callback) => {
+    const own = (output) => callback(output);
+    outputCallbacks.add(own);
+    return listening(() => void outputCallbacks.delete(own));
+  };
+
   const bridge = {
     invokeDesktop,
     automationRunner: {
@@ -87,8 +116,8 @@
     ...(switches.devMode && { contextMenu: requests("contextMenu", "inspect choose dismiss") }),
     terminal: {
       ...requests("terminal", "create write resize kill"),
-      onData: subscription("tidewell:terminal:data"),
-      onExit: subscription("tidewell:terminal:exit"),
+      onData: onTerminalData,
+      onExit: (callback) => listening(on("tidewell:terminal:exit", (exit) => callback(exit))),
     },
     meta,
   };

@@ -1,12 +1,14 @@
 // Puts the page together and keeps it in step with its state.
 import { render } from "preact";
 import { createControlSurface } from "./control.ts";
+import { FileActions } from "./files/file-actions.ts";
 import { createBrowserHost } from "./host/browser.ts";
 import { createDesktopHost } from "./host/desktop.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
 import { createMemory } from "./model/memory.ts";
 import { createStore } from "./model/state.ts";
 import { Workbench } from "./model/workbench.ts";
+import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
 
 // Another site could lay the page under its own and have the person click on what they don't see.
@@ -19,12 +21,14 @@ function start(): void {
   const memory = createMemory(localStorage);
   const workbench = new Workbench(host, store, memory);
   const links = desktop && new ConnectLinks(desktop, store, sessionStorage);
+  const terminals = desktop && new Terminals(desktop.terminal, createMemory(sessionStorage));
+  const files = desktop && new FileActions(desktop, store);
 
   document.title = host.appName;
   window.__tidewellControl = createControlSurface(store, workbench);
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
   window.addEventListener("keydown", (event) => onKey(event, workbench));
-  drawOnChange({ appName: host.appName, store, workbench, memory, links });
+  drawOnChange({ appName: host.appName, store, workbench, memory, links, terminals, files });
   void workbench.run();
 }
 

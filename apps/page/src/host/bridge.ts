@@ -7,7 +7,19 @@ export interface DesktopBridge {
     command: Command,
     ...args: Parameters<DesktopCommandMap[Command]>
   ): Promise<ReturnType<DesktopCommandMap[Command]>>;
+  terminal: DesktopTerminals;
   meta: { distribution: DesktopDistribution | null };
+}
+
+/** Shells of this computer. */
+export interface DesktopTerminals {
+  create(options: { cwd: string }): Promise<{ terminalId: string }>;
+  write(terminalId: string, data: string): Promise<void>;
+  resize(terminalId: string, cols: number, rows: number): Promise<void>;
+  kill(terminalId: string): Promise<void>;
+  /** The shell waits while the callback's promise is open and much is on its way. */
+  onData(callback: (output: { terminalId: string; data: string }) => Promise<void>): () => void;
+  onExit(callback: (exit: { terminalId: string; exitCode: number }) => void): () => void;
 }
 
 declare global {

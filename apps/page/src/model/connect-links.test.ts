@@ -18,7 +18,7 @@ function createLinks() {
     getItem: (name: string) => accepted.get(name) ?? null,
     setItem: (name: string, value: string) => void accepted.set(name, value),
   };
-  const links = () => new ConnectLinks({ invokeDesktop, meta: { distribution: null } }, store, memory);
+  const links = () => new ConnectLinks({ invokeDesktop }, store, memory);
   return { calls, store, links };
 }
 

@@ -7,12 +7,12 @@ import type { ConnectOffer, Store } from "./state.ts";
 type AcceptedLinks = Pick<Storage, "getItem" | "setItem">;
 
 export class ConnectLinks {
-  readonly #desktop: DesktopBridge;
+  readonly #desktop: Pick<DesktopBridge, "invokeDesktop">;
   readonly #store: Store;
   readonly #accepted: AcceptedLinks;
 
   /** `accepted` outlives a reload, after which the app hands over once more what it has handed over before. */
-  constructor(desktop: DesktopBridge, store: Store, accepted: AcceptedLinks) {
+  constructor(desktop: Pick<DesktopBridge, "invokeDesktop">, store: Store, accepted: AcceptedLinks) {
     this.#desktop = desktop;
     this.#store = store;
     this.#accepted = accepted;

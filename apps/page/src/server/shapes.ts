@@ -40,6 +40,8 @@ export interface ToolPart {
   status: "pending" | "running" | "completed" | "error";
   /** The one value that says best what it is about: a file, a command. */
   subject: string;
+  /** The file that it works on. */
+  file?: string;
   input: string;
   output: string;
 }
@@ -101,6 +103,7 @@ function readPart(value: unknown, index: number): Part[] {
       tool: text(tool) || "tool",
       status: readStatus(status),
       subject: findSubject(record(input)),
+      file: FILES.map((name) => text(record(input)[name])).find(Boolean),
       input: print(input),
       output: print(error ?? output),
     },
@@ -111,7 +114,8 @@ function readStatus(status: unknown): ToolPart["status"] {
   return status === "running" || status === "completed" || status === "error" ? status : "pending";
 }
 
-const SUBJECTS = ["description", "file", "filePath", "path", "command", "pattern", "query", "url"];
+const FILES = ["file", "filePath", "path"];
+const SUBJECTS = ["description", ...FILES, "command", "pattern", "query", "url"];
 
 function findSubject(input: JsonRecord): string {
   const named = SUBJECTS.map((name) => text(input[name])).find(Boolean);

@@ -1,9 +1,13 @@
 // The whole page.
 import { useEffect, useState } from "preact/hooks";
+import type { FileActions } from "../files/file-actions.ts";
+import { FileMenu } from "../files/file-menu.tsx";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import { draftOf, type Memory } from "../model/memory.ts";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
+import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
+import type { Terminals } from "../terminal/terminals.ts";
 import { Composer } from "./composer.tsx";
 import { Icon } from "./icons.tsx";
 import { Notices } from "./notices.tsx";
@@ -21,11 +25,15 @@ export interface AppProps {
   workbench: Workbench;
   memory: Memory;
   links: ConnectLinks | undefined;
+  /** These two only in the desktop app. */
+  terminals: Terminals | undefined;
+  files: FileActions | undefined;
 }
 
 export function App({ state, ...props }: AppProps & { state: State }) {
-  const { appName, store, workbench, memory, links } = props;
+  const { appName, store, workbench, memory, links, terminals, files } = props;
   const [isSidebarToggled, setSidebarToggled] = useState(false);
+  const [isTerminalOpen, toggleTerminal] = useTerminalPanel(terminals);
   const toggleSidebar = () => setSidebarToggled((before) => !before);
   useEffect(() => {
     // What is toggled there is hidden where the sidebar has room.
@@ -63,6 +71,18 @@ export function App({ state, ...props }: AppProps & { state: State }) {
             <Icon name="sidebar" />
           </button>
           <h1 dir="auto">{title}</h1>
+          {terminals && (
+            <button
+              type="button"
+              class="plain terminal-toggle"
+              aria-label="Terminal"
+              title="Ctrl+`"
+              aria-pressed={isTerminalOpen}
+              onClick={toggleTerminal}
+            >
+              <Icon name="terminal" />
+            </button>
+          )}
         </header>
         {isEmpty ? (
           <h2 class="greeting">
@@ -84,6 +104,10 @@ export function App({ state, ...props }: AppProps & { state: State }) {
             stop={() => workbench.stop()}
           />
         </div>
+        {terminals && workspace && isTerminalOpen && (
+          <TerminalPanel terminals={terminals} workspace={workspace} close={toggleTerminal} />
+        )}
+        {files && <FileMenu files={files} />}
       </main>
     </div>
   );

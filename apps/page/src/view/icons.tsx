@@ -10,6 +10,7 @@ const PATHS = {
   right: "M8 5.5l4.5 4.5L8 14.5",
   check: "M4.5 10.5l3.5 3.5 7.5-8",
   cross: "M5.5 5.5l9 9M14.5 5.5l-9 9",
+  terminal: "M3.5 4.5h13v11h-13zM6.5 8l2 2-2 2M10.5 12.5h3",
   sidebar: "M3.5 5h13v10h-13zM8 5v10",
 };
 

@@ -1,6 +1,7 @@
 // Turns the agent's text into HTML that can do nothing but be read. What it may hold is listed; all else is dropped.
 import DOMPurify from "dompurify";
 import { Marked } from "marked";
+import { fileMark, fileNamedBy } from "../files/file-marks.ts";
 
 const TAGS =
   "a b blockquote br code del em h1 h2 h3 h4 h5 h6 hr i kbd li ol p pre s strong sub sup table tbody td th thead tr ul";
@@ -31,6 +32,12 @@ const marked = new Marked({
 
 const purifier = DOMPurify(window);
 purifier.addHook("afterSanitizeAttributes", (element) => {
+  // A link to a file has lost its address, as the page must not go there.
+  const isLink = element.tagName === "A" && !element.hasAttribute("href") && !element.querySelector("code");
+  if (isLink || (element.tagName === "CODE" && !element.closest("pre, a[href]"))) {
+    const mark = fileMark(fileNamedBy(element.textContent));
+    for (const [name, value] of Object.entries(mark)) element.setAttribute(name, value);
+  }
   if (element.tagName !== "A" || !element.hasAttribute("href")) return;
   element.setAttribute("target", "_blank");
   element.setAttribute("rel", "noopener noreferrer");

@@ -1,5 +1,6 @@
 // A step of the agent's work: one line that opens to what went in and what came out.
 import { useState } from "preact/hooks";
+import { fileMark } from "../files/file-marks.ts";
 import type { ToolPart } from "../server/shapes.ts";
 import { Icon } from "./icons.tsx";
 
@@ -12,13 +13,15 @@ const STATES: Record<ToolPart["status"], string> = {
 
 export function ToolStep({ part }: { part: ToolPart }) {
   const [isOpen, setOpen] = useState(false);
-  const { tool, status, subject, input, output } = part;
+  const { tool, status, subject, file, input, output } = part;
   return (
     <details class={`step step-${status}`} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>
         <StepMark status={status} />
         <span class="step-tool">{tool}</span>
-        <span class="step-subject">{subject}</span>
+        <span class="step-subject" {...fileMark(file)}>
+          {subject}
+        </span>
         <span class="unseen">{STATES[status]}</span>
         <Icon name="right" />
       </summary>

@@ -78,7 +78,9 @@ interface SkillPlace {
 }
 
 /** The folders from the workspace up to the repository's root, or to the file system's without one. */
-async function projectLevels(workspaceRoot: string): Promise<{ levels: string[]; repository?: string }> {
+export async function projectLevels(
+  workspaceRoot: string,
+): Promise<{ levels: string[]; repository?: string }> {
   const levels: string[] = [];
   for (let folder = resolve(workspaceRoot); ; folder = dirname(folder)) {
     levels.push(folder);

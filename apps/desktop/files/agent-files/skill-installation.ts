@@ -1,0 +1,89 @@
+// Puts new skills into a project. An old one of the same name stays until the new one is whole.
+import { cp, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import type { ExecResult } from "@tidewell/types";
+import { liesWithin, realTarget, resolveWithinRoot } from "../../../server/platform/base/contain.ts";
+import { ifMissing } from "../../../server/platform/base/read-file.ts";
+import { ensureDir, exists, shortId } from "../../../server/platform/base/util.ts";
+import { projectLevels } from "../../../server/workspace/resources/skills.ts";
+import { done, refused } from "../exec-result.ts";
+import { isFolder, SKILL_FILE } from "./skill-roots.ts";
+import { requireProject, validSkillName } from "./skill-text.ts";
+
+export async function installSkillTemplate(
+  projectDir: string,
+  name: string,
+  content: string,
+  overwrite: boolean,
+): Promise<ExecResult> {
+  const folderName = validSkillName(name);
+  const destination = join(await ensureProjectSkillRoot(projectDir), folderName);
+  if (!overwrite && (await isTaken(destination))) return alreadyExists(destination);
+  await replaceFolder(destination, async (folder) => {
+    await mkdir(folder);
+    await writeFile(join(folder, SKILL_FILE), content);
+  });
+  return done(`Installed skill to ${destination}`);
+}
+
+export async function importSkill(
+  projectDir: string,
+  sourceDir: string,
+  overwrite: boolean,
+): Promise<ExecResult> {
+  if (!projectDir || !sourceDir) throw new Error("projectDir and sourceDir are required");
+  const root = await ensureProjectSkillRoot(projectDir);
+  const destination = join(root, validSkillName(basename(sourceDir)));
+  if (!overwrite && (await isTaken(destination))) return alreadyExists(destination);
+  const [source, place] = await Promise.all([realpath(sourceDir), realTarget(destination)]);
+  if (!(await isFolder(source))) throw new Error(`${sourceDir} is not a folder`);
+  if (liesWithin(source, place) || liesWithin(place, source)) {
+    return refused(`${sourceDir} and ${destination} are one folder, or one lies in the other`);
+  }
+  await replaceFolder(destination, (folder) =>
+    cp(source, folder, { recursive: true, verbatimSymlinks: true }),
+  );
+  return done(`Imported skill to ${destination}`);
+}
+
+/** Takes over the folder under its older name. */
+async function ensureProjectSkillRoot(projectDir: string): Promise<string> {
+  requireProject(projectDir);
+  const project = resolve(projectDir);
+  await ensureDir(project);
+  const root = join(project, ".opencode/skills");
+  const { repository = project } = await projectLevels(project);
+  await resolveWithinRoot(repository, root);
+  const older = join(project, ".opencode/skill");
+  if ((await isFolder(older)) && !(await exists(root))) await rename(older, root);
+  await ensureDir(root);
+  return root;
+}
+
+/** `fill` makes the new folder out of sight of those who list skills. */
+async function replaceFolder(destination: string, fill: (folder: string) => Promise<void>): Promise<void> {
+  const fresh = join(dirname(dirname(destination)), `.skill-${shortId()}`);
+  const old = `${fresh}-old`;
+  try {
+    await fill(fresh);
+    const hadOld = await rename(destination, old).then(() => true, ifMissing);
+    await rename(fresh, destination).catch(async (error) => {
+      if (hadOld) await rename(old, destination);
+      throw error;
+    });
+  } finally {
+    await rm(fresh, { recursive: true, force: true });
+  }
+  await rm(old, { recursive: true, force: true });
+}
+
+function isTaken(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+function alreadyExists(path: string): ExecResult {
+  return refused(`Skill already exists at ${path}`);
+}

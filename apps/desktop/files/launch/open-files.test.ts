@@ -1,0 +1,122 @@
+import { execFileSync } from "node:child_process";
+import { chmod, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { getApplicationsForFile, openWithApp } from "./applications.ts";
+import { getFileIcon } from "./icons.ts";
+import { openFileInWorkspace, openPath, revealItemInDir } from "./open-files.ts";
+
+let folder: string;
+let work: string;
+let shown: string[];
+const desk = {
+  async openPath(path: string) {
+    if (path.endsWith(".odd")) throw new Error("No program was found that opens this");
+    shown.push(`open ${path}`);
+  },
+  showInFolder: async (path: string) => void shown.push(`show ${path}`),
+};
+
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), "tidewell-open-")));
+  work = join(folder, "work");
+  shown = [];
+  await mkdir(join(work, "inner"), { recursive: true });
+  for (const name of ["outside.md", "work/plan.md", "work/strange.odd"])
+    await writeFile(join(folder, name), "");
+  await symlink("../outside.md", join(work, "link-out.md"));
+  await symlink("plan.md", join(work, "link-in.md"));
+  await symlink(work, join(folder, "work-link"));
+  execFileSync("mkfifo", [join(work, "pipe")]);
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true });
+});
+
+it.each([
+  ["plan.md", { ok: true, action: "opened" }, "open work/plan.md"],
+  ["link-in.md", { ok: true, action: "opened" }, "open work/plan.md"],
+  ["link-out.md", { ok: true, action: "revealed" }, "show work/link-out.md"],
+  ["../outside.md", { ok: true, action: "revealed" }, "show outside.md"],
+  [".", { ok: true, action: "revealed" }, "show work"],
+  ["inner", { ok: false, error: "This is not a file." }],
+  ["pipe", { ok: false, error: "This is not a file." }],
+  ["missing.md", { ok: false, error: "The file was not found." }],
+  ["strange.odd", { ok: false, error: "No program was found that opens this" }],
+  ["x".repeat(10_000), { ok: false, error: "The file was not found." }],
+  ["a\0b", { ok: false, error: "The file was not found." }],
+])("opens a workspace's own files alone: %.20s", async (target, answer, effect?: string) => {
+  for (const root of [work, join(folder, "work-link")]) {
+    expect(await openFileInWorkspace(desk, root, join(work, target))).toEqual(answer);
+  }
+  const effects = shown.map((line) => line.replace(`${folder}/`, ""));
+  expect(effects).toEqual(effect ? [effect, effect] : []);
+});
+
+it("takes files by their address, and leaves all other addresses alone", async () => {
+  const plan = join(work, "plan.md");
+  const address = pathToFileURL(plan).href;
+  expect(await openPath(desk, address)).toBe("");
+  expect(await openFileInWorkspace(desk, work, address)).toMatchObject({ ok: true });
+  expect(shown).toEqual([`open ${plan}`, `open ${plan}`]);
+  for (const other of ["https://site.test/x", "tidewell://connect", "mailto:a@b.test", "file://host/x"]) {
+    expect(await openPath(desk, other)).not.toBe("");
+    expect(await openFileInWorkspace(desk, work, other)).toMatchObject({ ok: false });
+  }
+  expect(await openFileInWorkspace(desk, work, "plan.md")).toMatchObject({ ok: false });
+  expect(await openPath(desk, "")).toBe("Path is required.");
+  expect(shown).toHaveLength(2);
+});
+
+it("shows a file in its folder, and the folder alone when the file is gone", async () => {
+  expect(await revealItemInDir(desk, join(work, "plan.md"))).toBeUndefined();
+  expect(await revealItemInDir(desk, join(work, "gone.md"))).toBeUndefined();
+  expect(shown).toEqual([`show ${join(work, "plan.md")}`, `open ${work}`]);
+  const lost = join(work, "gone/gone.md");
+  expect(await revealItemInDir(desk, lost)).toBe(`Could not find "${lost}" on disk.`);
+  expect(await revealItemInDir(desk, "gone.md")).toContain("Could not find");
+  expect(await revealItemInDir(desk, "")).toBe("Path is required.");
+});
+
+it("lists the person's programs, and starts one with the real file", async () => {
+  const entries = join(folder, ".local/share/applications");
+  const program = join(folder, "notes app");
+  const seen = join(folder, "seen");
+  await writeFile(
+    program,
+    `#!/bin/sh\nprintf '%s\\n' "$#" "$@" > "${seen}.new"; mv "${seen}.new" "${seen}"\n`,
+  );
+  await chmod(program, 0o755);
+  await mkdir(entries, { recursive: true });
+  await writeFile(join(entries, "notes.desktop"), `[Desktop Entry]\nName=Notes \nExec=${program} %F\n`);
+  await writeFile(join(entries, "nameless.desktop"), "Exec=/bin/true\n");
+  execFileSync("mkfifo", [join(entries, "pipe.desktop")]);
+  vi.stubEnv("HOME", folder);
+  const own = (await getApplicationsForFile("any")).filter(({ appPath }) => appPath.startsWith(folder));
+  expect(own).toEqual([{ name: "Notes", appPath: program, icon: null }]);
+  expect(await getApplicationsForFile("")).toEqual([]);
+
+  expect(await openWithApp(join(work, "link-in.md"), program, work)).toBeUndefined();
+  await expect.poll(() => readFile(seen, "utf8").catch(() => "")).toBe(`1\n${join(work, "plan.md")}\n`);
+  const plan = join(work, "plan.md");
+  expect(await openWithApp(plan, `${program} --new`, work)).toContain("ENOENT");
+  expect(await openWithApp(join(work, "link-out.md"), program, work)).toContain("outside");
+  expect(await openWithApp(plan, "", work)).toBe("Target and app path are required.");
+});
+
+it("finds the desktop's picture for a kind of file", async () => {
+  const themed = join(folder, ".local/share/icons/Test/48x48");
+  const picture = Buffer.from("89504e470d0a1a0a00", "hex");
+  await mkdir(join(themed, "mimetypes"), { recursive: true });
+  await writeFile(join(themed, "mimetypes/text-markdown.png"), picture);
+  await writeFile(join(themed, "mimetypes/application-x-odd.png"), "no picture");
+  vi.stubEnv("HOME", folder);
+  const address = `data:image/png;base64,${picture.toString("base64")}`;
+  expect(await getFileIcon(join(work, "plan.md"), "small")).toBe(address);
+  for (const path of ["", join(work, "missing.md"), "x".repeat(10_000)]) {
+    expect(await getFileIcon(path, "normal")).toBeNull();
+  }
+});

@@ -1,0 +1,74 @@
+// Opens files with the program that the system has for them, and shows them in their folder. Refusals are answers: the
+// page tells them to the person.
+import { dirname, isAbsolute } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { OpenedFile } from "@tidewell/types";
+import { errorMessage } from "../../../server/platform/base/errors.ts";
+import { exists } from "../../../server/platform/base/util.ts";
+import type { Desk } from "../../shell/index.ts";
+import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
+
+type Opener = Pick<Desk, "openPath" | "showInFolder">;
+
+const NO_PATH = "Path is required.";
+
+/** Answers what went wrong; empty when nothing did. */
+export async function openPath(desk: Opener, target: string): Promise<string> {
+  if (!target) return NO_PATH;
+  return problemOf(async () => {
+    const path = localPathOf(target);
+    if (!(await exists(path))) throw new Error(notFound(path));
+    await desk.openPath(path);
+  });
+}
+
+/** What lies outside is shown, never opened. */
+export async function openFileInWorkspace(
+  desk: Opener,
+  workspaceRoot: string,
+  target: string,
+): Promise<OpenedFile> {
+  let action: "opened" | "revealed" = "opened";
+  const error = await problemOf(async () => {
+    const path = localPathOf(target);
+    const launch = await resolveWorkspaceFileLaunch(workspaceRoot, path);
+    if (launch.ok) return desk.openPath(launch.path);
+    if (launch.reason !== "outside") throw new Error(launch.error);
+    action = "revealed";
+    await desk.showInFolder(path);
+  });
+  return error ? { ok: false, error } : { ok: true, action };
+}
+
+/** The folder alone when the file is gone. Answers what went wrong, or nothing. */
+export async function revealItemInDir(desk: Opener, path: string): Promise<string | undefined> {
+  if (!path) return NO_PATH;
+  const problem = await problemOf(async () => {
+    if (await exists(path)) return desk.showInFolder(path);
+    const folder = dirname(path);
+    if (!isAbsolute(path) || !(await exists(folder))) throw new Error(notFound(path));
+    await desk.openPath(folder);
+  });
+  return problem || undefined;
+}
+
+async function problemOf(act: () => Promise<void>): Promise<string> {
+  try {
+    await act();
+    return "";
+  } catch (error) {
+    return errorMessage(error).trim() || "The system could not open it.";
+  }
+}
+
+/** The system would open any address with whatever program claims its scheme. A single letter names a drive. */
+function localPathOf(target: string): string {
+  const [, scheme] = /^([a-z][a-z\d+.-]+):/i.exec(target) ?? [];
+  if (!scheme) return target;
+  if (scheme.toLowerCase() === "file") return fileURLToPath(target);
+  throw new Error("Only files can be opened here.");
+}
+
+function notFound(path: string): string {
+  return `Could not find "${path}" on disk.`;
+}

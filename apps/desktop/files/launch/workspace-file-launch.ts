@@ -1,0 +1,34 @@
+// Whether a file may be handed to another program as one of a workspace. Paths come from the agent's texts, and links in
+// the workspace may lead anywhere: what counts is where they really lead.
+import { realpath, stat } from "node:fs/promises";
+import { isAbsolute } from "node:path";
+import { liesWithin } from "../../../server/platform/base/contain.ts";
+
+export type WorkspaceFileLaunch =
+  | { ok: true; path: string }
+  | { ok: false; reason: "invalid" | "outside" | "not-file" | "missing"; error: string };
+
+const REFUSALS = {
+  invalid: "A workspace and the full path of a file in it are required.",
+  outside: "The file lies outside the workspace.",
+  "not-file": "This is not a file.",
+  missing: "The file was not found.",
+};
+
+export async function resolveWorkspaceFileLaunch(
+  workspaceRoot: string,
+  target: string,
+): Promise<WorkspaceFileLaunch> {
+  if (!workspaceRoot.trim() || !isAbsolute(target)) return refuse("invalid");
+  try {
+    const [root, path] = await Promise.all([realpath(workspaceRoot), realpath(target)]);
+    if (path === root || !liesWithin(root, path)) return refuse("outside");
+    return (await stat(path)).isFile() ? { ok: true, path } : refuse("not-file");
+  } catch {
+    return refuse("missing");
+  }
+}
+
+function refuse(reason: keyof typeof REFUSALS): WorkspaceFileLaunch {
+  return { ok: false, reason, error: REFUSALS[reason] };
+}

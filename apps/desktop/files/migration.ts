@@ -1,0 +1,36 @@
+// What the previous generation of the app left for this one: the page takes it over once, and then it is put aside.
+import { rename } from "node:fs/promises";
+import { join } from "node:path";
+import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { isRecord } from "../../server/platform/base/util.ts";
+import type { App, Bridge } from "../shell/index.ts";
+
+const MAX_BYTES = 64 * 1024 * 1024;
+
+export function registerMigrationIpc(app: Pick<App, "userData">, bridge: Pick<Bridge, "handle">): void {
+  const path = join(app.userData, "migration-snapshot.v1.json");
+
+  bridge.handle("tidewell:migration:readSnapshot", async () => {
+    try {
+      const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(ifMissing);
+      const snapshot: unknown = text === undefined ? null : JSON.parse(text);
+      return isRecord(snapshot) && snapshot.version === 1 ? snapshot : null;
+    } catch (error) {
+      console.warn("[migration] failed to read snapshot", error);
+      return null;
+    }
+  });
+
+  bridge.handle("tidewell:migration:ackSnapshot", async () => {
+    try {
+      const moved = await rename(path, join(app.userData, "migration-snapshot.v1.done.json")).then(
+        () => true,
+        ifMissing,
+      );
+      return { ok: true, moved: moved ?? false };
+    } catch (error) {
+      console.warn("[migration] failed to rename snapshot", error);
+      return { ok: false, moved: false };
+    }
+  });
+}

@@ -1,0 +1,57 @@
+// A request that the page sends through the desktop, which has neither cookies nor a cache.
+import type { DesktopFetchAnswer } from "@tidewell/types";
+import { deadlineSignal } from "../../../server/platform/base/deadline.ts";
+import { asText, ensurePlainObject, isRecord } from "../../../server/platform/base/util.ts";
+import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
+import { fetchAgentContextDiagnosticsResponse } from "../../server/diagnostics-fetch.ts";
+import { fetchFiniteDesktopHttp } from "./finite-http-fetch.ts";
+import type { TransferRegistry, TransferSender } from "./transfer-registry.ts";
+
+/** Questions and stops may be given up. Whatever else a page has sent is not taken back halfway. */
+const STOPS = /\/session\/[^/]+\/abort$|\/permission\/[\w-]+\/reply$/;
+
+export async function fetchForPage(
+  transfers: TransferRegistry,
+  sender: TransferSender,
+  url: string,
+  input: unknown,
+): Promise<DesktopFetchAnswer> {
+  if (!url) throw new Error("URL is required.");
+  const options = ensurePlainObject(input);
+  const init = requestInit(options);
+  if (isRecord(options.agentContextDiagnostics)) {
+    const deadline = Number(options.agentContextDiagnostics.deadlineAtMs);
+    return readAnswer(await fetchAgentContextDiagnosticsResponse(desktopFetch, url, init, deadline));
+  }
+  const timeoutMs = Number(options.timeoutMs);
+  const hasDeadline = Number.isFinite(timeoutMs) && timeoutMs > 0;
+  const send = async (caller?: AbortSignal) => {
+    const signal = hasDeadline ? deadlineSignal(timeoutMs, caller) : caller;
+    return readAnswer(await desktopFetch(url, { ...init, signal }));
+  };
+  const transferId = asText(options.transferId);
+  return transferId && isCancellable(url, init.method) ? transfers.run(sender, transferId, send) : send();
+}
+
+export const desktopFetch: Transport = (input, init = {}) =>
+  fetchFiniteDesktopHttp(String(input), init, externalFetch);
+
+function requestInit({ method, headers, body }: Record<string, unknown>): RequestInit {
+  return {
+    method: typeof method === "string" ? method.toUpperCase() : undefined,
+    headers: isRecord(headers)
+      ? Object.entries(headers).map(([name, value]): [string, string] => [name, String(value)])
+      : undefined,
+    body: typeof body === "string" ? body : undefined,
+  };
+}
+
+function isCancellable(url: string, method = "GET"): boolean {
+  if (method === "GET" || method === "PATCH") return true;
+  return method === "POST" && URL.canParse(url) && STOPS.test(new URL(url).pathname);
+}
+
+async function readAnswer(response: Response): Promise<DesktopFetchAnswer> {
+  const { status, statusText, headers } = response;
+  return { status, statusText, headers: [...headers], body: await response.text() };
+}

@@ -1,0 +1,48 @@
+// The shell of the person's own computer: which one, where, and how large.
+import { constants } from "node:fs";
+import { access, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import { type IPty, spawn } from "@lydell/node-pty";
+import { ensurePlainObject, nonBlank } from "../../server/platform/base/util.ts";
+
+const TERM = "xterm-256color";
+const LEAST = { cols: 20, rows: 5 };
+const USUAL = { cols: 80, rows: 24 };
+/** The system keeps the size in 16 bits. */
+const MOST = 0xffff;
+
+/** Takes the page's options as they come. */
+export async function startShell(options: unknown): Promise<IPty> {
+  const { cwd, cols, rows } = ensurePlainObject(options);
+  return spawn(defaultTerminalShell(), [], {
+    name: TERM,
+    cwd: await resolveTerminalCwd(cwd),
+    cols: terminalSize("cols", cols) ?? USUAL.cols,
+    rows: terminalSize("rows", rows) ?? USUAL.rows,
+    env: { ...process.env, TERM, COLORTERM: "truecolor", TIDEWELL_TERMINAL: "1" },
+  });
+}
+
+export function defaultTerminalShell(env = process.env, platform = process.platform): string {
+  if (platform === "win32") return env.COMSPEC || "powershell.exe";
+  return env.SHELL || (platform === "darwin" ? "/bin/zsh" : "/bin/bash");
+}
+
+/** The home folder in place of anything that is no folder to work in. */
+async function resolveTerminalCwd(cwd: unknown): Promise<string> {
+  if (typeof cwd !== "string" || !nonBlank(cwd)) return homedir();
+  const folder = resolve(cwd);
+  try {
+    await access(folder, constants.X_OK);
+    return (await stat(folder)).isDirectory() ? folder : homedir();
+  } catch {
+    return homedir();
+  }
+}
+
+/** Whole and within bounds; nothing for what is no number. */
+export function terminalSize(side: keyof typeof LEAST, value: unknown): number | undefined {
+  if (typeof value !== "number" || !Number.isFinite(value)) return undefined;
+  return Math.min(Math.max(Math.floor(value), LEAST[side]), MOST);
+}

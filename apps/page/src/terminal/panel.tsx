@@ -1,0 +1,90 @@
+// The workspace's shell below the conversation.
+import { useEffect, useRef, useState } from "preact/hooks";
+import type { Workspace } from "../server/shapes.ts";
+import { reason } from "../server/values.ts";
+import { Icon } from "../view/icons.tsx";
+import type { Terminals } from "./terminals.ts";
+
+/** Whether the panel is open, and what opens and closes it; its key does so too. */
+export function useTerminalPanel(terminals: Terminals | undefined): [isOpen: boolean, toggle: () => void] {
+  const [isOpen, setOpen] = useState(terminals?.isPanelOpen ?? false);
+  const toggle = () =>
+    setOpen((before) => {
+      if (terminals) terminals.isPanelOpen = !before;
+      return !before;
+    });
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      const { ctrlKey, shiftKey, altKey, metaKey, key, code } = event;
+      if (!ctrlKey || shiftKey || altKey || metaKey || (key !== "`" && code !== "Backquote")) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (!event.repeat) toggle();
+    };
+    // Before the terminal itself takes the key.
+    if (terminals) window.addEventListener("keydown", onKey, true);
+  }, []);
+  return [isOpen, toggle];
+}
+
+interface Props {
+  terminals: Terminals;
+  workspace: Workspace;
+  close: () => void;
+}
+
+export function TerminalPanel({ terminals, workspace, close }: Props) {
+  const place = useRef<HTMLDivElement>(null);
+  const [problem, setProblem] = useState<string>();
+  const [start, setStart] = useState(0);
+  useEffect(() => {
+    let isShown = true;
+    let hide = () => {};
+    const show = async () => {
+      const screen = await terminals.open(workspace);
+      if (!isShown || !place.current) return;
+      hide = screen.show(place.current);
+      const exitCode = await screen.exit;
+      if (!isShown) return;
+      // Whoever has worked in it has ended it, whatever its last command said.
+      if (exitCode === 0 || screen.isUsed) close();
+      else setProblem(`The shell did not start (${exitCode}).`);
+    };
+    setProblem(undefined);
+    show().catch((error) => setProblem(reason(error)));
+    return () => {
+      isShown = false;
+      hide();
+    };
+  }, [workspace.id, start]);
+  // Whoever closes the panel goes on writing.
+  useEffect(() => () => document.querySelector<HTMLElement>(".composer textarea")?.focus(), []);
+
+  return (
+    <section class="terminal-panel" aria-label="Terminal">
+      <header>
+        <h2 title={workspace.path}>Terminal</h2>
+        <button
+          type="button"
+          class="plain"
+          title="End the shell"
+          onClick={() => void terminals.end(workspace)}
+        >
+          <Icon name="stop" />
+        </button>
+        <button type="button" class="plain" title="Hide the terminal (Ctrl+`)" onClick={close}>
+          <Icon name="down" />
+        </button>
+      </header>
+      <div class="terminal-place" ref={place} />
+      {problem && (
+        <p class="notice notice-error" role="alert">
+          <span>{problem}</span>
+          <button type="button" autofocus onClick={() => setStart(start + 1)}>
+            Start again
+          </button>
+        </p>
+      )}
+    </section>
+  );
+}

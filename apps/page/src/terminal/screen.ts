@@ -1,0 +1,98 @@
+// What a shell has written, as a terminal shows it, and the keys that go to the shell.
+import { FitAddon } from "@xterm/addon-fit";
+import { Terminal } from "@xterm/xterm";
+import { terminalTheme } from "./theme.ts";
+
+export interface TerminalLine {
+  write(data: string): void;
+  resize(cols: number, rows: number): void;
+}
+
+const SCROLLBACK_LINES = 5_000;
+const isDark = matchMedia("(prefers-color-scheme: dark)");
+
+export class TerminalScreen {
+  /** The shell's exit code. */
+  readonly exit: Promise<number>;
+  /** The person has typed something. */
+  isUsed = false;
+  #resolveExit = (_exitCode: number) => {};
+  #hasEnded = false;
+  readonly #element = document.createElement("div");
+  readonly #terminal: Terminal;
+  readonly #fit = new FitAddon();
+  readonly #recolour = () => {
+    this.#terminal.options.theme = terminalTheme(isDark.matches);
+  };
+  /** Programs ask terminals questions. What is read again has been answered long ago. */
+  #isReadingAgain = false;
+
+  constructor(line: TerminalLine) {
+    this.#element.className = "terminal-screen";
+    this.#terminal = new Terminal({
+      fontFamily: getComputedStyle(document.documentElement).getPropertyValue("--mono"),
+      fontSize: 13,
+      scrollback: SCROLLBACK_LINES,
+      minimumContrastRatio: 4.5,
+      theme: terminalTheme(isDark.matches),
+    });
+    this.#terminal.loadAddon(this.#fit);
+    this.#terminal.attachCustomKeyEventHandler((event) => !this.#copies(event));
+    this.#terminal.onData((data) => {
+      if (this.#isReadingAgain) return;
+      this.isUsed = true;
+      line.write(data);
+    });
+    this.#terminal.onResize(({ cols, rows }) => line.resize(cols, rows));
+    isDark.addEventListener("change", this.#recolour);
+    this.exit = new Promise((resolve) => {
+      this.#resolveExit = resolve;
+    });
+  }
+
+  /** Settles once it has been read. */
+  take(data: string): Promise<void> {
+    return new Promise((resolve) => this.#terminal.write(data, resolve));
+  }
+
+  async takeAgain(data: string): Promise<void> {
+    this.#isReadingAgain = true;
+    await this.take(data);
+    this.#isReadingAgain = false;
+  }
+
+  /** Fills the place and takes the keys, until the returned function is called. */
+  show(place: HTMLElement): () => void {
+    place.append(this.#element);
+    if (!this.#terminal.element) this.#terminal.open(this.#element);
+    const watcher = new ResizeObserver(() => this.#fit.fit());
+    watcher.observe(place);
+    this.#terminal.focus();
+    return () => {
+      watcher.disconnect();
+      this.#element.remove();
+      if (this.#hasEnded) this.#dispose();
+    };
+  }
+
+  /** What is on show stays to be read. */
+  end(exitCode: number): void {
+    this.#hasEnded = true;
+    this.#resolveExit(exitCode);
+    if (!this.#element.isConnected) this.#dispose();
+  }
+
+  #dispose(): void {
+    isDark.removeEventListener("change", this.#recolour);
+    this.#terminal.dispose();
+  }
+
+  /** Ctrl+C belongs to the shell, so copying has Shift with it. */
+  #copies({ type, ctrlKey, shiftKey, code }: KeyboardEvent): boolean {
+    if (!ctrlKey || !shiftKey || code !== "KeyC") return false;
+    if (type === "keydown" && this.#terminal.hasSelection()) {
+      void navigator.clipboard.writeText(this.#terminal.getSelection());
+    }
+    return true;
+  }
+}

@@ -1,0 +1,60 @@
+// The shells of this window, one for each workspace. They run in the desktop app and outlive a reload of the page.
+import type { DesktopTerminals } from "../host/bridge.ts";
+import type { Memory } from "../model/memory.ts";
+import type { Workspace } from "../server/shapes.ts";
+import { TerminalScreen } from "./screen.ts";
+
+export class Terminals {
+  readonly #desktop: DesktopTerminals;
+  readonly #memory: Memory;
+  readonly #screens = new Map<string, TerminalScreen>();
+  /** By then the shells that ran before this page have been heard of. */
+  readonly #caughtUp: Promise<void>;
+
+  /** `memory` lasts as long as the window. */
+  constructor(desktop: DesktopTerminals, memory: Memory) {
+    this.#desktop = desktop;
+    this.#memory = memory;
+    desktop.onExit(({ terminalId, exitCode }) => {
+      this.#screens.get(terminalId)?.end(exitCode);
+      this.#screens.delete(terminalId);
+    });
+    desktop.onData(({ terminalId, data }) => {
+      const screen = this.#screens.get(terminalId);
+      // One of before the reload begins with what it had written last.
+      return screen ? screen.take(data) : this.#addScreen(terminalId).takeAgain(data);
+    });
+    this.#caughtUp = desktop.write("", "");
+  }
+
+  get isPanelOpen(): boolean {
+    return this.#memory.recall("terminal-panel") !== "";
+  }
+
+  set isPanelOpen(isOpen: boolean) {
+    this.#memory.keep("terminal-panel", isOpen ? "open" : "");
+  }
+
+  /** The workspace's shell, started in its folder when there is none. */
+  async open({ id, path }: Workspace): Promise<TerminalScreen> {
+    await this.#caughtUp;
+    const known = this.#screens.get(this.#memory.recall(`terminal:${id}`));
+    if (known) return known;
+    const { terminalId } = await this.#desktop.create({ cwd: path });
+    this.#memory.keep(`terminal:${id}`, terminalId);
+    return this.#addScreen(terminalId);
+  }
+
+  async end({ id }: Workspace): Promise<void> {
+    await this.#desktop.kill(this.#memory.recall(`terminal:${id}`));
+  }
+
+  #addScreen(id: string): TerminalScreen {
+    const screen = new TerminalScreen({
+      write: (data) => void this.#desktop.write(id, data),
+      resize: (cols, rows) => void this.#desktop.resize(id, cols, rows),
+    });
+    this.#screens.set(id, screen);
+    return screen;
+  }
+}

@@ -1,0 +1,114 @@
+// What the app's page can do with this computer: a shell beside the conversation, and files.
+import { randomBytes } from "node:crypto";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { BrowserPage } from "./support/browser.ts";
+import { startDesktop } from "./support/desktop.ts";
+import { startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+const isReady = (page: BrowserPage) =>
+  until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
+
+/** What the page's bridge answers, or the message that it fails with. The argument is an expression. */
+async function invoke(page: BrowserPage, command: string, argument: string): Promise<unknown> {
+  await page.evaluate(`{
+    globalThis.answer = undefined;
+    __TIDEWELL_DESKTOP__.invokeDesktop("${command}", ${argument}).then(
+      (value) => { globalThis.answer = { value: value ?? null }; },
+      (error) => { globalThis.answer = { value: error.message }; },
+    );
+  }`);
+  return Object(await until(() => page.evaluate("globalThis.answer"))).value;
+}
+
+test("a shell runs in the workspace's folder, through a reload, until the window closes", async () => {
+  const desktop = await startDesktop({ env: { SHELL: "/bin/sh", PS1: "$ " } });
+  const page = await desktop.page();
+  const shows = (text: string) =>
+    until(() => page.evaluate(`document.querySelector(".xterm-rows")?.innerText.includes("${text}")`));
+  const enter = async (line: string) => {
+    await page.type(line);
+    await page.press("Enter");
+  };
+  await isReady(page);
+  await enter("/slow 600000");
+  await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  await page.press("Ctrl+`");
+  await shows("$");
+  await enter("pwd; echo pid $$; cat");
+  await shows("Velmora Chat");
+  // Keys of the shell are none of the page's.
+  await page.press("Escape");
+  await page.evaluate("location.reload()");
+  await isReady(page);
+  await shows("Velmora Chat");
+  await page.press("Ctrl+C");
+  await enter("echo st''ill $$ > shell.txt; sleep 1000 & cat");
+  const written = await until(() =>
+    readFile(join(desktop.home, "Velmora Chat/shell.txt"), "utf8").catch(() => undefined),
+  );
+  expect(written).toMatch(/^still \d+\n$/);
+  expect(await page.evaluate("__tidewellControl.snapshot().isWorking")).toBe(true);
+  await page.press("Ctrl+`");
+  expect(await until(() => page.evaluate("document.activeElement.placeholder"))).toBe("Write a message");
+  void desktop.command("Page.close");
+  expect(await desktop.exit).toBe(0);
+  expect(() => process.kill(Number(written.split(" ")[1]), 0)).toThrow("ESRCH");
+});
+
+test("a file that the agent names opens from its answer", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.page();
+  await isReady(page);
+  const plan = join(desktop.home, "Velmora Chat/plan.md");
+  await writeFile(plan, "");
+  await page.type("See `plan.md:3` and `missing.md`");
+  await page.press("Enter");
+  const choose = async (file: string, entry: string) => {
+    await until(() =>
+      page.evaluate(`(() => {
+        const name = document.querySelector('.answer [data-file="${file}"]');
+        name?.click();
+        return name !== null;
+      })()`),
+    );
+    await page.evaluate(
+      `[...document.querySelectorAll(".file-menu button")].find((one) => one.innerText === "${entry}").click()`,
+    );
+  };
+  await choose("plan.md", "Open");
+  expect(await until(async () => (await desktop.shown())[0])).toMatchObject({ kind: "open", target: plan });
+  await choose("missing.md", "Open");
+  await until(() =>
+    page.evaluate("document.querySelector('.notice-error')?.innerText.includes('not found')"),
+  );
+});
+
+test("a file of another server's workspace arrives whole, once, and from nowhere else", async () => {
+  const desktop = await startDesktop();
+  const other = await startProgram();
+  const bytes = randomBytes(3_000_000);
+  await writeFile(join(other.home, "work/film.bin"), bytes);
+  const page = await desktop.page();
+  await isReady(page);
+  await invoke(page, "workspaceCreateRemote", JSON.stringify({ baseUrl: other.url }));
+  const destinationPath = join(desktop.home, "Velmora Chat/film.bin");
+  const film = {
+    url: `${other.url}/workspace/${other.ids[0]}/files/raw?path=film.bin`,
+    destinationPath,
+    headers: { Authorization: "Bearer client-token" },
+    transferId: "film",
+  };
+  expect(await invoke(page, "__downloadBinary", JSON.stringify(film))).toEqual({
+    path: destinationPath,
+    bytes: 3_000_000,
+  });
+  expect(bytes.equals(await readFile(destinationPath))).toBe(true);
+  expect(await invoke(page, "__downloadBinary", JSON.stringify(film))).toContain("already exists");
+  const elsewhere = { ...film, url: film.url.replace("127.0.0.1", "localhost") };
+  expect(await invoke(page, "__downloadBinary", JSON.stringify(elsewhere))).toContain("remote workspace");
+  const tooLarge = `{ url: "${other.url}", size: 200000001, bytes: new Uint8Array(200000001) }`;
+  expect(await invoke(page, "__uploadMultipart", tooLarge)).toContain("limit");
+});
