@@ -16,6 +16,7 @@ import { appRequests } from "./app/page-requests.ts";
 import { prepareShell, registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { installSocketTypeOfServiceGuard } from "./app/process-resilience.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
+import { createAutomations } from "./automation-runner/index.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
 import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
 import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
@@ -127,6 +128,13 @@ export async function composeApp() {
     app.relaunch();
     app.quit();
   };
+  const automations = createAutomations({
+    workspaceStore,
+    runtimeManager,
+    runtimeBoot,
+    desk,
+    tellPage: (name) => void (mainWindow.current() && bridge?.emit(name)),
+  });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({ app, desk, createMainWindow, applyNativeTheme: mainWindow.applyNativeTheme }),
     ...workspaceCommands(workspaceStore),
@@ -140,6 +148,7 @@ export async function composeApp() {
       invalidateBounds: () => bridge?.emit("tidewell:browser:bounds-invalidated"),
     }),
     ...(identity.isDevMode && evaluationCommands(relaunch)),
+    ...automations.commands,
   };
   /** Of every new main window, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
@@ -152,6 +161,7 @@ export async function composeApp() {
   const quitSequencer = createQuitSequencer({
     async stop() {
       runtimeBoot.showShutdownScreen();
+      automations.stop();
       const stops = await Promise.allSettled([
         runtimeBoot.disposeRuntimeBeforeQuit(),
         uiControl.stop(),

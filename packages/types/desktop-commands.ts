@@ -1,5 +1,6 @@
 // The desktop commands that a page may invoke, with what they take and answer.
 import type {
+  AutomationActivity,
   BootstrapConfigDebug,
   ConnectLinkAcceptResult,
   ConnectLinkVerifyResult,
@@ -165,7 +166,9 @@ interface DialogCommands {
 }
 
 interface SystemCommands {
-  automationRunnerConfigure(configuration: Record<string, unknown> | null): unknown;
+  /** `connected` is false as well while the first answer is still awaited. */
+  automationRunnerConfigure(configuration: Record<string, unknown> | null): { connected: boolean };
+  automationRunnerActivity(): AutomationActivity;
   /** What went wrong; empty when nothing did. */
   __openPath(path: string): string;
   __openFileInWorkspace(workspaceRoot: string, target: string): OpenedFile;

@@ -127,6 +127,14 @@ export type RuntimeBootResult =
     }
   | { ok: false; error: string };
 
+/** Of the organisation's Automations on this computer. */
+export interface AutomationActivity {
+  /** The one that runs now. */
+  running: { sessionId: string; workspaceId: string; name: string } | null;
+  /** The control plane has refused the credential, and no other has come. */
+  needsSignIn: boolean;
+}
+
 export interface ConnectLinkClaims {
   iss: string;
   aud: string;

@@ -22,6 +22,7 @@ import { mcpServers } from "./mcp.mjs";
 import { authorisationServer, revokeAll } from "./oauth.mjs";
 import { outsideParties } from "./outside.mjs";
 import { releaseHost } from "./releases.mjs";
+import { offeredRuns } from "./runs.mjs";
 import { initialState, merge } from "./state.mjs";
 
 const MAX_CONTROL_BODY = 4 * 1024 * 1024;
@@ -29,6 +30,7 @@ const MAX_CONTROL_BODY = 4 * 1024 * 1024;
 const route = createRouter(
   {
     "GET /handover": handover,
+    ...offeredRuns,
     ...controlPlane,
     ...mcpServers,
     ...authorisationServer,

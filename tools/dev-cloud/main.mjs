@@ -1,12 +1,15 @@
-// Starts the development cloud, or signs a running server in or out at one that runs.
+// Starts the development cloud, or tells one that runs: to sign a server and the desktop app in or out, to offer a run.
 import { readFileSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { endWithNpm } from "../../scripts/end-with-npm.mjs";
 import { openCloud } from "./cloud.mjs";
+import { signDesktopIn, signDesktopOut } from "./desktop.mjs";
+import { offerRun } from "./runs.mjs";
 import { signIn, signOut } from "./sign-in.mjs";
 
 const USAGE = `usage: main.mjs [--port 8791] [--tls-port <n> --tls-dir <folder>] [--state <file>] [--control]
-       main.mjs sign-in|sign-out <server URL> [--port 8791]`;
+       main.mjs sign-in|sign-out [<server URL>] [--port 8791]    without a server, the desktop app that runs
+       main.mjs run "<what to do>" [--port 8791]                 for the desktop app that is signed in`;
 const OPTIONS = /** @type {const} */ ({
   port: { type: "string", default: "8791" },
   "tls-port": { type: "string" },
@@ -14,15 +17,22 @@ const OPTIONS = /** @type {const} */ ({
   state: { type: "string" },
   control: { type: "boolean" },
 });
-const COMMANDS = { "sign-in": signIn, "sign-out": signOut };
+const isServer = (text) => text === undefined || URL.canParse(text);
+const COMMANDS = {
+  "sign-in": {
+    takes: isServer,
+    run: (server, cloud) => (server ? signIn(server, cloud) : signDesktopIn(cloud)),
+  },
+  "sign-out": { takes: isServer, run: (server) => (server ? signOut(server) : signDesktopOut()) },
+  run: { takes: (text) => Boolean(text?.trim()), run: offerRun },
+};
 
 try {
   const { values, positionals } = parseArgs({ options: OPTIONS, allowPositionals: true });
-  const [name, server, ...others] = positionals;
+  const [name, argument, ...others] = positionals;
   const isComplete = Boolean(values["tls-port"]) === Boolean(values["tls-dir"]);
-  if (others.length > 0 || !isComplete || (name && !(COMMANDS[name] && URL.canParse(server))))
-    throw new Error(USAGE);
-  if (name) await COMMANDS[name](server, `http://127.0.0.1:${values.port}`);
+  if (others.length > 0 || !isComplete || (name && !COMMANDS[name]?.takes(argument))) throw new Error(USAGE);
+  if (name) await COMMANDS[name].run(argument, `http://127.0.0.1:${values.port}`);
   else {
     endWithNpm();
     await start(values);

@@ -3,10 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { appCommands } from "../app/commands.ts";
+import { createAutomations } from "../automation-runner/index.ts";
 import { controlCommands } from "../control/commands.ts";
 import { organisationCommands } from "../organisation/commands.ts";
 import { serverCommands } from "../server/commands.ts";
 import { createRuntimeManager } from "../server/manager.ts";
+import { type DeskEvents, Emitter } from "../shell/index.ts";
 import { workspaceCommands } from "../workspaces/commands.ts";
 import { createWorkspaceStore } from "../workspaces/index.ts";
 import { createDesktopInvoke } from "./command-channel.ts";
@@ -27,6 +29,7 @@ beforeEach(async () => {
   };
   const nothing = async () => null;
   const runtimeManager = createRuntimeManager({ userDataPath: folder, listLocalWorkspacePaths });
+  const runtimeBoot = { ensureRuntimeBootstrap: async () => ({ ok: false, error: "not now" }) as const };
   const handlers = {
     ...appCommands({
       app,
@@ -41,11 +44,16 @@ beforeEach(async () => {
       env: { TIDEWELL_DEV_MODE: "true" },
     }),
     ...workspaceCommands(workspaceStore),
-    ...serverCommands(runtimeManager, {
-      ensureRuntimeBootstrap: async () => ({ ok: false, error: "not now" }),
-    }),
+    ...serverCommands(runtimeManager, runtimeBoot),
     ...organisationCommands(workspaceStore, { connectLinkVerify: seeLink, connectLinkAccept: seeLink }),
     ...controlCommands(app),
+    ...createAutomations({
+      workspaceStore,
+      runtimeManager,
+      runtimeBoot,
+      desk: new Emitter<DeskEvents>(),
+      tellPage: () => {},
+    }).commands,
   };
   const page = createDesktopInvoke(handlers);
   invoke = (command, ...args) => Reflect.apply(page, undefined, [undefined, command, ...args]);

@@ -19,7 +19,6 @@ type LaterCommand =
   | "openComputerUsePermissionSettings"
   | "nukeTidewellAndOpencodeConfigPreview"
   | "nukeTidewellAndOpencodeConfigAndExit"
-  | "automationRunnerConfigure"
   | "__applyBrandAppName"
   | "__applyBrandIcon"
   | "__getBrandIconState"

@@ -87,7 +87,7 @@
     invokeDesktop,
     automationRunner: {
       onCredentialRejected: (callback) =>
-        on("tidewell:automationRunner:credential-rejected", () => callback()),
+        on("tidewell:automation-runner:credential-rejected", () => callback()),
     },
     fileSystem: { getPathForFile: (file) => (file instanceof File ? pathOf(file) : "") },
     shell: requests("shell", "openExternal relaunch"),
@@ -185,7 +185,8 @@
   window.addEventListener("contextmenu", routeContextMenu, true);
 
   const WINDOW_EVENTS =
-    "app:deep-links app:open-settings app:toggle-sidebar app:check-for-updates app:zoom browser:bounds-invalidated";
+    "app:deep-links app:open-settings app:toggle-sidebar app:check-for-updates app:zoom " +
+    "browser:bounds-invalidated automation-runner:activity";
   for (const name of WINDOW_EVENTS.split(" ").map((event) => `tidewell:${event}`)) {
     on(name, (detail) => {
       // The page measures again when it hears of it, and what it then sends must go through.
@@ -203,7 +204,7 @@
     Object.defineProperty(globalThis, name, { value: freeze(value), enumerable: true });
   show("__TIDEWELL_DESKTOP__", bridge);
   if (switches.recoveryEvaluation) {
-    const { evaluationSnapshot: snapshot } = requests("recovery", "evaluationSnapshot");
+    const { evalSnapshot: snapshot } = requests("recovery", "evalSnapshot");
     show("__tidewellRecoveryControl", { snapshot, select: bridge.recovery.use });
   }
 };

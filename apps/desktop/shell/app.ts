@@ -61,8 +61,11 @@ export interface App extends WindowHost, Notices<AppEvents> {
   quit(): void;
   /** Ends at once, without notices. */
   exit(status?: number): void;
-  /** Starts the program again once this process has ended. `args` is all that Node gets, the script included. */
-  relaunch(options?: { args?: string[] }): void;
+  /**
+   * Starts the program again once this process has ended. `args` is all that Node gets, the script included; a
+   * `program` of its own gets what this start was given.
+   */
+  relaunch(options?: { args?: string[]; program?: string }): void;
 }
 
 const WINDOW_CLOSE_MS = 1_000;
@@ -180,10 +183,10 @@ class ShellApp extends Emitter<AppEvents> implements App {
     this.#exit(status);
   }
 
-  relaunch(options: { args?: string[] } = {}): void {
-    const args = [...process.execArgv, ...(options.args ?? this.#argv.slice(1))];
+  relaunch({ args: given, program }: { args?: string[]; program?: string } = {}): void {
+    const args = program ? this.#argv.slice(2) : [...process.execArgv, ...(given ?? this.#argv.slice(1))];
     process.once("exit", () => {
-      spawn(process.execPath, args, { detached: true, stdio: "ignore", env: this.#env }).unref();
+      spawn(program ?? process.execPath, args, { detached: true, stdio: "ignore", env: this.#env }).unref();
     });
   }
 

@@ -78,8 +78,20 @@ export type {
   ResponseHeaders,
   ShellHost,
 } from "./partition.ts";
+/** Finds, fetches and installs newer versions of a program that is one file. */
+export { createSelfUpdate, type SelfUpdateOptions } from "./self-update.ts";
 /** Shows a tab inside a window. */
 export { attachTabView, type TabView } from "./tab-view.ts";
+export type {
+  NativeUpdater,
+  UpdateClient,
+  UpdateClientEvents,
+  UpdateFile,
+  UpdateInfo,
+  UpdateProgress,
+} from "./update-client.ts";
+/** Fetches a large file whose digest is known. */
+export { downloadVerified, type VerifiedDownload } from "./verified-download.ts";
 /** Windows of the app: without tabs and address bar, with the app's own title, icon and shortcuts. */
 export {
   type AppWindow,

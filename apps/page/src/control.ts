@@ -1,5 +1,6 @@
 // Lets programs on this computer drive the page as a person would. The agent itself is among them, so nothing here
 // answers a permission request or an approval: those are for the person alone.
+import type { Automations } from "./model/automations.ts";
 import type { State, Store } from "./model/state.ts";
 import type { Workbench } from "./model/workbench.ts";
 import { record, text } from "./server/values.ts";
@@ -23,7 +24,11 @@ interface Action {
   run(args: Record<string, string>): unknown;
 }
 
-export function createControlSurface(store: Store, workbench: Workbench): ControlSurface {
+export function createControlSurface(
+  store: Store,
+  workbench: Workbench,
+  automations?: Automations,
+): ControlSurface {
   const actions = new Map<string, Action>([
     [
       "workspace.select",
@@ -54,6 +59,7 @@ export function createControlSurface(store: Store, workbench: Workbench): Contro
       },
     ],
     ["run.stop", { title: "Stop the agent", args: {}, run: () => workbench.stop() }],
+    ...(automations ? automationActions(automations) : []),
   ]);
 
   const execute = async (actionId: string, given: unknown): Promise<Result> => {
@@ -91,6 +97,24 @@ export function createControlSurface(store: Store, workbench: Workbench): Contro
     command: (input) => execute(text(record(input).id), record(input).args),
     execute,
   };
+}
+
+function automationActions(automations: Automations): [string, Action][] {
+  return [
+    [
+      "automations.connect",
+      {
+        title: "Take Automations from a development cloud on this computer",
+        args: { baseUrl: "Its address", token: "The runner's credential", runnerId: "The runner's id" },
+        run: ({ baseUrl = "", token = "", runnerId = "" }) =>
+          automations.connect({ baseUrl, token, runnerId }),
+      },
+    ],
+    [
+      "automations.disconnect",
+      { title: "Take no more Automations", args: {}, run: () => automations.disconnect() },
+    ],
+  ];
 }
 
 function describe(state: State): Result {

@@ -4,6 +4,7 @@ import { createControlSurface } from "./control.ts";
 import { FileActions } from "./files/file-actions.ts";
 import { createBrowserHost } from "./host/browser.ts";
 import { createDesktopHost } from "./host/desktop.ts";
+import { Automations } from "./model/automations.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
 import { createMemory } from "./model/memory.ts";
 import { createStore } from "./model/state.ts";
@@ -23,12 +24,14 @@ function start(): void {
   const links = desktop && new ConnectLinks(desktop, store, sessionStorage);
   const terminals = desktop && new Terminals(desktop.terminal, createMemory(sessionStorage));
   const files = desktop && new FileActions(desktop, store);
+  const automations = desktop && new Automations(desktop, store);
 
   document.title = host.appName;
-  window.__tidewellControl = createControlSurface(store, workbench);
+  window.__tidewellControl = createControlSurface(store, workbench, automations);
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
   window.addEventListener("keydown", (event) => onKey(event, workbench));
   drawOnChange({ appName: host.appName, store, workbench, memory, links, terminals, files });
+  automations?.watch();
   void workbench.run();
 }
 

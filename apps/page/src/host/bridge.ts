@@ -8,6 +8,7 @@ export interface DesktopBridge {
     ...args: Parameters<DesktopCommandMap[Command]>
   ): Promise<ReturnType<DesktopCommandMap[Command]>>;
   terminal: DesktopTerminals;
+  automationRunner: { onCredentialRejected(callback: () => void): () => void };
   meta: { distribution: DesktopDistribution | null };
 }
 
@@ -35,5 +36,6 @@ declare global {
   interface WindowEventMap {
     "tidewell:app:deep-links": CustomEvent<string[]>;
     "tidewell:app:toggle-sidebar": CustomEvent<undefined>;
+    "tidewell:automation-runner:activity": CustomEvent<undefined>;
   }
 }

@@ -1,4 +1,5 @@
 // All that the page shows, in one record. Whoever changes it gives new values, never changed old ones.
+import type { AutomationActivity } from "@tidewell/types";
 import type {
   Approval,
   Conversation,
@@ -49,6 +50,7 @@ export interface State {
   questions: readonly Question[];
   approvals: readonly Approval[];
   offers: readonly ConnectOffer[];
+  automations: AutomationActivity;
   notice?: Notice;
 }
 
@@ -80,6 +82,7 @@ export function createStore(): Store {
     isOwner: false,
     approvals: [],
     offers: [],
+    automations: { running: null, needsSignIn: false },
   };
   return {
     get: () => state,

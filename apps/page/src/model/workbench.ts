@@ -215,6 +215,12 @@ export class Workbench {
     });
   }
 
+  async stopAutomation(): Promise<void> {
+    const { running } = this.#store.get().automations;
+    if (!running) return;
+    await this.#attempt(async () => this.#client?.engine(running.workspaceId).stop(running.sessionId));
+  }
+
   /** Once: the card stays for a moment, and a further click on it would find nothing to decide. */
   async #decide(id: string, act: () => Promise<void>): Promise<void> {
     if (this.#decided.has(id)) return;

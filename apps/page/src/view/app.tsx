@@ -2,6 +2,7 @@
 import { useEffect, useState } from "preact/hooks";
 import type { FileActions } from "../files/file-actions.ts";
 import { FileMenu } from "../files/file-menu.tsx";
+import { isOfAutomation } from "../model/automations.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import { draftOf, type Memory } from "../model/memory.ts";
 import type { State, Store } from "../model/state.ts";
@@ -83,6 +84,7 @@ export function App({ state, ...props }: AppProps & { state: State }) {
               <Icon name="terminal" />
             </button>
           )}
+          {isOfAutomation(title) && <span class="origin">Started by an automation</span>}
         </header>
         {isEmpty ? (
           <h2 class="greeting">

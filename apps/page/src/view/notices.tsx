@@ -2,6 +2,7 @@
 import type { ConnectLinks } from "../model/connect-links.ts";
 import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
+import { AutomationSignIn } from "./automations.tsx";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
 import { ignoreRepeatedClick } from "./requests.tsx";
@@ -13,10 +14,12 @@ interface Props {
   links: ConnectLinks | undefined;
 }
 
-export function Notices({ state: { phase, notice, offers }, store, workbench, links }: Props) {
+export function Notices({ state, store, workbench, links }: Props) {
+  const { phase, notice, offers } = state;
   return (
     <div class="notices" aria-live="polite">
       {links && offers.map((offer) => <OfferCard key={offer.link} offer={offer} links={links} />)}
+      <AutomationSignIn state={state} store={store} />
       <EngineNotice phase={phase} workbench={workbench} />
       {notice && (
         <p class={`notice notice-${notice.tone}`}>

@@ -3,6 +3,7 @@ import { useRef } from "preact/hooks";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
+import { RunningAutomation } from "./automations.tsx";
 import { FolderForm } from "./folder-form.tsx";
 import { Icon } from "./icons.tsx";
 
@@ -25,6 +26,7 @@ export function Sidebar({ state, workbench, openConversation }: Props) {
       <button type="button" class="new" onClick={() => openConversation("")} title="Ctrl+N">
         <Icon name="plus" /> New conversation
       </button>
+      <RunningAutomation state={state} workbench={workbench} />
       <ul class="conversations">
         {newest.map((conversation) => (
           <li key={conversation.id}>

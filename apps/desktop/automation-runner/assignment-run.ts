@@ -1,0 +1,163 @@
+// One claimed item from its start to the report of its end. While an Automation runs, heartbeats keep its lease; their
+// answers may end it.
+import { sleep } from "../../server/platform/base/deadline.ts";
+import { errorMessage } from "../../server/platform/base/errors.ts";
+import { isRecord, isText } from "../../server/platform/base/util.ts";
+import type { AutomationAssignment, RemoteSessionAssignment } from "./assignments.ts";
+import { classifyAutomationExecutionError, serializedError } from "./failures.ts";
+import type { Generation } from "./generation.ts";
+import { executeDesktopAutomation, type Thread, type Usage } from "./local-execution.ts";
+import type { LocalExecutionOptions } from "./local-thread.ts";
+import { executeDesktopRemoteSession } from "./remote-session.ts";
+
+export interface RunTimes {
+  heartbeatIntervalMs: number;
+  heartbeatTimeoutMs: number;
+  heartbeatMissLimit: number;
+  lifecycleRequestTimeoutMs: number;
+}
+
+export interface RunOptions extends Omit<LocalExecutionOptions, "signal"> {
+  times: RunTimes;
+  log(line: string): void;
+  /** Hears of an Automation's thread, and of nothing once it is done. */
+  onThread?: (thread: Thread | undefined) => void;
+}
+
+interface RunResult {
+  status: "succeeded" | "failed" | "cancelled";
+  sessionId: string | null;
+  workspaceId: string | null;
+  resultSummary: string | null;
+  usage: Usage;
+  error: { code: string; message: string; retryable: false } | null;
+}
+
+const TARGET = "desktop";
+const MAX_MESSAGE = 2000;
+
+/** Never fails. */
+export async function runAssignment(
+  generation: Generation,
+  assignment: AutomationAssignment,
+  cancellation: AbortController,
+  options: RunOptions,
+): Promise<void> {
+  const { attempt, instructions } = assignment;
+  const timeoutMs = options.times.lifecycleRequestTimeoutMs;
+  const path = `/v1/automation-runs/${encodeURIComponent(assignment.runId)}`;
+  let sequence = 0;
+  const sendEvent = (type: string, payload: object) => {
+    sequence += 1;
+    const body = { attempt, sequence, type, payload, createdAt: Date.now() };
+    return generation.request(`${path}/events`, { body, timeoutMs });
+  };
+  const execute = async (): Promise<RunResult> => {
+    await sendEvent("user", { text: instructions, executionTarget: TARGET });
+    const { signal } = cancellation;
+    const result = await executeDesktopAutomation(assignment, { ...options, signal });
+    const { sessionId, workspaceId, resultSummary, usage } = result;
+    if (resultSummary) await sendEvent("assistant", { text: resultSummary, sessionId, workspaceId });
+    await sendEvent("usage", usage);
+    return { status: "succeeded", sessionId, workspaceId, resultSummary, usage, error: null };
+  };
+  /** Whoever waits for the report of an end must not wait for ever. */
+  const deliver = async (label: string, send: () => Promise<unknown>, isLast = false): Promise<void> => {
+    try {
+      await send();
+    } catch (error) {
+      const isOver = isLast || generation.signal.aborted;
+      options.log(`runner ${label} delivery failed${isOver ? "" : ", retrying"}: ${errorMessage(error)}`);
+      if (!isOver) await deliver(label, send, true);
+    }
+  };
+
+  const ended = new AbortController();
+  void holdLease(generation, { path, attempt }, { cancellation, ended: ended.signal }, options);
+  const result = await execute().catch((error: unknown) => describeFailure(error, cancellation.signal));
+  ended.abort();
+  options.onThread?.(undefined);
+  const { status, sessionId } = result;
+  await deliver("terminal event", () =>
+    sendEvent("terminal", { status, executionTarget: TARGET, sessionId }),
+  );
+  const body = { ...result, attempt };
+  await deliver("completion", () => generation.request(`${path}/complete`, { body, timeoutMs }));
+}
+
+function describeFailure(failure: unknown, { aborted, reason }: AbortSignal): RunResult {
+  const { sessionId, workspaceId } = Object(failure);
+  const isCancelled = aborted && serializedError(reason).toLowerCase().includes("cancel");
+  const message = failure instanceof Error ? failure.message : "Automation run cancelled";
+  const error = isCancelled ? { code: "cancelled", message } : classifyAutomationExecutionError(failure);
+  return {
+    status: isCancelled ? "cancelled" : "failed",
+    sessionId: isText(sessionId) ? sessionId : null,
+    workspaceId: isText(workspaceId) ? workspaceId : null,
+    resultSummary: null,
+    usage: { inputTokens: null, outputTokens: null, costMicros: null },
+    error: { ...error, retryable: false },
+  };
+}
+
+/** One heartbeat after another until the run has ended. A missed one is no harm, several in a row are. */
+async function holdLease(
+  generation: Generation,
+  { path, attempt }: { path: string; attempt: unknown },
+  { cancellation, ended }: { cancellation: AbortController; ended: AbortSignal },
+  { times, log }: Pick<RunOptions, "times" | "log">,
+): Promise<void> {
+  const { heartbeatIntervalMs, heartbeatTimeoutMs, heartbeatMissLimit } = times;
+  const isOver = () => ended.aborted || cancellation.signal.aborted;
+  const beat = async () => {
+    const body = { attempt };
+    const verdict = await generation.request(`${path}/heartbeat`, { body, timeoutMs: heartbeatTimeoutMs });
+    if (!isRecord(verdict)) throw new Error("The heartbeat had no answer");
+    return verdict.leaseValid === true && verdict.cancelRequested !== true;
+  };
+  for (let misses = 0; ; ) {
+    await sleep(heartbeatIntervalMs, ended);
+    if (isOver()) return;
+    try {
+      const mayGoOn = await beat();
+      misses = 0;
+      if (!mayGoOn) cancellation.abort(new Error("Automation run cancelled or lease lost"));
+    } catch (error) {
+      if (isOver()) return;
+      misses += 1;
+      const text = serializedError(error);
+      if (misses < heartbeatMissLimit) {
+        log(`runner heartbeat missed (${misses}/${heartbeatMissLimit}): ${text}`);
+      } else {
+        cancellation.abort(new Error(`Automation run heartbeat failed ${misses} times: ${text}`));
+      }
+    }
+  }
+}
+
+/** Fails when the report does. */
+export async function runRemoteSessionCommand(
+  generation: Generation,
+  assignment: RemoteSessionAssignment,
+  cancellation: AbortController,
+  options: RunOptions,
+): Promise<void> {
+  const body = await executeDesktopRemoteSession(assignment, {
+    ...options,
+    signal: cancellation.signal,
+  }).then(
+    ({ sessionId, workspaceId }) => ({
+      status: "delivered",
+      sessionId,
+      workspaceId,
+      resultSummary: "Remote session created",
+    }),
+    // Nothing else of a failure leaves this computer.
+    (error: unknown) => {
+      const message = (serializedError(error) || "Remote session creation failed").slice(0, MAX_MESSAGE);
+      return { status: "failed", error: { code: "execution_failed", message } };
+    },
+  );
+  const path = `/v1/remote-session-commands/${encodeURIComponent(assignment.commandId)}/complete`;
+  await generation.request(path, { body, timeoutMs: options.times.lifecycleRequestTimeoutMs });
+}

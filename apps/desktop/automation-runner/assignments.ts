@@ -1,0 +1,78 @@
+// What the control plane hands out, read from its answers.
+import { asText, ensurePlainObject, isRecord, isText } from "../../server/platform/base/util.ts";
+
+export type WorkItem = { kind: "run"; id: string } | { kind: "command"; id: string };
+
+export interface Model {
+  providerId: string;
+  modelId: string;
+  variant?: string;
+}
+
+export interface AutomationAssignment {
+  runId: string;
+  /** Goes back as it came. */
+  attempt: unknown;
+  automationName: string;
+  instructions?: string;
+  model?: Model;
+  /** The workspace to which the Automation is pinned. */
+  workspaceId?: string;
+  timeoutMs?: number;
+}
+
+export interface RemoteSessionAssignment {
+  commandId: string;
+  title: string;
+  prompt?: string;
+  model?: Model;
+}
+
+/** The first item of the list of work, the only one that counts. */
+export function readWorkItem(answer: unknown): WorkItem | undefined {
+  const { items } = ensurePlainObject(answer);
+  const { kind, commandId, runId } = ensurePlainObject(Array.isArray(items) ? items[0] : undefined);
+  const isCommand = kind === "remote_session_create";
+  const id = asText(isCommand ? commandId : runId);
+  return id ? { kind: isCommand ? "command" : "run", id } : undefined;
+}
+
+/** `claimedId` stands in where the assignment names no run of its own. */
+export function readAutomationAssignment(
+  answer: unknown,
+  claimedId: string,
+): AutomationAssignment | undefined {
+  const { assignment } = ensurePlainObject(answer);
+  if (!isRecord(assignment)) return undefined;
+  const { runId, attempt, automationName, instructions, model, workspaceId, timeoutMs } = assignment;
+  return {
+    runId: asText(runId) || claimedId,
+    attempt,
+    automationName: asText(automationName),
+    instructions: isText(instructions) ? instructions : undefined,
+    model: readModel(model),
+    workspaceId: asText(workspaceId) || undefined,
+    timeoutMs: typeof timeoutMs === "number" ? timeoutMs : undefined,
+  };
+}
+
+export function readRemoteSessionAssignment(
+  answer: unknown,
+  claimedId: string,
+): RemoteSessionAssignment | undefined {
+  const { assignment } = ensurePlainObject(answer);
+  if (!isRecord(assignment)) return undefined;
+  const { commandId, title, prompt, model } = assignment;
+  return {
+    commandId: asText(commandId) || claimedId,
+    title: asText(title),
+    prompt: isText(prompt) ? prompt : undefined,
+    model: readModel(model),
+  };
+}
+
+function readModel(model: unknown): Model | undefined {
+  const { providerId, modelId, variant } = ensurePlainObject(model);
+  if (!isText(providerId) || !isText(modelId)) return undefined;
+  return { providerId, modelId, variant: isText(variant) ? variant : undefined };
+}

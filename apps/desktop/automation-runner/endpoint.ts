@@ -1,0 +1,58 @@
+// Where a runner credential may go. The page names the address, and a page that has been tampered with must not get
+// an intact credential sent to an address of its choice.
+import { LOOPBACK_HOSTS, parseUrl } from "../../server/platform/base/http-url.ts";
+import {
+  asText,
+  ensurePlainObject,
+  parseJsonOrNothing,
+  withoutTrailingSlashes,
+} from "../../server/platform/base/util.ts";
+
+export interface RunnerConfiguration {
+  /** As `normalizeRunnerBaseUrl` gives it. */
+  baseUrl: string;
+  /** The credential. */
+  token: string;
+  runnerId: string;
+}
+
+/** What a credential says of the address for which it was issued. Older ones say nothing. */
+export type RunnerTokenBinding = { version: 1; audience: null } | { version: 2; audience: string };
+
+/** Origin and path, or null for what no credential may be sent to. */
+export function normalizeRunnerBaseUrl(value: unknown): string | null {
+  const url = parseUrl(asText(value));
+  if (!url || url.username || url.password) return null;
+  const isLoopback = LOOPBACK_HOSTS.has(url.hostname) || url.hostname.endsWith(".localhost");
+  if (url.protocol !== "https:" && !(url.protocol === "http:" && isLoopback)) return null;
+  return withoutTrailingSlashes(url.origin + url.pathname);
+}
+
+/** Null when it cannot be read. Whether the signature holds is for the control plane to say. */
+export function runnerTokenBinding(token: string): RunnerTokenBinding | null {
+  const [payload, signature, rest] = token.split(".");
+  if (!payload || !signature || rest) return null;
+  const { v, a } = ensurePlainObject(parseJsonOrNothing(Buffer.from(payload, "base64url").toString()));
+  if (v === 1) return { version: 1, audience: null };
+  const audience = v === 2 && typeof a === "string" ? normalizeRunnerBaseUrl(a) : null;
+  return audience === null ? null : { version: 2, audience };
+}
+
+/** The configuration, or why its credential is not sent anywhere. */
+export function checkConfiguration(
+  next: unknown,
+  legacyBaseUrls: ReadonlySet<string>,
+): RunnerConfiguration | { refusal: string } {
+  const given = ensurePlainObject(next);
+  const baseUrl = normalizeRunnerBaseUrl(given.baseUrl);
+  const token = asText(given.token);
+  const runnerId = asText(given.runnerId);
+  const binding = runnerTokenBinding(token);
+  const isAllowed =
+    baseUrl !== null &&
+    (binding?.version === 1 ? legacyBaseUrls.has(baseUrl) : binding?.audience === baseUrl);
+  if (isAllowed && runnerId) return { baseUrl, token, runnerId };
+  const audience = binding ? (binding.audience ?? "v1 (untrusted here)") : "unreadable";
+  const target = baseUrl ?? "an unusable base URL";
+  return { refusal: `rejected runner credential for ${target}: token audience ${audience}` };
+}

@@ -1,0 +1,42 @@
+// How failures of a run read, in the log and in what the control plane is told.
+import { isRecord, isText } from "../../server/platform/base/util.ts";
+
+export interface RunFailure {
+  code: "model_access_lost" | "execution_failed";
+  message: string;
+}
+
+/** The text of any failure, that of an engine's error record among them. */
+export function serializedError(value: unknown): string {
+  if (value instanceof Error) return value.message;
+  if (isText(value)) return value;
+  if (isRecord(value)) {
+    if (isText(value.message)) return value.message;
+    if (isRecord(value.data) && isText(value.data.message)) return value.data.message;
+  }
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+const MODEL_MISSING = /ProviderModelNotFoundError|model\s+not\s+found\s*:/i;
+const MODEL_NAME = /model\s+not\s+found\s*:\s*([^.,}\]"\n]+)/i;
+
+export function classifyAutomationExecutionError(error: unknown): RunFailure {
+  const message = serializedError(error);
+  if (isKnownModelLoss(error)) return { code: "model_access_lost", message };
+  if (MODEL_MISSING.test(message)) {
+    const model = ["model", MODEL_NAME.exec(message)?.[1]?.trim()].filter(Boolean).join(" ");
+    return {
+      code: "model_access_lost",
+      message: `The selected ${model} is no longer available. Choose a supported model to resume this Automation.`,
+    };
+  }
+  return { code: "execution_failed", message: message || "Desktop Automation execution failed" };
+}
+
+function isKnownModelLoss(error: unknown): boolean {
+  return typeof error === "object" && error !== null && "code" in error && error.code === "model_access_lost";
+}

@@ -1,0 +1,73 @@
+// The time from the moment a credential is taken into use until another takes its place. Nothing of it reaches the
+// control plane afterwards.
+import { deadlineSignal } from "../../server/platform/base/deadline.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import type { RunnerConfiguration } from "./endpoint.ts";
+import { RefusedRequest, requestJson } from "./requests.ts";
+
+export interface ControlPlaneRequest {
+  body?: object;
+  timeoutMs: number;
+}
+
+export interface GenerationOptions {
+  configuration: RunnerConfiguration;
+  fetchImpl: Transport;
+  /** The control plane does not know the credential, or knows it no longer. */
+  onRejected(status: number): void;
+}
+
+export class Generation {
+  readonly configuration: RunnerConfiguration;
+  /** The work cycle that runs, for all who want to know how it ends. */
+  cycle: Promise<void> | undefined;
+  /** When the work poll that has no answer yet was sent. */
+  pollingSince: number | undefined;
+  /** From the claim of an item to the end of its report. */
+  isEngaged = false;
+  readonly #options: GenerationOptions;
+  readonly #retirement = new AbortController();
+  #item: AbortController | undefined;
+
+  constructor(options: GenerationOptions) {
+    this.#options = options;
+    this.configuration = options.configuration;
+  }
+
+  /** Fires when the generation is retired. */
+  get signal(): AbortSignal {
+    return this.#retirement.signal;
+  }
+
+  retire(reason: Error): void {
+    this.#retirement.abort(reason);
+    this.#item?.abort(reason);
+  }
+
+  /** Runs one item; `cancellation` ends its work here, not the report of its end. */
+  async hold(run: (cancellation: AbortController) => Promise<void>): Promise<void> {
+    const cancellation = new AbortController();
+    this.#item = cancellation;
+    try {
+      await run(cancellation);
+    } finally {
+      this.#item = undefined;
+    }
+  }
+
+  /** A GET without a body, else a POST. */
+  async request(path: string, { body, timeoutMs }: ControlPlaneRequest): Promise<unknown> {
+    this.signal.throwIfAborted();
+    const { fetchImpl, onRejected } = this.#options;
+    const { baseUrl, token } = this.configuration;
+    const method = body ? "POST" : "GET";
+    const signal = deadlineSignal(timeoutMs, this.signal);
+    try {
+      return await requestJson(fetchImpl, baseUrl, token, path, { method, body, signal });
+    } catch (error) {
+      const isRejected = error instanceof RefusedRequest && (error.status === 401 || error.status === 403);
+      if (isRejected) onRejected(error.status);
+      throw error;
+    }
+  }
+}

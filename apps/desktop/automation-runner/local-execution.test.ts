@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { classifyAutomationExecutionError } from "./failures.ts";
+import { executeDesktopAutomation } from "./local-execution.ts";
+import { executeDesktopRemoteSession } from "./remote-session.ts";
+import { answerOf, createWorld, LOCAL, type World } from "./world.fixture.ts";
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function run(world: World, assignment: object = {}, signal = new AbortController().signal) {
+  const { fetchImpl } = world;
+  const complete = { automationName: "Brief", instructions: "Sum up", timeoutMs: 60_000, ...assignment };
+  const ended = executeDesktopAutomation(complete, { getLocalRuntime: async () => LOCAL, fetchImpl, signal });
+  ended.catch(() => {});
+  return ended;
+}
+
+it("waits for an answer that is written to its end", async () => {
+  const world = createWorld();
+  // Read a moment before the turn ended, beside a status that was read after.
+  world.thread.messages = [answerOf("Half an", { time: { created: 1 } })];
+  const ended = run(world);
+  await pass(20_000);
+  world.thread.messages = [answerOf("Half an answer is none "), answerOf(" ")];
+  await pass(500);
+  expect(await ended).toEqual({
+    sessionId: "ses",
+    workspaceId: "a/b",
+    resultSummary: "Half an answer is none",
+    usage: { inputTokens: 24, outputTokens: 14, costMicros: null },
+  });
+});
+
+it("takes the work of tools for a result, and silence for none", async () => {
+  const world = createWorld();
+  const tool = { type: "tool", state: { status: "completed" } };
+  world.thread.messages = [{ ...answerOf("", { tokens: undefined }), parts: [tool] }];
+  expect(await run(world)).toMatchObject({ resultSummary: null, usage: { inputTokens: null } });
+  world.thread.messages = [];
+  const silent = run(world);
+  await pass(10_500);
+  await expect(silent).rejects.toMatchObject({
+    message: "Desktop Automation finished without an assistant result",
+    sessionId: "ses",
+  });
+});
+
+it.each([
+  ["what it is given", 1000, 1000],
+  ["longer than a timer can run", 2 ** 31 + 1000, 2 ** 31 + 1000],
+  ["an hour without a sound number", Number.NaN, 3_600_000],
+  ["an hour without a positive number", 0, 3_600_000],
+])("has as much time as %s", async (_, timeoutMs, expected) => {
+  const world = createWorld({ "/message?limit=200": () => undefined });
+  const ended = vi.fn();
+  run(world, { timeoutMs }).catch(ended);
+  await pass(Math.min(expected, 2 ** 31 - 1) - 1);
+  expect(ended).not.toHaveBeenCalled();
+  await pass(1);
+  expect(ended.mock.calls[0]?.[0].message).toBe("Desktop Automation execution timed out");
+});
+
+it("runs in the pinned workspace or not at all", async () => {
+  const world = createWorld({ "POST /workspace/one/opencode/session": { id: "ses" } });
+  expect(await run(world, { workspaceId: "one" })).toMatchObject({ workspaceId: "one" });
+  world.calls.length = 0;
+  const failure: unknown = await run(world, { workspaceId: "gone" }).catch((error) => error);
+  expect(failure).toMatchObject({ code: "execution_runtime_unavailable" });
+  expect(classifyAutomationExecutionError(failure)).toEqual({
+    code: "execution_failed",
+    message: "The Automation's pinned workspace is not available on this desktop",
+  });
+  world.rules["GET /workspaces"] = { items: [] };
+  await expect(run(world)).rejects.toThrow("No local workspace is available");
+  expect(world.calls.map(({ route }) => route)).toEqual(["GET /workspaces", "GET /workspaces"]);
+});
+
+it("stops the agent when it can't know whether the prompt has arrived", async () => {
+  const world = createWorld({ "/prompt_async": () => undefined });
+  const cancellation = new AbortController();
+  const cancelled = run(world, {}, cancellation.signal);
+  await pass(0);
+  cancellation.abort(new Error("cancelled"));
+  await expect(cancelled).rejects.toThrow("cancelled");
+  expect(world.sent("/abort")).toHaveLength(1);
+
+  world.rules["/prompt_async"] = () => Response.json({ message: "No" }, { status: 400 });
+  await expect(run(world)).rejects.toMatchObject({ message: "No", status: 400 });
+
+  // A person's own conversation goes on.
+  world.rules["/prompt_async"] = () => Promise.reject(new Error("cut off"));
+  const { signal } = new AbortController();
+  const options = { getLocalRuntime: async () => LOCAL, fetchImpl: world.fetchImpl, signal };
+  await expect(executeDesktopRemoteSession({ title: "T", prompt: "P" }, options)).rejects.toThrow("cut off");
+  expect(world.sent("/abort")).toHaveLength(1);
+});
+
+it.each([
+  [
+    { message: "Model not found: a/b.c, really" },
+    "model_access_lost",
+    /^The selected model a\/b is no longer/,
+  ],
+  [{ name: "ProviderModelNotFoundError", data: {} }, "model_access_lost", /^The selected model is no longer/],
+  [{ name: "X", data: { message: "503" } }, "execution_failed", /^503$/],
+  [new Error(""), "execution_failed", /^Desktop Automation execution failed$/],
+])("explains %o", (error, code, message) => {
+  expect(classifyAutomationExecutionError(error)).toEqual({ code, message: expect.stringMatching(message) });
+});

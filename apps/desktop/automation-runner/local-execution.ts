@@ -1,0 +1,136 @@
+// Runs an Automation as a thread that the person sees, and waits for what the agent makes of it.
+import type { ThreadMessage, ThreadSnapshot } from "@tidewell/headless-threads";
+import { withDeadline } from "../../server/platform/base/deadline.ts";
+import type { AutomationAssignment } from "./assignments.ts";
+import { classifyAutomationExecutionError, type RunFailure } from "./failures.ts";
+import { failureAt, type LocalExecutionOptions, openWorkspace } from "./local-thread.ts";
+import { cancellationOf, sleep } from "./pause.ts";
+
+export interface Usage {
+  inputTokens: number | null;
+  outputTokens: number | null;
+  costMicros: null;
+}
+
+export interface Thread {
+  sessionId: string;
+  workspaceId: string;
+}
+
+export interface ExecutionResult extends Thread {
+  resultSummary: string | null;
+  usage: Usage;
+}
+
+export interface AutomationExecutionOptions extends LocalExecutionOptions {
+  /** Hears of the thread as soon as it is there. */
+  onThread?: (thread: Thread) => void;
+}
+
+const TITLE_LENGTH = 120;
+const SUMMARY_LENGTH = 20_000;
+const MESSAGES_READ = 200;
+const POLL_PAUSE_MS = 500;
+/** A thread that has just begun shows no work yet. */
+const SILENT_START_MS = 10_000;
+/** Holds where an assignment names no sound time. */
+const DEFAULT_TIMEOUT_MS = 60 * 60 * 1000;
+const TIMED_OUT = "Desktop Automation execution timed out";
+
+export async function executeDesktopAutomation(
+  assignment: Pick<
+    AutomationAssignment,
+    "automationName" | "instructions" | "model" | "workspaceId" | "timeoutMs"
+  >,
+  options: AutomationExecutionOptions,
+): Promise<ExecutionResult> {
+  const { automationName, instructions, model } = assignment;
+  const { signal, onThread } = options;
+  const { workspaceId, client } = await openWorkspace(options, assignment.workspaceId);
+  const { id: sessionId } = await client.createThread({
+    title: `Automation: ${automationName}`.slice(0, TITLE_LENGTH),
+    prompt: instructions,
+    model,
+    signal,
+    abortUnanswered: true,
+  });
+  const thread = { sessionId, workspaceId };
+  const stopAgent = () => void client.abortThread(sessionId).catch(() => {});
+  if (signal.aborted) stopAgent();
+  signal.addEventListener("abort", stopAgent, { once: true });
+  onThread?.(thread);
+  try {
+    const read = (until: AbortSignal) =>
+      client.getThreadSnapshot(sessionId, { signal: until, limit: MESSAGES_READ });
+    return { ...thread, ...(await waitForResult(read, assignment.timeoutMs, signal)) };
+  } catch (error) {
+    throw failureAt(error, thread);
+  } finally {
+    signal.removeEventListener("abort", stopAgent);
+  }
+}
+
+async function waitForResult(
+  read: (signal: AbortSignal) => Promise<ThreadSnapshot>,
+  timeoutMs: number | undefined,
+  signal: AbortSignal,
+) {
+  const start = Date.now();
+  const isSound = timeoutMs !== undefined && Number.isFinite(timeoutMs) && timeoutMs > 0;
+  const deadline = start + (isSound ? timeoutMs : DEFAULT_TIMEOUT_MS);
+  for (;;) {
+    const snapshot = await readInTime(read, deadline, signal);
+    const failure = assistantFailure(snapshot);
+    if (failure) throw Object.assign(new Error(failure.message), { code: failure.code });
+    const { hasCompletedOutput, ...result } = assistantResult(snapshot);
+    // The status may be younger than the messages that were read with it.
+    const isIdle = snapshot.status.type === "idle" && !snapshot.messages.some((one) => one.isUnfinished);
+    if (isIdle && hasCompletedOutput) return result;
+    if (isIdle && Date.now() - start > SILENT_START_MS) {
+      throw new Error("Desktop Automation finished without an assistant result");
+    }
+    await sleep(POLL_PAUSE_MS, signal);
+  }
+}
+
+/** A read may hang for good when the computer has slept. */
+async function readInTime(
+  read: (signal: AbortSignal) => Promise<ThreadSnapshot>,
+  deadline: number,
+  signal: AbortSignal,
+): Promise<ThreadSnapshot> {
+  const left = deadline - Date.now();
+  if (left < 0) throw new Error(TIMED_OUT);
+  const onTimeout = () => new Error(TIMED_OUT);
+  return withDeadline(Math.max(1, left), read, { signal, onTimeout }).catch((error: unknown) => {
+    if (signal.aborted) throw cancellationOf(signal);
+    throw Date.now() >= deadline ? onTimeout() : error;
+  });
+}
+
+export function assistantResult({ messages }: Pick<ThreadSnapshot, "messages">) {
+  const answers = messages.filter(isAssistant);
+  const parts = answers.flatMap((message) => message.parts);
+  const texts = parts.flatMap(({ type, text }) => (type === "text" && text?.trim()) || []);
+  const resultSummary = texts.at(-1)?.slice(0, SUMMARY_LENGTH) ?? null;
+  const usage: Usage = {
+    inputTokens: total(answers.map((message) => message.usage.inputTokens)),
+    outputTokens: total(answers.map((message) => message.usage.outputTokens)),
+    costMicros: null,
+  };
+  const hasDoneWork = parts.some(({ type, toolStatus }) => type === "tool" && toolStatus === "completed");
+  return { resultSummary, hasCompletedOutput: resultSummary !== null || hasDoneWork, usage };
+}
+
+export function assistantFailure({ messages }: Pick<ThreadSnapshot, "messages">): RunFailure | null {
+  const failed = messages.findLast((message) => isAssistant(message) && message.error !== undefined);
+  return failed ? classifyAutomationExecutionError(failed.error) : null;
+}
+
+const isAssistant = ({ role }: ThreadMessage) => role === "assistant";
+
+/** Null when nobody has counted. */
+function total(counts: readonly (number | undefined)[]): number | null {
+  const known = counts.filter((count) => count !== undefined);
+  return known.length === 0 ? null : known.reduce((sum, count) => sum + count, 0);
+}

@@ -1,0 +1,73 @@
+// Where runs and remote sessions take place: a workspace of the local server, and threads in it like a person's own.
+import { createHeadlessThreadClient, type HeadlessThreadClient } from "@tidewell/headless-threads";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../server/platform/base/util.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import { serializedError } from "./failures.ts";
+import { requestJson, runnerFetch } from "./requests.ts";
+
+export interface LocalRuntime {
+  baseUrl?: string | null;
+  token?: string | null;
+}
+
+export interface LocalExecutionOptions {
+  getLocalRuntime: () => Promise<LocalRuntime>;
+  fetchImpl?: Transport;
+  /** Ends the work. */
+  signal: AbortSignal;
+}
+
+export interface OpenWorkspace {
+  workspaceId: string;
+  client: HeadlessThreadClient;
+}
+
+export async function openWorkspace(
+  { getLocalRuntime, fetchImpl = runnerFetch, signal }: LocalExecutionOptions,
+  pinnedWorkspaceId?: string,
+): Promise<OpenWorkspace> {
+  const { baseUrl, token } = await getLocalRuntime();
+  if (!baseUrl || !token) throw new Error("The desktop runtime is unavailable");
+  const listed = await requestJson(fetchImpl, baseUrl, token, "/workspaces", { signal });
+  const workspaceId = asText(resolveAssignmentWorkspace(listed, pinnedWorkspaceId).id);
+  return { workspaceId, client: createWorkspaceSessionClient({ baseUrl, token }, workspaceId, fetchImpl) };
+}
+
+/** The pinned workspace and no other; without a pin the active one, else the first. */
+export function resolveAssignmentWorkspace(listed: unknown, pinnedWorkspaceId?: string | null): JsonRecord {
+  const { items, activeId } = ensurePlainObject(listed);
+  const workspaces = Array.isArray(items) ? items.filter(isRecord) : [];
+  if (pinnedWorkspaceId) {
+    const pinned = workspaces.find(({ id }) => id === pinnedWorkspaceId);
+    if (pinned) return pinned;
+    const message = "The Automation's pinned workspace is not available on this desktop";
+    throw Object.assign(new Error(message), { code: "execution_runtime_unavailable" });
+  }
+  const chosen = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
+  if (!chosen?.id) throw new Error("No local workspace is available");
+  return chosen;
+}
+
+export function createWorkspaceSessionClient(
+  { baseUrl, token }: { baseUrl: string; token: string },
+  workspaceId: string,
+  fetchImpl: Transport,
+): HeadlessThreadClient {
+  return createHeadlessThreadClient({
+    baseUrl,
+    token,
+    workspaceId,
+    // Whether a run is tried again is for the control plane to say, not for the server's own recovery.
+    fetch: (url, init) => {
+      const headers = new Headers(init.headers);
+      headers.set("x-tidewell-task-recovery", "off");
+      return fetchImpl(url, { ...init, headers });
+    },
+  });
+}
+
+/** The failure as an error that says where it happened. What it says already stays. */
+export function failureAt(failure: unknown, place: { sessionId?: string; workspaceId: string }): Error {
+  const error = failure instanceof Error ? failure : new Error(serializedError(failure));
+  return Object.assign(error, { ...place, ...error });
+}

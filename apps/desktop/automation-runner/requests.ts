@@ -1,0 +1,89 @@
+// JSON over HTTP, to the control plane and to the local server.
+import { LOOPBACK_HOSTS } from "../../server/platform/base/http-url.ts";
+import {
+  ensurePlainObject,
+  isText,
+  parseJsonOrNothing,
+  withoutTrailingSlashes,
+} from "../../server/platform/base/util.ts";
+import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
+import { externalFetch, loopbackFetch, type Transport } from "../../server/platform/http/transports.ts";
+
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
+const MAX_REDIRECTS = 5;
+
+export interface JsonRequest {
+  method?: string;
+  body?: object;
+  signal: AbortSignal;
+}
+
+/** The other side has refused. */
+export class RefusedRequest extends Error {
+  readonly status: number;
+
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+  }
+}
+
+/** By the system's proxy and authorities, except to this computer. */
+export const runnerFetch: Transport = (input, init) => {
+  const { hostname } = new URL(input instanceof Request ? input.url : input);
+  const isLoopback = LOOPBACK_HOSTS.has(hostname) || hostname.endsWith(".localhost");
+  return (isLoopback ? loopbackFetch : externalFetch)(input, init);
+};
+
+/** The answer; null when it is empty or no JSON. */
+export async function requestJson(
+  fetchImpl: Transport,
+  baseUrl: string,
+  token: string,
+  path: string,
+  { method = "GET", body, signal }: JsonRequest,
+): Promise<unknown> {
+  const response = await sendWithinOrigin(fetchImpl, `${withoutTrailingSlashes(baseUrl)}${path}`, {
+    method,
+    headers: {
+      Accept: "application/json",
+      Authorization: `Bearer ${token}`,
+      ...(body && { "Content-Type": "application/json" }),
+    },
+    body: body && JSON.stringify(body),
+    signal,
+  });
+  if (response.ok) return parseJsonOrNothing(await readText(response)) ?? null;
+  // Once it is refused, that is the outcome, whatever becomes of the explanation.
+  const explanation = await readText(response).catch(() => "");
+  const { message, error } = ensurePlainObject(parseJsonOrNothing(explanation));
+  const told = message || error;
+  const text = isText(told) ? told : JSON.stringify(told);
+  throw new RefusedRequest(response.status, told ? text : `Request returned ${response.status}`);
+}
+
+async function readText({ body }: Response): Promise<string> {
+  const bytes = await readBoundedBody(body, MAX_ANSWER_BYTES);
+  if (!bytes) throw new Error("The answer is too large.");
+  return bytes.toString();
+}
+
+/** A redirect to another origin is not followed: it would get the credential, or at least the body. */
+async function sendWithinOrigin(fetchImpl: Transport, address: string, init: RequestInit): Promise<Response> {
+  let url = new URL(address);
+  for (let followed = 0; ; followed++) {
+    const response = await fetchImpl(url.href, { ...init, redirect: "manual" });
+    const next = redirectTarget(response, url, init.method);
+    if (next?.origin !== url.origin || followed === MAX_REDIRECTS) return response;
+    await response.body?.cancel();
+    url = next;
+  }
+}
+
+/** Only where the same request is meant to be sent again. */
+function redirectTarget({ status, headers }: Response, from: URL, method = "GET"): URL | undefined {
+  const isSameRequest =
+    status === 307 || status === 308 || (method === "GET" && [301, 302, 303].includes(status));
+  const location = isSameRequest ? headers.get("location") : null;
+  return location !== null && URL.canParse(location, from.href) ? new URL(location, from) : undefined;
+}

@@ -1,0 +1,283 @@
+// Asks the organisation's control plane for work and does it, one item after another, for as long as the page's
+// credential is good.
+import type { AutomationActivity } from "@tidewell/types";
+import { errorMessage } from "../../server/platform/base/errors.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import { sanitizeDiagnosticString } from "../../server/platform/redaction/diagnostic-text.ts";
+import { type RunOptions, type RunTimes, runAssignment, runRemoteSessionCommand } from "./assignment-run.ts";
+import {
+  readAutomationAssignment,
+  readRemoteSessionAssignment,
+  readWorkItem,
+  type WorkItem,
+} from "./assignments.ts";
+import { checkConfiguration, normalizeRunnerBaseUrl, type RunnerConfiguration } from "./endpoint.ts";
+import { Generation } from "./generation.ts";
+import type { Thread } from "./local-execution.ts";
+import type { LocalRuntime } from "./local-thread.ts";
+import { sleep } from "./pause.ts";
+import { RefusedRequest, runnerFetch } from "./requests.ts";
+
+export interface RunnerOptions extends Partial<RunTimes> {
+  getLocalRuntime: () => Promise<LocalRuntime>;
+  fetchImpl?: Transport;
+  log?: (line: string) => void;
+  /** The credential in use was refused. */
+  onCredentialRejected?: () => void;
+  /** An Automation has begun or ended; `activity` tells which. */
+  onActivity?: () => void;
+  /** Addresses that older credentials, which name none, may be sent to. */
+  legacyBaseUrls?: readonly unknown[];
+  /** From 0 to 1. */
+  random?: () => number;
+  waitBeforeReconnect?: (ms: number, signal: AbortSignal) => Promise<void>;
+  workPollTimeoutMs?: number;
+}
+
+export interface DesktopAutomationRunner {
+  /** Takes what the page knows of the control plane, or null to leave it. */
+  configure(next: unknown): { connected: boolean };
+  /** Asks for work now. */
+  wake(): { polled: boolean };
+  /** For good. */
+  stop(): void;
+  activity(): AutomationActivity;
+}
+
+export const RUNNER_WORK_POLL_MS = 60_000;
+const FAMILIES = { run: "automation-runs", command: "remote-session-commands" };
+/** Whoever answers may quote it. */
+const RUNNER_CREDENTIAL = /\beyJ[\w-]+\.[\w-]+/g;
+const FIRST_DELAY_MS = 500;
+const LONGEST_DELAY_MS = 30_000;
+
+export function createDesktopAutomationRunner(options: RunnerOptions): DesktopAutomationRunner {
+  return new Runner(options);
+}
+
+class Runner implements DesktopAutomationRunner {
+  readonly #options: RunnerOptions;
+  readonly #runOptions: RunOptions;
+  readonly #legacyBaseUrls: ReadonlySet<string>;
+  readonly #workPollTimeoutMs: number;
+  /** Never sent again. */
+  readonly #rejectedCredentials = new Set<string>();
+  #current: Generation | undefined;
+  /** Waits until the item in hand is done under the credential that claimed it. */
+  #pending: RunnerConfiguration | undefined;
+  #isStopped = false;
+  #running: AutomationActivity["running"] = null;
+  #needsSignIn = false;
+
+  constructor(options: RunnerOptions) {
+    this.#options = options;
+    const usable = (options.legacyBaseUrls ?? []).map(normalizeRunnerBaseUrl).filter((url) => url !== null);
+    this.#legacyBaseUrls = new Set(usable);
+    this.#workPollTimeoutMs = options.workPollTimeoutMs ?? 30_000;
+    this.#runOptions = {
+      getLocalRuntime: options.getLocalRuntime,
+      fetchImpl: options.fetchImpl ?? runnerFetch,
+      log: (line) => this.#log(line),
+      times: {
+        heartbeatIntervalMs: options.heartbeatIntervalMs ?? 10_000,
+        heartbeatTimeoutMs: options.heartbeatTimeoutMs ?? 8_000,
+        heartbeatMissLimit: options.heartbeatMissLimit ?? 3,
+        lifecycleRequestTimeoutMs: options.lifecycleRequestTimeoutMs ?? 30_000,
+      },
+    };
+  }
+
+  configure(next: unknown): { connected: boolean } {
+    const checked = next == null ? undefined : checkConfiguration(next, this.#legacyBaseUrls);
+    const accepted = checked && "token" in checked ? checked : undefined;
+    if (checked && "refusal" in checked) this.#log(checked.refusal);
+    const current = this.#current;
+    if (accepted) {
+      if (this.#rejectedCredentials.has(credentialKey(accepted))) return { connected: false };
+      if (current && credentialKey(current.configuration) === credentialKey(accepted)) {
+        this.#pending = undefined;
+        return { connected: true };
+      }
+      if (current?.isEngaged) {
+        this.#pending = accepted;
+        return { connected: true };
+      }
+    }
+    this.#needsSignIn = false;
+    this.#activate(accepted);
+    return { connected: false };
+  }
+
+  wake(): { polled: boolean } {
+    const current = this.#current;
+    if (!current) return { polled: false };
+    const { pollingSince } = current;
+    if (pollingSince !== undefined && Date.now() - pollingSince > this.#workPollTimeoutMs) {
+      // From before the computer slept: its connection is gone, and nobody will tell.
+      this.#activate(current.configuration);
+    } else {
+      this.#reconcile(current).catch((error) => this.#log(`runner wake poll failed: ${errorMessage(error)}`));
+    }
+    return { polled: true };
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    this.#pending = undefined;
+    this.#retire(this.#current, new Error("Desktop is shutting down"));
+  }
+
+  activity(): AutomationActivity {
+    return { running: this.#running, needsSignIn: this.#needsSignIn };
+  }
+
+  #activate(configuration: RunnerConfiguration | undefined): void {
+    this.#pending = undefined;
+    this.#retire(this.#current, new Error("Automation runner configuration changed"));
+    if (!configuration || this.#isStopped) return;
+    const generation = new Generation({
+      configuration,
+      fetchImpl: this.#options.fetchImpl ?? runnerFetch,
+      onRejected: (status) => this.#reject(generation, status),
+    });
+    this.#current = generation;
+    void this.#connectLoop(generation);
+  }
+
+  #retire(generation: Generation | undefined, reason: Error): void {
+    if (this.#current === generation) this.#current = undefined;
+    generation?.retire(reason);
+  }
+
+  /** Asks for work until the generation is retired: every minute, and ever more seldom while that fails. */
+  async #connectLoop(generation: Generation): Promise<void> {
+    const { waitBeforeReconnect: wait = sleep, random = Math.random } = this.#options;
+    for (let failures = 0; this.#current === generation; ) {
+      try {
+        await this.#reconcile(generation);
+        failures = 0;
+        await wait(RUNNER_WORK_POLL_MS, generation.signal);
+      } catch (error) {
+        if (this.#current !== generation) return;
+        this.#log(`runner polling failed: ${errorMessage(error)}`);
+        const delay = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** failures);
+        failures += 1;
+        await wait(Math.round(delay * (0.5 + random())), generation.signal).catch((failure) => {
+          if (this.#current === generation) {
+            this.#log(`runner polling wait failed: ${errorMessage(failure)}`);
+          }
+        });
+      }
+    }
+  }
+
+  /** One work cycle at a time; who comes later shares it. */
+  #reconcile(generation: Generation): Promise<void> {
+    generation.cycle ??= this.#work(generation).finally(() => {
+      generation.cycle = undefined;
+      this.#handOver(generation);
+    });
+    return generation.cycle;
+  }
+
+  /** Takes item after item until there is none. */
+  async #work(generation: Generation): Promise<void> {
+    const conflicts = new Set<string>();
+    while (this.#current === generation) {
+      const item = await this.#poll(generation);
+      if (!item || this.#current !== generation) return;
+      generation.isEngaged = true;
+      const goesOn = await this.#take(generation, item, conflicts).finally(() => {
+        generation.isEngaged = false;
+      });
+      if (!goesOn) return;
+    }
+  }
+
+  async #poll(generation: Generation): Promise<WorkItem | undefined> {
+    generation.pollingSince = Date.now();
+    const timeoutMs = this.#workPollTimeoutMs;
+    const answer = await generation.request("/v1/automation-runner/work", { timeoutMs }).finally(() => {
+      generation.pollingSince = undefined;
+    });
+    return readWorkItem(answer);
+  }
+
+  /** Claims an item and does it. False when there is nothing more to ask for at the moment. */
+  async #take(generation: Generation, item: WorkItem, conflicts: Set<string>): Promise<boolean> {
+    const timeoutMs = this.#runOptions.times.lifecycleRequestTimeoutMs;
+    const path = `/v1/${FAMILIES[item.kind]}/${encodeURIComponent(item.id)}/claim`;
+    let answer: unknown;
+    try {
+      answer = await generation.request(path, { body: {}, timeoutMs });
+    } catch (error) {
+      const isTaken = error instanceof RefusedRequest && error.status === 409;
+      if (!isTaken || item.kind !== "command") throw error;
+      // One that stays in the list although nobody can have it would be asked for without end.
+      const isNew = !conflicts.has(item.id);
+      conflicts.add(item.id);
+      return isNew;
+    }
+    const run = this.#runOf(generation, item, answer);
+    if (!run) return false;
+    await generation.hold(run);
+    this.#handOver(generation);
+    return true;
+  }
+
+  #runOf(generation: Generation, { kind, id }: WorkItem, answer: unknown) {
+    const options = this.#runOptions;
+    if (kind === "command") {
+      const command = readRemoteSessionAssignment(answer, id);
+      return (
+        command &&
+        ((cancellation: AbortController) =>
+          runRemoteSessionCommand(generation, command, cancellation, options))
+      );
+    }
+    const assignment = readAutomationAssignment(answer, id);
+    if (!assignment) return undefined;
+    let own: AutomationActivity["running"] = null;
+    const onThread = (thread: Thread | undefined) => {
+      // A run that was given up may end after the next one has begun.
+      if (!thread && this.#running !== own) return;
+      own = thread ? { ...thread, name: assignment.automationName } : null;
+      this.#running = own;
+      this.#options.onActivity?.();
+    };
+    return (cancellation: AbortController) =>
+      runAssignment(generation, assignment, cancellation, { ...options, onThread });
+  }
+
+  /** The next credential takes over once nothing is in hand. */
+  #handOver(generation: Generation): void {
+    if (this.#current !== generation || !this.#pending) return;
+    this.#activate(this.#pending);
+  }
+
+  #reject(generation: Generation, status: number): void {
+    const key = credentialKey(generation.configuration);
+    if (this.#rejectedCredentials.has(key)) return;
+    this.#rejectedCredentials.add(key);
+    const reason = new Error(`Automation runner credential rejected with HTTP ${status}`);
+    // The answer may be to an earlier use of the credential that is in use again.
+    const isInUse = this.#current !== undefined && credentialKey(this.#current.configuration) === key;
+    if (isInUse) this.#retire(this.#current, reason);
+    generation.retire(reason);
+    if (this.#pending && credentialKey(this.#pending) === key) this.#pending = undefined;
+    this.#log(`runner credential rejected with HTTP ${status}`);
+    if (!isInUse) return;
+    this.#needsSignIn = this.#pending === undefined;
+    this.#options.onCredentialRejected?.();
+    if (this.#pending) this.#activate(this.#pending);
+  }
+
+  #log(line: string): void {
+    this.#options.log?.(sanitizeDiagnosticString(line.replace(RUNNER_CREDENTIAL, "[REDACTED]")));
+  }
+}
+
+/** The same credential at the same address is the same, whichever runner it is said to be of. */
+function credentialKey({ baseUrl, token }: RunnerConfiguration): string {
+  return `${baseUrl}\n${token}`;
+}

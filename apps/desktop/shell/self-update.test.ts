@@ -1,0 +1,124 @@
+import { createHash } from "node:crypto";
+import { chmod, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { startCloud } from "../../../tests/support/cloud.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import { type AppEvents, createSelfUpdate, Emitter, type UpdateProgress } from "./index.ts";
+
+const FEED = "https://releases.test/win/stable";
+const NEW = Buffer.alloc(300_000, "new program\n");
+
+const digest = (bytes: Buffer) => createHash("sha512").update(bytes).digest("base64");
+const manifest = (file: object = {}) =>
+  JSON.stringify({
+    version: "1.0.1",
+    files: [{ url: "app-1.0.1.AppImage", sha512: digest(NEW), size: NEW.length, ...file }],
+  });
+
+/** A program file in a folder of its own, and the answers of its release host by the end of their address. */
+async function start(
+  answers: Record<string, string | Buffer<ArrayBuffer> | (() => ReadableStream)> = {},
+  network?: Transport,
+) {
+  const folder = await mkdtemp(join(tmpdir(), "tidewell-update-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const programFile = join(folder, "app.AppImage");
+  await writeFile(programFile, "old program");
+  await chmod(programFile, 0o755);
+  const usual = { ".yml": manifest(), "app-1.0.1.AppImage": NEW };
+  const known = [...Object.entries(answers), ...Object.entries(usual)];
+  const asked: string[] = [];
+  const app = Object.assign(new Emitter<AppEvents>(), { quit: vi.fn(), relaunch: vi.fn() });
+  const answer: Transport = async (input) => {
+    asked.push(String(input));
+    const found = known.find(([end]) => String(input).endsWith(end))?.[1];
+    return new Response(typeof found === "function" ? found() : found, { status: found ? 200 : 404 });
+  };
+  const open = () =>
+    createSelfUpdate({
+      app,
+      programFile,
+      arch: "x64",
+      isOlder: (version) => version < "1.0.0",
+      fetch: network ?? answer,
+    });
+  const client = await open();
+  client.setFeed({ url: FEED, channel: "cloud" });
+  const program = async () => String((await readFile(programFile)).subarray(0, 11));
+  return { folder, client, app, asked, program, open, programFile };
+}
+
+it("puts a checked download in the place of the program when that quits, and starts it again", async () => {
+  const { folder, client, app, asked, program, programFile } = await start();
+  const progress: Partial<UpdateProgress>[] = [];
+  client.on("download-progress", (told) => progress.push(told));
+  expect(await client.check()).toMatchObject({ version: "1.0.1" });
+  await client.download();
+  expect(asked).toEqual([`${FEED}/cloud-linux.yml`, `${FEED}/app-1.0.1.AppImage`]);
+  expect(progress.at(-1)).toMatchObject({ percent: 100, transferred: NEW.length });
+  expect(await program()).toBe("old program");
+  client.quitAndInstall();
+  expect(app.quit).toHaveBeenCalledOnce();
+  app.emit("will-quit", undefined);
+  expect(await program()).toBe("new program");
+  expect((await stat(programFile)).mode & 0o777).toBe(0o755);
+  expect(app.relaunch).toHaveBeenCalledWith({ program: programFile });
+  expect(await readdir(folder)).toEqual(["app.AppImage"]);
+});
+
+it("keeps the program when the update has changed since, when nobody wants it, and after a kill", async () => {
+  const changed = await start();
+  changed.client.installOnQuit = true;
+  await changed.client.check();
+  await changed.client.download();
+  await writeFile(join(changed.folder, ".app.AppImage.update"), "something else");
+  changed.app.emit("will-quit", undefined);
+  expect(await changed.program()).toBe("old program");
+
+  const unwanted = await start();
+  await unwanted.client.check();
+  await unwanted.client.download();
+  unwanted.app.emit("will-quit", undefined);
+  expect(await unwanted.program()).toBe("old program");
+  expect(await readdir(unwanted.folder)).toEqual(["app.AppImage"]);
+
+  await writeFile(join(unwanted.folder, ".app.AppImage.update"), "half");
+  await unwanted.open();
+  expect(await readdir(unwanted.folder)).toEqual(["app.AppImage"]);
+});
+
+it("understands the manifests of a release host", async () => {
+  const cloud = await startCloud();
+  const { client, app, program } = await start({}, fetch);
+  client.setFeed({ url: `${cloud.origin}/win/stable` });
+  expect(await client.check()).toMatchObject({ version: "1.0.4", releaseDate: expect.any(String) });
+  await client.download();
+  client.quitAndInstall();
+  app.emit("will-quit", undefined);
+  expect(await program()).toBe("tidewell-li");
+});
+
+const endless = () =>
+  new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(100_000)) });
+const flipped = Buffer.from(NEW);
+flipped[1000] = 0;
+
+it.each([
+  ["a flipped byte", { "1.AppImage": flipped }, "not what its publisher has announced"],
+  ["a body without an end", { "1.AppImage": endless }, "longer than 300000 bytes"],
+  ["a missing file", { "1.AppImage": "" }, "refused (404)"],
+  ["an older version", { ".yml": manifest().replace("1.0.1", "0.9.0") }, "not meant for this copy"],
+  ["a name with a path", { ".yml": manifest({ url: "../app.AppImage" }) }, "no usable file"],
+  ["a file elsewhere", { ".yml": manifest({ url: "https://x.test/app.AppImage" }) }, "no usable file"],
+  ["2 GB", { ".yml": manifest({ size: 2e9 }) }, "impossible size"],
+  ["a manifest without an end", { ".yml": endless }, "too long"],
+])("refuses %s and leaves nothing behind", async (_, answers, reason) => {
+  const { folder, client, app, program } = await start(answers);
+  client.installOnQuit = true;
+  await expect(client.check().then(() => client.download())).rejects.toThrow(reason);
+  app.emit("will-quit", undefined);
+  expect(await program()).toBe("old program");
+  expect(await readdir(folder)).toEqual(["app.AppImage"]);
+});

@@ -1,0 +1,190 @@
+// Updates a program that is one file, from a folder of releases on the web: a manifest names the newest version with its
+// file and digest. The running file is replaced in one step, when the program quits.
+import { createHash } from "node:crypto";
+import { closeSync, openSync, readSync, renameSync, rmSync } from "node:fs";
+import { realpath, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { deadlineSignal } from "../../server/platform/base/deadline.ts";
+import { ensurePlainObject, isText } from "../../server/platform/base/util.ts";
+import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import type { App } from "./app.ts";
+import { Emitter } from "./emitter.ts";
+import type { UpdateClient, UpdateClientEvents, UpdateFile, UpdateInfo } from "./update-client.ts";
+import { downloadVerified, MAX_INSTALLER_BYTES } from "./verified-download.ts";
+
+export interface SelfUpdateOptions {
+  app: Pick<App, "on" | "quit" | "relaunch">;
+  /** The program's file. */
+  programFile: string;
+  fetch: Transport;
+  /** Whether a version comes before the one that runs. */
+  isOlder(version: string): boolean;
+  arch?: string;
+}
+
+interface Release extends UpdateInfo {
+  files: readonly UpdateFile[];
+  file: { url: string; sha512: string; size: number | undefined };
+}
+
+const EXTENSION = ".AppImage";
+const CHECK_LIMIT_MS = 30_000;
+const MAX_MANIFEST_BYTES = 1024 * 1024;
+const PROGRESS_MS = 100;
+
+export async function createSelfUpdate(options: SelfUpdateOptions): Promise<UpdateClient> {
+  // A link to the program stays one.
+  const programFile = await realpath(options.programFile);
+  const staged = join(dirname(programFile), `.${basename(programFile)}.update`);
+  // Of a run that was killed.
+  await rm(staged, { force: true });
+  return new SelfUpdate({ ...options, programFile }, staged);
+}
+
+class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
+  allowPrerelease = false;
+  allowDowngrade = false;
+  installOnQuit = false;
+  readonly packageKind = "AppImage";
+  readonly #options: SelfUpdateOptions;
+  readonly #stagedPath: string;
+  #feed = { url: "", channel: "latest" };
+  #release: Release | undefined;
+  /** The digest of what lies ready. */
+  #staged: string | undefined;
+  #restarts = false;
+
+  constructor(options: SelfUpdateOptions, stagedPath: string) {
+    super();
+    this.#options = options;
+    this.#stagedPath = stagedPath;
+    options.app.on("will-quit", () => this.#finish());
+  }
+
+  get found(): string | undefined {
+    return this.#release?.version;
+  }
+
+  setFeed({ url, channel = "latest" }: { url: string; channel?: string }): void {
+    this.#feed = { url, channel };
+  }
+
+  async check(): Promise<UpdateInfo | undefined> {
+    this.#release = undefined;
+    const { arch = process.arch, fetch } = this.#options;
+    const { url, channel } = this.#feed;
+    const address = `${url}/${channel}-linux${arch === "arm64" ? "-arm64" : ""}.yml`;
+    const response = await fetch(address, { signal: deadlineSignal(CHECK_LIMIT_MS) });
+    if (!response.ok) throw new Error(`${address} answered ${response.status}`);
+    const text = await readBoundedBody(response.body, MAX_MANIFEST_BYTES);
+    if (!text) throw new Error(`${address} is too long`);
+    // Only here: the app starts without it.
+    const { parse } = await import("yaml");
+    const { file, ...info } = readManifest(parse(text.toString(), { maxAliasCount: 0 }), url);
+    this.#release = { file, ...info };
+    return info;
+  }
+
+  async download(): Promise<void> {
+    const release = this.#release;
+    if (!release) throw new Error("No version was found to download.");
+    const { version, file } = release;
+    const isUnwanted =
+      (!this.allowDowngrade && this.#options.isOlder(version)) ||
+      (!this.allowPrerelease && version.includes("-"));
+    if (isUnwanted) throw new Error(`Version ${version} is not meant for this copy.`);
+    const { mode } = await stat(this.#options.programFile);
+    this.#staged = undefined;
+    await downloadVerified({
+      ...file,
+      path: this.#stagedPath,
+      mode: mode & 0o777,
+      fetch: this.#options.fetch,
+      maxBytes: file.size,
+      onBytes: this.#followProgress(file.size ?? 0),
+    });
+    this.#staged = file.sha512;
+    this.emit("update-downloaded", undefined);
+  }
+
+  quitAndInstall(): void {
+    if (!this.#staged) throw new Error("No update is ready.");
+    this.#restarts = true;
+    this.#options.app.quit();
+  }
+
+  #followProgress(total: number): (count: number) => void {
+    const start = performance.now();
+    let transferred = 0;
+    let told = { at: start, transferred: 0 };
+    return (count) => {
+      transferred += count;
+      const now = performance.now();
+      if (transferred !== total && now - told.at < PROGRESS_MS) return;
+      const bytesPerSecond = Math.round((transferred / Math.max(1, now - start)) * 1000);
+      const percent = total > 0 ? (transferred / total) * 100 : 0;
+      const delta = transferred - told.transferred;
+      told = { at: now, transferred };
+      this.emit("download-progress", { bytesPerSecond, percent, transferred, total, delta });
+    };
+  }
+
+  /** Without a single wait: the process ends right after. */
+  #finish(): void {
+    const { programFile, app } = this.#options;
+    if (this.#restarts) app.relaunch({ program: programFile });
+    if (this.#staged && (this.installOnQuit || this.#restarts)) {
+      try {
+        // It has lain there for a while, perhaps for days.
+        if (digestOf(this.#stagedPath) !== this.#staged)
+          throw new Error("The downloaded update has changed.");
+        renameSync(this.#stagedPath, programFile);
+      } catch (error) {
+        this.emit("error", error);
+      }
+    }
+    rmSync(this.#stagedPath, { force: true });
+  }
+}
+
+/** Whatever a release host says is checked before anything is done with it. */
+function readManifest(manifest: unknown, feedUrl: string): Release {
+  const { version, releaseDate, releaseNotes, files } = ensurePlainObject(manifest);
+  if (!isText(version)) throw new Error("The release manifest names no version.");
+  const listed = (Array.isArray(files) ? files : [])
+    .map(ensurePlainObject)
+    .flatMap(({ url, ...file }) => (isText(url) ? [{ ...file, url }] : []));
+  const own = listed.find(({ url }) => url.endsWith(EXTENSION));
+  const { url = "", sha512, size }: Record<string, unknown> & { url?: string } = own ?? {};
+  if (!isText(sha512) || !/^[\w.-]+$/.test(url)) {
+    throw new Error("The release manifest has no usable file for this system.");
+  }
+  if (
+    size !== undefined &&
+    !(Number.isInteger(size) && Number(size) > 0 && Number(size) <= MAX_INSTALLER_BYTES)
+  ) {
+    throw new Error("The release manifest announces a file of an impossible size.");
+  }
+  return {
+    version,
+    releaseDate: isText(releaseDate) ? releaseDate : undefined,
+    releaseNotes: isText(releaseNotes) ? releaseNotes : undefined,
+    files: listed,
+    file: { url: `${feedUrl}/${url}`, sha512, size: size === undefined ? undefined : Number(size) },
+  };
+}
+
+function digestOf(path: string): string {
+  const hash = createHash("sha512");
+  const piece = Buffer.alloc(1024 * 1024);
+  const file = openSync(path, "r");
+  try {
+    for (let length = readSync(file, piece); length > 0; length = readSync(file, piece)) {
+      hash.update(piece.subarray(0, length));
+    }
+    return hash.digest("base64");
+  } finally {
+    closeSync(file);
+  }
+}

@@ -1,0 +1,64 @@
+// Fetches a large file and keeps it only when it is what its publisher has announced.
+import { createHash } from "node:crypto";
+import { open, rm } from "node:fs/promises";
+
+export interface VerifiedDownload {
+  url: string;
+  /** Of the whole file, in base64. */
+  sha512: string;
+  /** Is written anew; nothing stays of it after a failure. */
+  path: string;
+  mode?: number;
+  fetch: (url: string, init: { signal: AbortSignal }) => Promise<Response>;
+  maxBytes?: number;
+  /** No byte for so long ends it. */
+  stallMs?: number;
+  onBytes?: (count: number) => void;
+  /** For an answer that is no success. */
+  refuse?: (status: number) => Error;
+  mismatch?: () => Error;
+}
+
+export const MAX_INSTALLER_BYTES = 1024 * 1024 * 1024;
+const STALL_MS = 60_000;
+
+export async function downloadVerified(options: VerifiedDownload): Promise<void> {
+  const { url, sha512, path, mode = 0o600, maxBytes = MAX_INSTALLER_BYTES, stallMs = STALL_MS } = options;
+  const stalled = new AbortController();
+  const giveUp = () => stalled.abort(new Error("The download has stalled."));
+  const timer = setTimeout(giveUp, stallMs);
+  try {
+    const response = await options.fetch(url, { signal: stalled.signal });
+    if (!response.ok || !response.body) {
+      response.body?.cancel().catch(() => {});
+      throw options.refuse?.(response.status) ?? new Error(`The download was refused (${response.status}).`);
+    }
+    await rm(path, { force: true });
+    const file = await open(path, "wx", mode);
+    try {
+      const hash = createHash("sha512");
+      let size = 0;
+      for await (const chunk of response.body) {
+        size += chunk.length;
+        // Leaving the loop ends the download.
+        if (size > maxBytes) throw new Error(`The download is longer than ${maxBytes} bytes.`);
+        timer.refresh();
+        hash.update(chunk);
+        await file.writeFile(chunk);
+        options.onBytes?.(chunk.length);
+      }
+      if (hash.digest("base64") !== sha512) {
+        throw options.mismatch?.() ?? new Error("The download is not what its publisher has announced.");
+      }
+      // Named later in place of a good file, it must not turn out empty after a loss of power.
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {});
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}

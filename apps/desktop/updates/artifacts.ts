@@ -1,0 +1,113 @@
+// Which file is the installer of a version. Everything that a release host says is data: only an address that follows
+// the rules is ever fetched.
+import { buildSettings } from "@tidewell/types";
+import { parseUrl } from "../../server/platform/base/http-url.ts";
+import type { Flavor, UpdatedApp } from "./channels.ts";
+import { manifestChannelOf, releaseFolderUrl } from "./channels.ts";
+import { stableVersion } from "./versions.ts";
+
+export interface RecoveryArtifact {
+  version: string;
+  platform: string;
+  arch: string;
+  distribution: string;
+  url: string;
+  /** In base64. */
+  sha512: string;
+}
+
+export type RecoveryTarget = Pick<UpdatedApp, "platform" | "arch" | "distribution">;
+
+/** An entry of a manifest: whatever stands under the file, as text. */
+export type ManifestEntry = Record<string, string> & { url: string };
+
+const SYSTEMS: Record<string, { name: string; extension: string }> = {
+  darwin: { name: "mac", extension: ".dmg" },
+  win32: { name: "win", extension: ".exe" },
+  linux: { name: "linux", extension: ".AppImage" },
+};
+const ARCHITECTURES = ["arm64", "x64"];
+const FLAVORS: Record<Flavor, string> = { public: "", cloud: "cloud-", enterprise: "enterprise-" };
+
+export function recoveryManifestName({ platform, arch, distribution }: RecoveryTarget): string {
+  const channel = manifestChannelOf(distribution);
+  if (platform === "darwin") return `${channel}-mac.yml`;
+  if (platform === "win32") return `${channel}.yml`;
+  return `${channel}-linux${arch === "arm64" ? "-arm64" : ""}.yml`;
+}
+
+/** Line by line, by indentation: what stands at the top of a manifest must not be taken for a file's. */
+export function parseRecoveryManifest(raw: string): ManifestEntry[] {
+  const entries: ManifestEntry[] = [];
+  for (const line of raw.split(/\r?\n/)) {
+    const [, url] = /^\s*-\s+url:\s*(\S.*)$/.exec(line) ?? [];
+    if (url) entries.push(Object.assign(Object.create(null), { url: unquoted(url) }));
+    const [, key, value] = /^\s{4}([a-z][\w-]*):\s*(\S.*)$/i.exec(line) ?? [];
+    const entry = entries.at(-1);
+    if (entry && key && value) entry[key] = unquoted(value);
+  }
+  return entries;
+}
+
+export function selectRecoveryArtifact(
+  entries: readonly ManifestEntry[],
+  { version: rawVersion, platform, arch, distribution }: RecoveryTarget & { version: unknown },
+): RecoveryArtifact | undefined {
+  const version = stableVersion(rawVersion);
+  const system = SYSTEMS[platform];
+  if (!version || !system) return undefined;
+  const token = `-${architectureName(platform, arch)}-`;
+  const folder = `${releaseFolderUrl(version)}/`;
+  for (const { url: given, sha512 = "" } of entries) {
+    const isCandidate = given.includes(token) && given.endsWith(system.extension) && sha512.trim() !== "";
+    const url = isCandidate && URL.canParse(given, folder) ? new URL(given, folder).href : "";
+    if (!url.startsWith(folder)) continue;
+    const artifact = { version, platform, arch, distribution, url, sha512: sha512.trim() };
+    return validRecoveryArtifactIdentity(artifact) ? artifact : undefined;
+  }
+  return undefined;
+}
+
+/** Whether this address can only be that version's installer. */
+export function validRecoveryArtifactIdentity(artifact: RecoveryArtifact): boolean {
+  const { version, platform, arch, distribution, url: address, sha512 } = artifact;
+  const url = parseUrl(address);
+  const isKnown =
+    Object.hasOwn(SYSTEMS, platform) && ARCHITECTURES.includes(arch) && Object.hasOwn(FLAVORS, distribution);
+  const isComplete = stableVersion(version) === version && sha512.trim() !== "";
+  if (!isKnown || !isComplete || url?.protocol !== "https:") return false;
+  if (isSelfHosted(artifact)) return url.pathname === `/win/stable/Velmora-Setup-${version}.exe`;
+  const folder = new URL(`${releaseFolderUrl(version)}/`);
+  if (url.host !== folder.host || !url.pathname.startsWith(folder.pathname)) return false;
+  return url.pathname.split("/").at(-1) === installerName(artifact);
+}
+
+/** The release host has one installer for all: the public one for Windows. */
+export function isOpenedHere(
+  { platform, distribution }: RecoveryTarget,
+  artifact: RecoveryArtifact,
+): boolean {
+  return !isSelfHosted(artifact) || (platform === "win32" && distribution === "public");
+}
+
+export function installerFileName({ url }: Pick<RecoveryArtifact, "url">): string {
+  return new URL(url).pathname.split("/").at(-1) ?? "";
+}
+
+function isSelfHosted({ url }: Pick<RecoveryArtifact, "url">): boolean {
+  return parseUrl(url)?.host === new URL(buildSettings().releaseOrigin).host;
+}
+
+function installerName({ version, platform, arch, distribution }: RecoveryArtifact): string {
+  const system = SYSTEMS[platform];
+  const flavor = Object.entries(FLAVORS).find(([name]) => name === distribution)?.[1] ?? "";
+  return `tidewell-${flavor}${system?.name}-${architectureName(platform, arch)}-${version}${system?.extension}`;
+}
+
+function architectureName(platform: string, arch: string): string {
+  return platform === "linux" && arch === "x64" ? "x86_64" : arch;
+}
+
+function unquoted(value: string): string {
+  return value.trim().replace(/^['"]/, "").replace(/['"]$/, "");
+}

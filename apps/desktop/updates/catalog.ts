@@ -1,0 +1,140 @@
+// What release hosts offer for the way back to an earlier version.
+import { deadlineSignal } from "../../server/platform/base/deadline.ts";
+import { parseUrl } from "../../server/platform/base/http-url.ts";
+import {
+  asText,
+  ensurePlainObject,
+  isText,
+  withoutTrailingSlashes,
+} from "../../server/platform/base/util.ts";
+import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import {
+  parseRecoveryManifest,
+  type RecoveryArtifact,
+  recoveryManifestName,
+  selectRecoveryArtifact,
+  validRecoveryArtifactIdentity,
+} from "./artifacts.ts";
+import { releaseFolderUrl, type UpdatedApp } from "./channels.ts";
+import { compareVersions, type Order, stableVersion } from "./versions.ts";
+
+export interface CatalogEntry {
+  version: string;
+  url: string;
+  sha512: string;
+}
+
+export interface RecoveryRelease {
+  id: string;
+  version: string;
+  marking: "current" | "previous" | null;
+  artifact: RecoveryArtifact;
+  /** Of an installer that is here already. */
+  cachedFilePath: string | null;
+}
+
+/** A hanging host must not hold up everything that waits behind it. */
+const LIMIT_MS = 30_000;
+const MAX_BYTES = 4 * 1024 * 1024;
+
+/** Nothing when there is none, or when any of it can't be read. */
+export async function loadVelmoraRecoveryCatalog(
+  { recoveryFeed }: UpdatedApp,
+  fetchImpl: Transport,
+): Promise<CatalogEntry[] | undefined> {
+  const releases = recoveryFeed && (await fetchReleases(recoveryFeed, fetchImpl).catch(() => undefined));
+  if (!releases) return undefined;
+  const entries = releases.map(({ version, url, sha512 }) => ({
+    version: asText(version).trim(),
+    url: isText(url) ? parseUrl(url)?.href : "",
+    sha512: asText(sha512).trim(),
+  }));
+  if (entries.some(({ url }) => url === undefined)) return undefined;
+  return entries.flatMap(({ url, ...entry }) =>
+    url && entry.sha512 && stableVersion(entry.version) ? [{ ...entry, url }] : [],
+  );
+}
+
+/** Asks anew each time. */
+export async function resolveRecoveryArtifact(
+  app: UpdatedApp,
+  version: string,
+  fetchImpl: Transport,
+): Promise<RecoveryArtifact | undefined> {
+  try {
+    const { recoveryFeed, platform, arch, distribution } = app;
+    if (!recoveryFeed) {
+      const url = `${releaseFolderUrl(version)}/${recoveryManifestName(app)}`;
+      const manifest = await fetchText(fetchImpl, url, "text/yaml, text/plain, */*");
+      return selectRecoveryArtifact(parseRecoveryManifest(manifest), { ...app, version });
+    }
+    const releases = await fetchReleases(recoveryFeed, fetchImpl);
+    const { url, sha512 } = releases.find((entry) => asText(entry.version).trim() === version) ?? {};
+    if (!isText(url) || !isText(sha512)) return undefined;
+    const target = { version, platform, arch, distribution };
+    const artifact = { ...target, url: new URL(url).href, sha512: sha512.trim() };
+    return validRecoveryArtifactIdentity(artifact) ? artifact : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export interface ReleaseChoice {
+  versions: readonly unknown[];
+  currentVersion?: unknown;
+  previousVersion?: unknown;
+  /** What the organisation allows. */
+  minimumVersion?: unknown;
+  allowedVersions?: unknown;
+  resolveArtifact(version: string): Promise<(RecoveryArtifact & { cachedFilePath?: string }) | undefined>;
+  limit?: number;
+}
+
+/** The newest first. One that can't be had is left out, and no older one takes its place. */
+export async function compatibleRecoveryReleases(choice: ReleaseChoice): Promise<RecoveryRelease[]> {
+  const { versions, allowedVersions, resolveArtifact, limit = 5 } = choice;
+  const [current, previous, minimum] = [
+    choice.currentVersion,
+    choice.previousVersion,
+    choice.minimumVersion,
+  ].map(stableVersion);
+  const allowed = Array.isArray(allowedVersions) ? new Set(allowedVersions.map(stableVersion)) : undefined;
+  const offered = new Set(versions.map(stableVersion).filter((version) => version !== null));
+  const kept = [...offered]
+    .filter((version) => !minimum || compareStableVersions(version, minimum) !== -1)
+    .filter((version) => !allowed || allowed.has(version))
+    .sort((one, other) => compareStableVersions(other, one) ?? 0)
+    .slice(0, limit);
+  const releases: RecoveryRelease[] = [];
+  for (const version of kept) {
+    const found = await resolveArtifact(version);
+    if (!found) continue;
+    const { cachedFilePath = null, ...artifact } = found;
+    const marking = version === current ? "current" : version === previous ? "previous" : null;
+    releases.push({ id: version, version, marking, artifact, cachedFilePath });
+  }
+  return releases;
+}
+
+/** Null when either of them is no stable version. */
+export function compareStableVersions(left: unknown, right: unknown): Order | null {
+  const [one, other] = [stableVersion(left), stableVersion(right)];
+  return one && other ? compareVersions(one, other) : null;
+}
+
+async function fetchReleases(feed: string, fetchImpl: Transport) {
+  const url = `${withoutTrailingSlashes(feed)}/velmora-releases.json`;
+  const { releases } = ensurePlainObject(
+    JSON.parse(await fetchText(fetchImpl, url, "application/json, */*")),
+  );
+  return Array.isArray(releases) ? releases.map(ensurePlainObject) : [];
+}
+
+async function fetchText(fetchImpl: Transport, url: string, accept: string): Promise<string> {
+  const response = await fetchImpl(url, { headers: { Accept: accept }, signal: deadlineSignal(LIMIT_MS) });
+  if (!response.ok) throw new Error(`${url} answered ${response.status}`);
+  const bytes = await readBoundedBody(response.body, MAX_BYTES);
+  if (!bytes) throw new Error(`${url} is too long`);
+  return bytes.toString();
+}

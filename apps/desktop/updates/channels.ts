@@ -1,0 +1,138 @@
+// Which releases a copy of the app follows, and where it finds them.
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { buildSettings } from "@tidewell/types";
+import { errorMessage } from "../../server/platform/base/errors.ts";
+import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { ensurePlainObject, withoutTrailingSlashes } from "../../server/platform/base/util.ts";
+import type { UpdateClient } from "../shell/index.ts";
+import { compareVersions, stableVersion } from "./versions.ts";
+
+export type ReleaseChannel = "stable" | "alpha";
+export type Flavor = "public" | "cloud" | "enterprise";
+
+/** The running copy of the app. */
+export interface UpdatedApp {
+  userData: string;
+  home: string;
+  version: string;
+  isPackaged: boolean;
+  platform: string;
+  arch: string;
+  /** An x64 build on an arm64 Mac. */
+  isTranslated?: boolean;
+  distribution: Flavor;
+  /** Has every release of all systems; without it, each version has a place of its own. */
+  recoveryFeed: string | null;
+}
+
+export interface ChannelState {
+  channel: ReleaseChannel;
+  feedUrl: string;
+  currentVersion: string;
+}
+
+export const SHIP_IT_DEFAULTS_DOMAIN = "com.marblefinch.tidewell.ShipIt";
+
+/** The name under which a feed has the releases of a distribution. */
+export function manifestChannelOf(distribution: Flavor): string {
+  return distribution === "public" ? "latest" : distribution;
+}
+
+/** Only public builds for macOS have an alpha. */
+export function normalizeUpdaterChannel(value: unknown, app: Pick<UpdatedApp, "platform" | "distribution">) {
+  const hasAlpha = app.platform === "darwin" && app.distribution === "public";
+  return value === "alpha" && hasAlpha ? "alpha" : "stable";
+}
+
+export async function readUpdaterChannel(app: UpdatedApp): Promise<ReleaseChannel> {
+  const text = await readBoundedRegularTextFile(channelPath(app), { maxBytes: 65_536 }).catch(() => "null");
+  try {
+    return normalizeUpdaterChannel(ensurePlainObject(JSON.parse(text)).channel, app);
+  } catch {
+    return "stable";
+  }
+}
+
+export async function writeUpdaterChannel(app: UpdatedApp, value: unknown): Promise<ReleaseChannel> {
+  const channel = normalizeUpdaterChannel(value, app);
+  await writeFileAtomic(channelPath(app), jsonFileText({ channel, writtenAt: new Date().toISOString() }));
+  return channel;
+}
+
+export function updaterFeedUrl(channel: ReleaseChannel): string {
+  return `${buildSettings().releaseOrigin}/win/${channel}`;
+}
+
+/** The folder with the files of one version. */
+export function releaseFolderUrl(version: string): string {
+  return `${buildSettings().upstreamReleaseRoot}/releases/download/v${version}`;
+}
+
+/** Where exactly this version can be had. What the feed there really offers is for the caller to check. */
+export function targetedStableUpdaterFeed(
+  { version: current, recoveryFeed }: Pick<UpdatedApp, "version" | "recoveryFeed">,
+  target: unknown,
+  { allowOlder = false } = {},
+): string {
+  const version = stableVersion(target);
+  if (!version) throw new Error("Target update version must use the stable x.y.z format.");
+  const order = compareVersions(version, current);
+  if (order === null) throw new Error("Installed version could not be validated for a targeted update.");
+  if (order === 0 && allowOlder) {
+    throw new Error("Recovery target version must differ from the installed version.");
+  }
+  if (order <= 0 && !allowOlder) {
+    throw new Error("Target update version must be newer than the installed version.");
+  }
+  return recoveryFeed ? withoutTrailingSlashes(recoveryFeed) : releaseFolderUrl(version);
+}
+
+export interface FeedChoice {
+  channel: ReleaseChannel;
+  target?: string | null;
+  /** For the way back to an earlier version. */
+  allowOlder?: boolean;
+}
+
+export function updaterChannelState(
+  app: UpdatedApp,
+  { channel, target, allowOlder }: FeedChoice,
+): ChannelState {
+  const feedUrl = target ? targetedStableUpdaterFeed(app, target, { allowOlder }) : updaterFeedUrl(channel);
+  return { channel, feedUrl, currentVersion: app.version };
+}
+
+export function applyUpdaterFeed(app: UpdatedApp, client: UpdateClient, choice: FeedChoice): ChannelState {
+  const { channel, target, allowOlder = false } = choice;
+  if (target && channel !== "stable") {
+    throw new Error("Version-specific update feeds are supported only on the stable channel.");
+  }
+  const state = updaterChannelState(app, choice);
+  client.allowPrerelease = channel === "alpha";
+  // Who leaves the alpha hears of the latest release, although it comes before the installed build.
+  client.allowDowngrade = channel === "stable" && (!target || allowOlder);
+  client.setFeed({ url: state.feedUrl, channel: manifestChannelOf(app.distribution) });
+  return state;
+}
+
+/** The install helper of macOS gives up for good after too many attempts, unless what it remembers is removed. */
+export function staleUpdaterStatePaths(
+  { platform, home }: Pick<UpdatedApp, "platform" | "home">,
+  domain = SHIP_IT_DEFAULTS_DOMAIN,
+): string[] {
+  return platform === "darwin" ? [join(home, "Library/Caches", domain)] : [];
+}
+
+export async function cleanStaleUpdaterState(app: UpdatedApp): Promise<void> {
+  for (const path of staleUpdaterStatePaths(app)) {
+    await rm(path, { recursive: true, force: true }).catch((error) =>
+      console.warn("[updater] failed to clean stale state", path, errorMessage(error)),
+    );
+  }
+}
+
+function channelPath({ userData }: UpdatedApp): string {
+  return join(userData, "updater-channel.v1.json");
+}

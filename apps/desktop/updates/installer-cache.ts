@@ -1,0 +1,128 @@
+// Keeps the installer of one good version, so that the way back needs no network.
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { mkdir, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { asText, ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { downloadVerified, type VerifiedDownload } from "../shell/index.ts";
+import {
+  installerFileName,
+  type RecoveryArtifact,
+  type RecoveryTarget,
+  validRecoveryArtifactIdentity,
+} from "./artifacts.ts";
+import type { UpdatedApp } from "./channels.ts";
+import { stableVersion } from "./versions.ts";
+
+export interface CachedInstaller {
+  artifact: RecoveryArtifact;
+  filePath: string;
+}
+
+type Owner = Pick<UpdatedApp, "userData">;
+
+const METADATA = "metadata.json";
+
+/** In place of the one that is there, which stays when anything fails. The path of the installer. */
+export async function cacheVerifiedRecoveryArtifact(
+  app: Owner,
+  artifact: RecoveryArtifact,
+  fetchArtifact: VerifiedDownload["fetch"],
+): Promise<string> {
+  const { cache, staging, backup } = foldersOf(app);
+  const fileName = installerFileName(artifact);
+  const { url, sha512 } = artifact;
+  await rm(staging, { recursive: true, force: true });
+  await mkdir(staging, { recursive: true, mode: 0o700 });
+  try {
+    await downloadVerified({
+      url,
+      sha512,
+      path: join(staging, fileName),
+      fetch: fetchArtifact,
+      refuse: (status) => new Error(`Recovery download failed with HTTP ${status}.`),
+      mismatch: () => new Error("Recovery installer checksum did not match its signed manifest."),
+    });
+    const { version, platform, arch, distribution } = artifact;
+    const metadata = { version, platform, arch, distribution, url, sha512, checksum: sha512, fileName };
+    await writeFileAtomic(join(staging, METADATA), jsonFileText(metadata));
+  } catch (error) {
+    await rm(staging, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
+  await rm(backup, { recursive: true, force: true });
+  const hasBackup = await rename(cache, backup).then(
+    () => true,
+    () => false,
+  );
+  try {
+    await rename(staging, cache);
+  } catch (error) {
+    if (hasBackup) await rename(backup, cache).catch(() => {});
+    throw error;
+  }
+  await rm(backup, { recursive: true, force: true });
+  return join(cache, fileName);
+}
+
+/** Whether these are still the bytes that were announced. */
+export async function verifyCachedRecoveryArtifact(
+  filePath: string,
+  artifact: RecoveryArtifact,
+): Promise<boolean> {
+  if (!validRecoveryArtifactIdentity(artifact)) return false;
+  const stored = await readMetadata(dirname(filePath));
+  const isSame = (["version", "platform", "arch", "distribution", "url", "sha512"] as const).every(
+    (key) => stored[key] === artifact[key],
+  );
+  const name = basename(filePath);
+  if (!isSame || stored.fileName !== name || installerFileName(artifact) !== name) return false;
+  return (await digestOf(filePath)) === artifact.sha512;
+}
+
+export async function readCachedRecoveryArtifact(
+  app: Owner,
+  expected: RecoveryTarget,
+): Promise<CachedInstaller | undefined> {
+  const { cache, backup } = foldersOf(app);
+  // A replacement that was cut short has left the old one aside.
+  for (const folder of [cache, backup]) {
+    const stored = await readMetadata(folder);
+    const { platform, arch, distribution } = expected;
+    const artifact = {
+      version: stableVersion(stored.version) ?? "",
+      platform,
+      arch,
+      distribution,
+      url: asText(stored.url),
+      sha512: asText(stored.sha512),
+    };
+    const fileName = asText(stored.fileName);
+    if (!fileName || fileName !== basename(fileName)) continue;
+    const filePath = join(folder, fileName);
+    if (await verifyCachedRecoveryArtifact(filePath, artifact)) return { artifact, filePath };
+  }
+  return undefined;
+}
+
+async function readMetadata(folder: string) {
+  const text = await readBoundedRegularTextFile(join(folder, METADATA), { maxBytes: 65_536 }).catch(() => "");
+  return ensurePlainObject(parseJsonOrNothing(text));
+}
+
+async function digestOf(path: string): Promise<string | undefined> {
+  const hash = createHash("sha512");
+  try {
+    for await (const chunk of createReadStream(path)) hash.update(chunk);
+    return hash.digest("base64");
+  } catch {
+    return undefined;
+  }
+}
+
+function foldersOf({ userData }: Owner) {
+  const cache = join(userData, "app-recovery-cache");
+  return { cache, staging: `${cache}.staging`, backup: `${cache}.backup` };
+}

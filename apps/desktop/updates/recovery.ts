@@ -1,0 +1,204 @@
+// The way back to an earlier version. The page names a version and nothing more: which installer that is, and whether
+// its bytes are right, is decided here, and anew at the moment of use.
+import { errorMessage } from "../../server/platform/base/errors.ts";
+import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import type { Transport } from "../../server/platform/http/transports.ts";
+import type { UpdateClient } from "../shell/index.ts";
+import { isOpenedHere, type RecoveryArtifact } from "./artifacts.ts";
+import {
+  compareStableVersions,
+  compatibleRecoveryReleases,
+  loadVelmoraRecoveryCatalog,
+  type RecoveryRelease,
+  resolveRecoveryArtifact,
+} from "./catalog.ts";
+import { applyUpdaterFeed, readUpdaterChannel, type UpdatedApp } from "./channels.ts";
+import { type EvaluationRelease, evalRecoveryReleases } from "./evaluation.ts";
+import {
+  type RecoveryState,
+  readRecoveryState,
+  recordHealthyVersion,
+  recoveryVersionMarkers,
+} from "./healthy-record.ts";
+import {
+  type CachedInstaller,
+  cacheVerifiedRecoveryArtifact,
+  readCachedRecoveryArtifact,
+  verifyCachedRecoveryArtifact,
+} from "./installer-cache.ts";
+import type { Updater } from "./updater.ts";
+import { compareVersions, stableVersion } from "./versions.ts";
+
+export interface RecoveryOptions {
+  app: UpdatedApp;
+  /** The network as the shell knows it. */
+  fetch: Transport;
+  /** Opens a file with the system's program for it; answers why it could not, or nothing. */
+  openFile(path: string): Promise<string>;
+  updater: Pick<Updater, "ensureClient" | "downloadAndStage" | "preventPendingInstall">;
+  env?: NodeJS.ProcessEnv;
+}
+
+export type RecoveryCommandResult =
+  | { ok: true; action: "install" | "eval" }
+  | { ok: true; action: "installer"; message: string }
+  | { ok: false; reason: string };
+
+type Candidate = RecoveryRelease | EvaluationRelease;
+
+const INSTALLER_OPEN: RecoveryCommandResult = {
+  ok: true,
+  action: "installer",
+  message: "The verified installer is open. Follow the operating system steps to finish.",
+};
+const NOT_LISTED = "That recovery version is no longer available. Retry the release list.";
+const NOT_OPENED = "This package cannot open the recovery installer.";
+
+/** `use` and `restorePrevious` must come one after another with the updater's operations; `index.ts` sees to that. */
+export class Recovery {
+  readonly #options: RecoveryOptions;
+  readonly #app: UpdatedApp;
+  #candidates: Candidate[] = [];
+  /** What evaluations have chosen. */
+  readonly #witness = {
+    installRequests: [] as { version: string; artifactUrl: string }[],
+    openedArtifactUrls: [] as string[],
+    quitRequested: false,
+  };
+
+  constructor(options: RecoveryOptions) {
+    this.#options = options;
+    this.#app = options.app;
+  }
+
+  recordHealthy(): Promise<RecoveryState> {
+    return recordHealthyVersion(this.#app, this.#app.version);
+  }
+
+  async list(policy: unknown) {
+    this.#candidates = evalRecoveryReleases(this.#env, this.#app) ?? (await this.#listReleases(policy));
+    return {
+      ok: true,
+      releases: this.#candidates.map(({ id, version, marking }) => ({ id, version, marking })),
+    };
+  }
+
+  async use(id: unknown): Promise<RecoveryCommandResult> {
+    const version = stableVersion(id);
+    const candidate = this.#candidates.find((one) => one.id === version);
+    if (!candidate) return refuse(NOT_LISTED);
+    if ("eval" in candidate) return this.#witnessUse(candidate);
+    if (compareStableVersions(candidate.version, this.#app.version) === 0) {
+      return refuse("That version is already installed.");
+    }
+    const { artifact, cachedFilePath } = candidate;
+    if (cachedFilePath) {
+      const unverified = "The cached recovery installer could not be verified. Retry while online.";
+      return this.#open(cachedFilePath, artifact, unverified);
+    }
+    const fresh = await resolveRecoveryArtifact(this.#app, candidate.version, this.#options.fetch);
+    if (!fresh || fresh.url !== artifact.url || fresh.sha512 !== artifact.sha512) {
+      return refuse("This installer could not be verified. Refresh the list and try again.");
+    }
+    const client = await this.#options.updater.ensureClient();
+    try {
+      return await (client ? this.#install(client, fresh.version) : this.#download(fresh));
+    } catch (error) {
+      if (client) this.#options.updater.preventPendingInstall(client);
+      return refuse(errorMessage(error));
+    }
+  }
+
+  async restorePrevious(): Promise<RecoveryCommandResult> {
+    const previous = this.#candidates.find(({ marking }) => marking === "previous");
+    return previous ? this.use(previous.id) : refuse("No verified previous version is available.");
+  }
+
+  evalSnapshot() {
+    return { candidates: this.#candidates, releases: this.#candidates, ...this.#witness };
+  }
+
+  /** For the way back from the update that comes next. Only of a version that has started well. */
+  async keepCurrentRelease(): Promise<CachedInstaller | undefined> {
+    const version = stableVersion(this.#app.version);
+    if (!version || (await readRecoveryState(this.#app)).currentVersion !== version) return undefined;
+    const cached = await readCachedRecoveryArtifact(this.#app, this.#app);
+    if (cached?.artifact.version === version) return cached;
+    const artifact = await resolveRecoveryArtifact(this.#app, version, this.#options.fetch);
+    if (!artifact || !isOpenedHere(this.#app, artifact)) return undefined;
+    const filePath = await cacheVerifiedRecoveryArtifact(this.#app, artifact, this.#options.fetch);
+    return { artifact, filePath };
+  }
+
+  get #env(): NodeJS.ProcessEnv {
+    return this.#options.env ?? process.env;
+  }
+
+  async #listReleases(policy: unknown): Promise<RecoveryRelease[]> {
+    const app = this.#app;
+    const { versions, minimumVersion, allowedVersions } = ensurePlainObject(policy);
+    const known = await readRecoveryState(app);
+    const found = await readCachedRecoveryArtifact(app, app);
+    const cached = found && isOpenedHere(app, found.artifact) ? found : undefined;
+    const named = Array.isArray(versions) ? versions : [];
+    const catalog = app.recoveryFeed
+      ? ((await loadVelmoraRecoveryCatalog(app, this.#options.fetch)) ?? []).map(({ version }) => version)
+      : named;
+    return compatibleRecoveryReleases({
+      versions: [
+        ...catalog,
+        app.version,
+        known.currentVersion,
+        known.previousVersion,
+        cached?.artifact.version,
+      ],
+      ...recoveryVersionMarkers(app.version, known),
+      minimumVersion,
+      allowedVersions,
+      resolveArtifact: async (version) => {
+        if (cached?.artifact.version === version)
+          return { ...cached.artifact, cachedFilePath: cached.filePath };
+        // Without a catalog there is no network either.
+        return catalog.length > 0 ? resolveRecoveryArtifact(app, version, this.#options.fetch) : undefined;
+      },
+    });
+  }
+
+  #witnessUse({ version, artifact: { url } }: EvaluationRelease): RecoveryCommandResult {
+    if (this.#env.TIDEWELL_EVAL_RECOVERY_CANDIDATES) {
+      this.#witness.installRequests.push({ version, artifactUrl: url });
+    } else {
+      this.#witness.openedArtifactUrls.push(url);
+    }
+    return { ok: true, action: "eval" };
+  }
+
+  async #install(client: UpdateClient, target: string): Promise<RecoveryCommandResult> {
+    const channel = await readUpdaterChannel(this.#app);
+    applyUpdaterFeed(this.#app, client, { channel, target, allowOlder: true });
+    const found = await client.check();
+    if (compareVersions(found?.version, target) !== 0) {
+      throw new Error("Recovery manifest resolved to a different version.");
+    }
+    if (!stableVersion(this.#app.version)) throw new Error("Installed version could not be validated.");
+    await this.#options.updater.downloadAndStage(client, target);
+    client.quitAndInstall();
+    return { ok: true, action: "install" };
+  }
+
+  async #download(artifact: RecoveryArtifact): Promise<RecoveryCommandResult> {
+    if (!isOpenedHere(this.#app, artifact)) return refuse(NOT_OPENED);
+    const path = await cacheVerifiedRecoveryArtifact(this.#app, artifact, this.#options.fetch);
+    return this.#open(path, artifact, "The downloaded recovery installer could not be verified.");
+  }
+
+  async #open(path: string, artifact: RecoveryArtifact, unverified: string): Promise<RecoveryCommandResult> {
+    if (!(await verifyCachedRecoveryArtifact(path, artifact))) return refuse(unverified);
+    const problem = await this.#options.openFile(path);
+    return problem ? refuse(problem) : INSTALLER_OPEN;
+  }
+}
+
+function refuse(reason: string): RecoveryCommandResult {
+  return { ok: false, reason };
+}

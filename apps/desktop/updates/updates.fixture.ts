@@ -1,0 +1,94 @@
+// An update client that does what a test wants, and the release host that the recovery asks.
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished, vi } from "vitest";
+import {
+  type BridgeHandler,
+  Emitter,
+  type NativeUpdater,
+  type UpdateClientEvents,
+  type UpdateInfo,
+} from "../shell/index.ts";
+import type { UpdatedApp } from "./channels.ts";
+import { createUpdates, type UpdatesOptions } from "./index.ts";
+
+class Native extends Emitter<{ "update-downloaded": unknown; error: unknown }> implements NativeUpdater {
+  feed = 0;
+  feedUrl = () => `http://127.0.0.1:1/${this.feed}`;
+  check = vi.fn(() => this.ready());
+  ready(feed = this.feed) {
+    this.emit("update-downloaded", `http://127.0.0.1:1/${feed}/app.zip`);
+  }
+}
+
+export class FakeClient extends Emitter<UpdateClientEvents> {
+  allowPrerelease = false;
+  allowDowngrade = false;
+  installOnQuit = false;
+  found: string | undefined;
+  offer: UpdateInfo | Error = { version: "1.0.1" };
+  readonly native = new Native();
+  readonly feeds: { url: string; channel?: string }[] = [];
+  readonly downloads: (string | undefined)[] = [];
+  readonly quitAndInstall = vi.fn();
+  downloadFailure: Error | undefined;
+
+  setFeed(feed: { url: string; channel?: string }) {
+    this.feeds.push(feed);
+  }
+
+  async check() {
+    if (this.offer instanceof Error) throw this.offer;
+    this.found = this.offer.version;
+    return this.offer;
+  }
+
+  async download() {
+    if (this.downloadFailure) throw this.downloadFailure;
+    this.downloads.push(this.found);
+    this.native.feed += 1;
+  }
+}
+
+export async function createTestUpdates(
+  app: Partial<UpdatedApp> = {},
+  options: Partial<Pick<UpdatesOptions, "fetch" | "env" | "nativeStagingTimeoutMs">> = {},
+) {
+  const userData = await mkdtemp(join(tmpdir(), "tidewell-updates-"));
+  onTestFinished(() => rm(userData, { recursive: true, force: true }));
+  const client = new FakeClient();
+  const opened: string[] = [];
+  const problem = { text: "" };
+  const open = (changes: Partial<UpdatedApp> = {}) => {
+    const handlers = new Map<string, BridgeHandler>();
+    createUpdates({
+      app: {
+        userData,
+        home: userData,
+        version: "1.0.0",
+        isPackaged: true,
+        platform: "linux",
+        arch: "x64",
+        distribution: "public",
+        recoveryFeed: "https://releases.tidewell.example/win/stable/",
+        ...app,
+        ...changes,
+      },
+      loadUpdateClient: async () => client,
+      fetch: async () => new Response(null, { status: 503 }),
+      async openFile(path) {
+        opened.push(path);
+        return problem.text;
+      },
+      tellProgress: () => {},
+      env: {},
+      ...options,
+    }).requests({ handle: (name, handler) => void handlers.set(name, handler) });
+    // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the commands answer
+    return async (name: string, ...args: unknown[]): Promise<any> =>
+      // Nobody looks at who asks.
+      Reflect.apply(handlers.get(`tidewell:${name}`) ?? (() => {}), undefined, [undefined, ...args]);
+  };
+  return { userData, client, opened, problem, open, ask: open() };
+}

@@ -1,0 +1,51 @@
+// The organisation's Automations that run on this computer, as the desktop app tells of them.
+import type { DesktopBridge } from "../host/bridge.ts";
+import type { Store } from "./state.ts";
+
+/** The sign of conversations that an Automation has begun. */
+const TITLE = /^Automation: /;
+
+export function isOfAutomation(title: string | undefined): boolean {
+  return title !== undefined && TITLE.test(title);
+}
+
+type AutomationBridge = Pick<DesktopBridge, "invokeDesktop" | "automationRunner">;
+
+export class Automations {
+  readonly #desktop: AutomationBridge;
+  readonly #store: Store;
+
+  constructor(desktop: AutomationBridge, store: Store) {
+    this.#desktop = desktop;
+    this.#store = store;
+  }
+
+  watch(): void {
+    const read = () => void this.#read().catch(() => {});
+    this.#desktop.automationRunner.onCredentialRejected(read);
+    window.addEventListener("tidewell:automation-runner:activity", read);
+    read();
+  }
+
+  /**
+   * For development programs, which stand in for an organisation on this computer. Any other address would be a way
+   * to have strangers send prompts.
+   */
+  async connect(configuration: { baseUrl: string; token: string; runnerId: string }): Promise<boolean> {
+    const { baseUrl } = configuration;
+    const host = URL.canParse(baseUrl) ? new URL(baseUrl).hostname : "";
+    if (!["127.0.0.1", "localhost", "[::1]"].includes(host)) return false;
+    await this.#desktop.invokeDesktop("automationRunnerConfigure", configuration);
+    await this.#read();
+    return true;
+  }
+
+  async disconnect(): Promise<void> {
+    await this.#desktop.invokeDesktop("automationRunnerConfigure", null);
+    await this.#read();
+  }
+
+  async #read(): Promise<void> {
+    this.#store.set({ automations: await this.#desktop.invokeDesktop("automationRunnerActivity") });
+  }
+}

@@ -1,0 +1,117 @@
+import { readSnapshot, record, type ThreadSnapshot, text } from "./snapshot.ts";
+
+export interface HeadlessThreadOptions {
+  /** Of the local server, without a slash at its end. */
+  baseUrl: string;
+  token: string;
+  workspaceId: string;
+  /** Every request goes through it. */
+  fetch: (url: string, init: RequestInit) => Promise<Response>;
+}
+
+export interface ThreadModel {
+  providerId: string;
+  modelId: string;
+  variant?: string;
+}
+
+export interface NewThread {
+  title: string;
+  /** Without one the thread waits for a person. */
+  prompt?: string;
+  /** The engine's own choice without one. */
+  model?: ThreadModel;
+  signal: AbortSignal;
+  /** The engine may be at work on a prompt that nobody has confirmed: it is then told to stop. */
+  abortUnanswered?: boolean;
+}
+
+/** It sets no time limits: callers end what takes too long by their signals. */
+export interface HeadlessThreadClient {
+  /** `started` says whether there was a prompt. */
+  createThread(thread: NewThread): Promise<{ id: string; started: boolean }>;
+  /** `limit` is that of the messages, the newest of which are given. */
+  getThreadSnapshot(
+    threadId: string,
+    options: { signal: AbortSignal; limit: number },
+  ): Promise<ThreadSnapshot>;
+  /** Ends what the agent does; the thread and its messages stay. */
+  abortThread(threadId: string): Promise<void>;
+}
+
+/** The server has refused. */
+export class ThreadRequestError extends Error {
+  readonly status: number;
+
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+  }
+}
+
+export function createHeadlessThreadClient(options: HeadlessThreadOptions): HeadlessThreadClient {
+  const { baseUrl, token, workspaceId, fetch } = options;
+  const mount = `${baseUrl}/workspace/${encodeURIComponent(workspaceId)}/opencode/session`;
+  const at = (threadId: string) => `/${encodeURIComponent(threadId)}`;
+
+  const ask = async (method: string, path: string, signal: AbortSignal, body?: object): Promise<unknown> => {
+    const type = { "Content-Type": "application/json" };
+    const response = await fetch(`${mount}${path}`, {
+      method,
+      headers: { Accept: "application/json", Authorization: `Bearer ${token}`, ...(body && type) },
+      body: body && JSON.stringify(body),
+      redirect: "error",
+      signal,
+    });
+    if (response.ok) return parse(await response.text());
+    // Once the server has refused, that is the outcome, whatever becomes of the explanation.
+    const { message } = record(parse(await response.text().catch(() => "")));
+    throw new ThreadRequestError(response.status, text(message) || `Request returned ${response.status}`);
+  };
+  const abortThread = async (threadId: string) => {
+    // Its own signal: the caller's has fired by then.
+    await ask("POST", `${at(threadId)}/abort`, new AbortController().signal);
+  };
+
+  return {
+    async createThread({ title, prompt, model, signal, abortUnanswered }) {
+      const id = text(record(await ask("POST", "", signal, { title })).id);
+      if (!id) throw new Error("The engine opened no thread.");
+      if (!prompt) return { id, started: false };
+      try {
+        await ask("POST", `${at(id)}/prompt_async`, signal, promptBody(prompt, model));
+      } catch (error) {
+        const isAnswered = error instanceof ThreadRequestError;
+        if (abortUnanswered && !isAnswered) abortThread(id).catch(() => {});
+        throw error;
+      }
+      return { id, started: true };
+    },
+    async getThreadSnapshot(threadId, { signal, limit }) {
+      const answers = await Promise.all([
+        ask("GET", at(threadId), signal),
+        ask("GET", `${at(threadId)}/message?limit=${limit}`, signal),
+        ask("GET", `${at(threadId)}/todo`, signal),
+        ask("GET", "/status", signal),
+      ]);
+      return readSnapshot(threadId, answers);
+    },
+    abortThread,
+  };
+}
+
+function promptBody(prompt: string, model: ThreadModel | undefined) {
+  return {
+    ...(model && { model: { providerID: model.providerId, modelID: model.modelId } }),
+    ...(model?.variant && { variant: model.variant }),
+    parts: [{ type: "text", text: prompt }],
+  };
+}
+
+function parse(answer: string): unknown {
+  try {
+    return JSON.parse(answer);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,3 @@
+// The agent's conversations in one workspace of a local server, for programs that run them without showing them.
+export { createHeadlessThreadClient, type HeadlessThreadClient, ThreadRequestError } from "./client.ts";
+export type { ThreadMessage, ThreadPart, ThreadSnapshot } from "./snapshot.ts";

@@ -1,0 +1,88 @@
+// What a thread looks like at one moment, read from the engine's answers.
+
+export interface ThreadSnapshot {
+  /** The engine's own record of the thread. */
+  thread: Record<string, unknown>;
+  /** "idle" while no turn runs. */
+  status: { type: string };
+  /** Oldest first. */
+  messages: ThreadMessage[];
+  todos: unknown[];
+}
+
+export interface ThreadMessage {
+  role: string;
+  /** Has begun and not ended. Only an assistant's message ever ends. */
+  isUnfinished: boolean;
+  usage: { inputTokens?: number; outputTokens?: number };
+  /** As the engine gave it. */
+  error?: unknown;
+  parts: ThreadPart[];
+}
+
+export interface ThreadPart {
+  type: string;
+  text?: string;
+  /** Of a tool's part: "completed" once it is done. */
+  toolStatus?: string;
+}
+
+/** The answers of the thread itself, its messages, its todos, and the status of all threads. */
+export function readSnapshot(
+  threadId: string,
+  [thread, messages, todos, statuses]: readonly unknown[],
+): ThreadSnapshot {
+  const status = own(record(statuses), threadId);
+  return {
+    thread: record(thread),
+    // The engine names only those that are at work.
+    status: { type: text(record(status).type) || "idle" },
+    messages: list(messages).map(readMessage),
+    todos: list(todos),
+  };
+}
+
+function readMessage(message: unknown): ThreadMessage {
+  const { info, parts } = record(message);
+  const { role, time, tokens, error } = record(info);
+  const { created, completed } = record(time);
+  const { input, output } = record(tokens);
+  return {
+    role: text(role),
+    isUnfinished: role === "assistant" && Boolean(created) && !completed,
+    usage: { inputTokens: finite(input), outputTokens: finite(output) },
+    error: error ?? undefined,
+    parts: list(parts).map(readPart),
+  };
+}
+
+function readPart(part: unknown): ThreadPart {
+  const { type, text: content, state } = record(part);
+  if (type === "tool") return { type, toolStatus: text(record(state).status) };
+  return { type: text(type), text: type === "text" ? text(content) : undefined };
+}
+
+export function record(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+function list(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function finite(value: unknown): number | undefined {
+  return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+}
+
+/** An id comes from outside, and may be a name that every object has. */
+function own(entries: Record<string, unknown>, name: string): unknown {
+  return Object.hasOwn(entries, name) ? entries[name] : undefined;
+}
