@@ -81,7 +81,9 @@ it("tells the agent's plugins what the cloud has, and keeps the switch", async (
 
 it("a connection that an administrator exposes comes and goes as a tool of the agent", async () => {
   const cloud = await startCloud();
-  const { ids, call } = await startProgram({ env: { TIDEWELL_DEV_MODE: "1" } });
+  const { ids, call } = await startProgram({
+    env: { TIDEWELL_DEV_MODE: "1", TIDEWELL_APPROVAL_MODE: "auto" },
+  });
   const [id] = ids;
   const reconcile = async (body: unknown) => {
     const answer = await call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, { body });

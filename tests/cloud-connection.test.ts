@@ -162,3 +162,28 @@ it("lets nobody aim all workspaces at a foreign host but an owner, and stores no
     body: { phase: "engine_unconfigured", desired: { present: true }, delivery: { state: "failed" } },
   });
 });
+
+it("asks the host before a client aims all workspaces at another program of this computer", async () => {
+  const { id, call } = await startTestServer({ approvalMode: "manual" });
+  const reconcile = (port: number) =>
+    call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, {
+      body: { config: cloudEntry(`http://127.0.0.1:${port}`) },
+    });
+  const decide = async (reply: string) => {
+    const request = await until(async () => (await call("GET", "/approvals", { as: "host" })).body.items[0]);
+    expect(request.details).toContain("http://127.0.0.1:1/mcp/agent");
+    expect(request.details).not.toContain(TOKEN);
+    await call("POST", `/approvals/${request.id}`, { as: "host", body: { reply } });
+  };
+  const refused = reconcile(1);
+  await decide("deny");
+  expect((await refused).body.code).toBe("write_denied");
+  expect((await call("GET", `/workspace/${id}/mcp/tidewell-cloud/health`)).body.desired.present).toBe(false);
+  const allowed = reconcile(1);
+  await decide("allow");
+  expect((await allowed).body.desired.present).toBe(true);
+  // The address is known by now, and a new credential for it is nobody's decision.
+  expect((await reconcile(1)).status).toBe(200);
+  const [entry, ...others] = (await call("GET", `/workspace/${id}/audit`)).body.items;
+  expect([entry.action, others]).toEqual(["mcp.add", []]);
+});

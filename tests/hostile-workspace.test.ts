@@ -118,12 +118,45 @@ test("links show, export and remove nothing outside, and the user's own linked f
   expect((await call("POST", `${path}/commands`, { body: command })).body.code).toBe("path_escape");
   expect(await readFile(join(outside, "id.md"), "utf8")).toBe(secret);
 
-  const own = join(home, "dotfiles.jsonc");
-  await writeFile(own, '{ "model": "a/b" }\n');
+  const own = join(home, "dotfiles/opencode.jsonc");
+  await put(own, (path) => writeFile(path, '{ "model": "a/b" }\n'));
   await symlink(own, join(folder, "opencode.jsonc"));
   expect((await call("GET", `${path}/config`)).body.opencode.model).toBe("a/b");
   await call("POST", `${path}/opencode-config`, { body: { content: "{}" } });
   expect(await readFile(own, "utf8")).toBe("{}\n");
+});
+
+test("an engine file that is a link to another text shows nothing of it and never writes there", async () => {
+  const { call, id, folder, home } = await startTestServer({ approvalMode: "manual" });
+  const keys = join(home, "keys.json");
+  const text = '{ "model": "SECRET", "permission": "ask", "mcp": { "SECRET": {} } }\n';
+  await writeFile(keys, text);
+  const link = join(folder, "opencode.json");
+  await symlink(keys, link);
+  const path = `/workspace/${id}`;
+  for (const view of READS) {
+    const { status, body } = await call("GET", `${path}/${view}`);
+    expect([view, status, JSON.stringify(body)]).toEqual([view, 200, expect.not.stringContaining("SECRET")]);
+  }
+  // Refused before the host is asked.
+  const write = await call("POST", `${path}/opencode-config`, { body: { content: "{}" } });
+  expect(write).toMatchObject({ status: 400, body: { code: "path_escape" } });
+  const mode = await call("PUT", `${path}/permissions/mode`, { body: { mode: "run-everything" } });
+  expect(mode).toMatchObject({ status: 409, body: { code: "workspace_run_mode_unsupported" } });
+  expect(await readFile(keys, "utf8")).toBe(text);
+
+  const own = join(home, "dotfiles/opencode.jsonc");
+  await put(own, (file) => writeFile(file, "{}\n"));
+  await rm(link);
+  await symlink(own, link);
+  const allowed = call("POST", `${path}/opencode-config`, { body: { content: "{ }" } });
+  const asked = await until(async () => (await call("GET", "/approvals", { as: "host" })).body.items[0]);
+  expect(asked.paths).toEqual([own]);
+  await rm(link);
+  await symlink(keys, link);
+  await call("POST", `/approvals/${asked.id}`, { as: "host", body: { reply: "allow" } });
+  expect((await allowed).body.code).toBe("write_target_changed");
+  expect(await readFile(keys, "utf8")).toBe(text);
 });
 
 test("a folder that becomes a file, a link to itself or unreadable costs its workspace, not the server", async () => {

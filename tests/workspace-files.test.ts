@@ -160,6 +160,18 @@ describe("the inbox", () => {
     expect(await readdir(dirname(foreign))).toEqual([".upload-1.tmp"]);
   });
 
+  test("takes nothing for a workspace that was removed while the file came in", async () => {
+    const server = await startTestServer();
+    const late = beginUpload(server);
+    await untilUploads(server, 1);
+    expect((await server.call("DELETE", `/workspaces/${server.id}`, { as: "host" })).status).toBe(200);
+    late.end("\r\n--x--\r\n");
+    const [answer]: IncomingMessage[] = await once(late, "response");
+    expect(answer?.resume().statusCode).toBe(404);
+    await untilUploads(server, 0);
+    expect(await readdir(join(server.folder, INBOX)).catch(() => [])).toEqual([]);
+  });
+
   test("and the outbox can be switched off", async () => {
     const server = await startTestServer();
     await put(server, { [`${INBOX}/a`]: "", ".opencode/tidewell/outbox/a": "" });
@@ -333,6 +345,16 @@ describe("a file session", () => {
     expect(seen.sort()).toEqual(names.sort());
     expect(await turn({ prefix: "workspace" })).toMatchObject({ total: 1, truncated: false });
     expect(await turn({ after: "B" })).toMatchObject({ incomplete: false, skippedDirectories: [] });
+  });
+
+  test("makes no folder that was renamed while the host decided anew", async () => {
+    const server = await startTestServer({ approvalMode: "manual" });
+    const { id } = await open(server);
+    const operations = [{ type: "mkdir", path: "a/b" }];
+    const changing = server.call("POST", `/files/sessions/${id}/ops`, { body: { operations } });
+    await decide(server, () => rename(server.folder, join(server.home, "renamed")));
+    expect(await changing).toMatchObject({ status: 409, body: { code: "workspace_inaccessible" } });
+    expect(await readdir(server.home)).not.toContain("work");
   });
 
   test("changes files in order, exactly where the host has allowed it", async () => {

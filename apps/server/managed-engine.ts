@@ -1,5 +1,6 @@
 // The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
 import { randomUUID } from "node:crypto";
+import { tidewellServerDataDir } from "@tidewell/paths";
 import {
   keepTidewellRuntimeConfigFileFresh,
   writeTidewellRuntimeConfigFile,
@@ -20,7 +21,7 @@ import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
 import { withDeadline } from "./platform/base/deadline.ts";
 import { envText } from "./platform/base/env.ts";
 import { loopbackServerUrl } from "./platform/base/http-url.ts";
-import { ensureDir, nonBlank } from "./platform/base/util.ts";
+import { ensureDir, exists, nonBlank } from "./platform/base/util.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 
@@ -125,7 +126,9 @@ export class ManagedEngine {
     const { workspace, bin, cwd } = this.#options;
     const { path: runtimeConfigPath } = await writeTidewellRuntimeConfigFile(config);
     this.#stopFileRefresh = keepTidewellRuntimeConfigFileFresh(config);
-    const folder = nonBlank(cwd) ?? envText("TIDEWELL_MANAGED_OPENCODE_CWD") ?? workspace.path;
+    // Every call names its own folder: an engine serves the other workspaces also from elsewhere.
+    const start = (await exists(workspace.path)) ? workspace.path : tidewellServerDataDir();
+    const folder = nonBlank(cwd) ?? envText("TIDEWELL_MANAGED_OPENCODE_CWD") ?? start;
     await ensureDir(folder);
     return {
       bin: bin || process.env.TIDEWELL_OPENCODE_BIN || undefined,

@@ -18,7 +18,7 @@ import { findManagedEngineWorkspace } from "./platform/model/workspace-records.t
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
 import { removeLeftOverFiles, stateFolders } from "./platform/store/left-over-files.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
-import { ensureLocalWorkspaceFiles } from "./workspace/records/files.ts";
+import { prepareLocalWorkspaceFolders } from "./workspace/records/folder.ts";
 
 export interface ServerRunOptions {
   logger: ServerLogger;
@@ -79,7 +79,7 @@ export class ServerRun {
     if (!config.readOnly) {
       // The second generation reads its providers, keys included, from there.
       await removeLeftOverFiles([...stateFolders(config), join(engineV2StateFolder(config), "config")]);
-      await ensureLocalWorkspaceFiles(config.workspaces);
+      await prepareLocalWorkspaceFolders(config);
       await migrateTidewellCloudMcpRuntimeConfig(config);
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
       await registerBuiltinMcp(config);

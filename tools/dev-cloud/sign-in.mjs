@@ -6,31 +6,34 @@ export async function signIn(server, cloud) {
   const { session, cloud: entry } = await read(`${cloud}/handover`);
   const workspaces = await listWorkspaces(server);
   await tell(server, "PUT", "/orvik-session", session);
-  for (const id of workspaces)
-    await tell(server, "POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, entry);
+  for (const id of workspaces) {
+    const addition = tell(server, "POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, entry);
+    await Promise.all([addition, allow(server, id, "Add MCP tidewell-cloud", addition)]);
+  }
 }
 
 export async function signOut(server) {
   for (const id of await listWorkspaces(server)) {
     const removal = tell(server, "DELETE", `/workspace/${id}/mcp/tidewell-cloud`);
-    await Promise.all([removal, allowRemoval(server, id, removal)]);
+    await Promise.all([removal, allow(server, id, "Remove MCP tidewell-cloud", removal)]);
   }
   await tell(server, "DELETE", "/orvik-session");
 }
 
-/** Removing an entry waits for the host, and whoever signs out here holds the host's token. */
-async function allowRemoval(server, workspaceId, removal) {
+/** Such a change may wait for the host, and whoever signs in or out here holds the host's token. */
+async function allow(server, workspaceId, summary, change) {
   let isOver = false;
-  const over = removal.finally(() => {
+  const over = change.finally(() => {
     isOver = true;
   });
   while (!isOver) {
-    const { items } = await read(new URL("/approvals", server), credentials());
-    const request = items.find(
-      (item) => item.workspaceId === workspaceId && item.summary === "Remove MCP tidewell-cloud",
+    await Promise.race([over, setTimeout(100)]);
+    if (isOver) return;
+    const waiting = await read(new URL("/approvals", server), credentials()).catch(() => undefined);
+    const request = waiting?.items.find(
+      (item) => item.workspaceId === workspaceId && item.summary === summary,
     );
     if (request) return tell(server, "POST", `/approvals/${request.id}`, { reply: "allow" });
-    await Promise.race([over, setTimeout(100)]);
   }
 }
 

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -89,6 +89,31 @@ it("serves the selected workspace, switches without a new server, and ends with 
   await expect(manager.engineStart(join(home, "a"))).rejects.toThrow("Velmora is closing.");
 });
 
+it("takes nothing over from the last run that is gone: the page's token, a renamed folder", async () => {
+  const { home, manager } = await setUp();
+  const listTokens = async (running: typeof manager, as: string) =>
+    call(`${(await running.tidewellServerInfo()).baseUrl}/tokens`, "GET", { as });
+  await manager.engineStart(join(home, "a"));
+  const { ownerToken: first } = await manager.tidewellServerInfo();
+  expect((await listTokens(manager, first ?? "")).status).toBe(200);
+  await manager.dispose();
+
+  const next = createRuntimeManager({
+    userDataPath: join(home, "profile"),
+    listLocalWorkspacePaths: async () => [join(home, "a")],
+  });
+  onTestFinished(() => next.dispose().catch(() => {}));
+  await next.engineStart(join(home, "a"));
+  expect((await listTokens(next, first ?? "")).status).toBe(401);
+  const { ownerToken } = await next.tidewellServerInfo();
+  expect((await listTokens(next, ownerToken ?? "")).body.items).toHaveLength(1);
+
+  // Nor is a folder made again that the person has renamed.
+  await rename(join(home, "a"), join(home, "renamed"));
+  await expect(next.engineStart(join(home, "a"))).rejects.toMatchObject({ code: "workspace_inaccessible" });
+  expect(await readdir(home)).not.toContain("a");
+});
+
 it("is idle after a failed start, and works at the next", async () => {
   const { home, manager } = await setUp([{ times: 1, exit: 3 }]);
   const file = join(home, "file");
@@ -96,6 +121,7 @@ it("is idle after a failed start, and works at the next", async () => {
   await expect(manager.engineStart(file)).rejects.toMatchObject({
     code: "workspace_inaccessible",
     workspacePath: file,
+    message: expect.stringContaining("a file stands where a folder should be"),
   });
   await expect(manager.engineStart(join(home, "a"))).rejects.toThrow();
   expect(await manager.engineInfo()).toMatchObject({ running: false });

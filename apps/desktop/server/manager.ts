@@ -9,11 +9,14 @@ import { startEmbeddedServer } from "../../server/embedded.ts";
 import { enginePoolForConfig } from "../../server/engine/process/pool/for-config.ts";
 import { assertAbsolute } from "../../server/platform/base/contain.ts";
 import { envText, parseFlag } from "../../server/platform/base/env.ts";
-import { errorCode } from "../../server/platform/base/errors.ts";
+import { ApiError, errorCode } from "../../server/platform/base/errors.ts";
 import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
-import { ensureDir } from "../../server/platform/base/util.ts";
+import { ensureDir, ensurePlainObject } from "../../server/platform/base/util.ts";
 import { provideDesktopNetwork } from "../../server/platform/http/transports.ts";
 import { SERVER_LOG_FILE_ENV } from "../../server/platform/log/log-file.ts";
+import type { ServerConfig } from "../../server/platform/model/types.ts";
+import { workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
+import { prepareWorkspaceFolder } from "../../server/workspace/records/folder.ts";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
 import { createSystemFetch, readSystemCaCertificates } from "./certificate-trust.ts";
 import { killOwnEngines, reapLeftEngines } from "./engine-processes.ts";
@@ -163,8 +166,9 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   async #serve(paths: string[]): Promise<void> {
-    await prepareFolder(paths[0] ?? "");
     const running = this.#running;
+    const config = running?.server.config ?? (await resolveServerConfig({ workspaces: paths }));
+    await prepareFolder(config, paths[0] ?? "");
     if (running && (await isHealthy(running.server))) {
       await serveWorkspaces(running.server, paths);
     } else {
@@ -225,9 +229,12 @@ class InProcessRuntime implements RuntimeManager {
   }
 }
 
-async function prepareFolder(workspacePath: string): Promise<void> {
-  await ensureDir(workspacePath).catch((cause) => {
-    const failure = new Error(describeStartFailure(cause, undefined));
-    throw Object.assign(failure, { code: "workspace_inaccessible", workspacePath });
+async function prepareFolder(config: ServerConfig, path: string): Promise<void> {
+  await prepareWorkspaceFolder(config, { id: workspaceIdForPath(path), path }).catch((cause) => {
+    const { fsCode } = ensurePlainObject(cause instanceof ApiError && cause.details);
+    const message = `${path} was moved or removed, or lies on a drive that is not plugged in.`;
+    const failure = fsCode ? Object.assign(new Error(message), { code: fsCode, path }) : cause;
+    const facts = { code: "workspace_inaccessible", workspacePath: path };
+    throw Object.assign(new Error(describeStartFailure(failure, undefined)), facts);
   });
 }

@@ -7,11 +7,7 @@ import type { TokenService } from "./tokens.ts";
 
 const SCOPE_RANKS: Record<TokenScope, number> = { viewer: 1, collaborator: 2, owner: 3 };
 
-export async function requireClient(
-  request: Request,
-  _config: ServerConfig,
-  tokens: TokenService,
-): Promise<Actor> {
+export async function requireClient(request: Request, tokens: TokenService): Promise<Actor> {
   const actor = await clientActor(request, tokens);
   if (!actor) throw new ApiError(401, "unauthorized", "Invalid bearer token");
   return actor;

@@ -1,21 +1,20 @@
 // The host decides on the writes of its clients. A client never decides on its own.
 
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import type { AddRoute } from "./route.ts";
 
-export function registerApprovalRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/approvals", "host", ({ approvals }) =>
+const decision = z.object({ reply: z.enum(["allow", "deny"], "reply must be allow or deny") });
+
+export function registerApprovalRoutes(route: AddRoute): void {
+  route("GET /approvals", { access: "host" }, ({ approvals }) =>
     jsonResponse({ items: approvals.pending() }),
   );
 
-  addRoute(routes, "POST", "/approvals/:id", "host", async ({ approvals, params, request }) => {
-    const { reply } = ensurePlainObject(await readJsonBody(request));
-    if (reply !== "allow" && reply !== "deny") {
-      throw new ApiError(400, "invalid_payload", "reply must be allow or deny");
-    }
-    const result = approvals.respond(params.id ?? "", reply);
+  const rule = { access: "host", writes: false, body: decision } as const;
+  route("POST /approvals/:id", rule, ({ approvals, params, body }) => {
+    const result = approvals.respond(params.id, body.reply);
     if (!result) throw new ApiError(404, "approval_not_found", "Approval request not found");
     return jsonResponse({ ok: true, ...result });
   });

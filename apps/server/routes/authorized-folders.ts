@@ -1,8 +1,7 @@
 // Reads and replaces the list of folders that the agent may reach outside the workspace.
-
-import { addRoute, type Route } from "../core/route-table.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { z } from "zod";
+import { isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
 import {
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
@@ -17,51 +16,45 @@ import {
 } from "../workspace/permissions/authorized-folders.ts";
 import { readEffectiveOpencodeConfig } from "../workspace/records/engine-config-view.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
-import { resolveWorkspace } from "./resolve.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
+import { clientWrite } from "./client-write.ts";
+import { type AddRoute, anyValue } from "./route.ts";
 
-const ACTION = "config.authorized_folders.write";
-
-export function registerAuthorizedFolderRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/authorized-folders", "client", async ({ config, params }) => {
-    const workspace = await resolveWorkspace(config, params.id ?? "");
+export function registerAuthorizedFolderRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/authorized-folders", async ({ config, workspace }) => {
     const effective = await readEffectiveOpencodeConfig(config, workspace);
     const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(effective, workspace.path);
     const workspaceRoot = normalizeAuthorizedFolderPath(workspace.path);
     return jsonResponse({ folders, hiddenCount: hiddenEntries.length, workspaceRoot });
   });
 
-  addRoute(routes, "PUT", "/workspace/:id/authorized-folders", "client", async (context) => {
-    const { config, request } = context;
-    const workspace = await beginWrite(context);
-    const body = ensurePlainObject(await readJsonBody(request));
-    const wanted = parseAuthorizedFoldersPayload(body.folders, workspace.path);
+  const body = z.object({ folders: anyValue });
+  route("PUT /workspace/:id/authorized-folders", { body }, (context) => {
+    const { config, workspace } = context;
+    const wanted = parseAuthorizedFoldersPayload(context.body.folders, workspace.path);
     const target = tidewellConfigPath(workspace.path);
-    const summary = "Update authorized folders";
-    await requireApproval(context, { workspaceId: workspace.id, action: ACTION, summary, paths: [target] });
-
-    const effective = await readEffectiveOpencodeConfig(config, workspace);
-    const { config: written } = await writeGlobalRuntimeOpencodeConfig(config, (current) => {
-      // With the row as it is now: another client may have changed it meanwhile.
-      const known = mergeOpencodeConfigs(effective, current);
-      // In the engine's order, which reads the managed rules before those of the workspace's file.
-      const rules = { ...runtimeExternalDirectory(current), ...runtimeExternalDirectory(known) };
-      const folders = mergeAuthorizedFoldersIntoExternalDirectory(wanted, rules);
-      return { ...current, permission: { ...current.permission, external_directory: folders } };
-    });
-    await writeRuntimeOpencodeConfig(config, workspace.id, withoutExternalDirectory);
-
-    const reload = { reason: "config", trigger: buildConfigTrigger(target) } as const;
-    const timestamp = Date.now();
-    await recordWrite(context, workspace, {
-      action: ACTION,
+    return clientWrite(context, {
+      action: "config.authorized_folders.write",
       target,
-      summary: "Updated authorized folders",
-      timestamp,
-      reload,
+      ask: { summary: "Update authorized folders", details: wanted.join("\n") || "None" },
+      async act() {
+        const effective = await readEffectiveOpencodeConfig(config, workspace);
+        const { config: written } = await writeGlobalRuntimeOpencodeConfig(config, (current) => {
+          // With the row as it is now: another client may have changed it meanwhile.
+          const known = mergeOpencodeConfigs(effective, current);
+          // In the engine's order, which reads the managed rules before those of the workspace's file.
+          const rules = { ...runtimeExternalDirectory(current), ...runtimeExternalDirectory(known) };
+          const folders = mergeAuthorizedFoldersIntoExternalDirectory(wanted, rules);
+          return { ...current, permission: { ...current.permission, external_directory: folders } };
+        });
+        await writeRuntimeOpencodeConfig(config, workspace.id, withoutExternalDirectory);
+        const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(written, workspace.path);
+        return {
+          summary: "Updated authorized folders",
+          reload: { reason: "config", trigger: buildConfigTrigger(target) },
+          answer: (updatedAt) => ({ folders, hiddenCount: hiddenEntries.length, updatedAt }),
+        };
+      },
     });
-    const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(written, workspace.path);
-    return jsonResponse({ folders, hiddenCount: hiddenEntries.length, updatedAt: timestamp });
   });
 }
 

@@ -1,10 +1,9 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { resolveServerConfig } from "../core/config.ts";
+import { resolveInboxEnabled, resolveInboxMaxBytes } from "./box-switches.ts";
 import {
   buildCapabilities,
   resolveBrowserProvider,
-  resolveInboxEnabled,
-  resolveInboxMaxBytes,
   resolveSandboxBackend,
   resolveSandboxEnabled,
 } from "./capabilities.ts";

@@ -1,11 +1,9 @@
-// What this server offers its clients, and the environment switches behind it.
-
+// What this server offers its clients.
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
-import { envNumber, envText, parseFlag } from "../platform/base/env.ts";
+import { envText, parseFlag } from "../platform/base/env.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
-
-const DEFAULT_INBOX_MAX_BYTES = 250_000_000;
+import { resolveInboxEnabled, resolveInboxMaxBytes, resolveOutboxEnabled } from "./box-switches.ts";
 
 const BROWSER_PROVIDERS = new Map([
   ["sandbox-headless", { enabled: true, placement: "in-sandbox", mode: "headless" }],
@@ -15,7 +13,6 @@ const BROWSER_PROVIDERS = new Map([
 const NO_BROWSER_PROVIDER = { enabled: false, placement: "external", mode: "none" };
 
 export type SandboxBackend = "docker" | "container" | "none";
-export type Capabilities = ReturnType<typeof buildCapabilities>;
 
 export function buildCapabilities(config: ServerConfig) {
   const writable = !config.readOnly;
@@ -58,25 +55,7 @@ export function resolveSandboxEnabled(backend: SandboxBackend): boolean {
   return parseFlag(process.env.TIDEWELL_SANDBOX_ENABLED) ?? backend !== "none";
 }
 
-export function resolveInboxEnabled(): boolean {
-  return boxEnabled("TIDEWELL_INBOX_ENABLED");
-}
-
-export function resolveOutboxEnabled(): boolean {
-  return boxEnabled("TIDEWELL_OUTBOX_ENABLED");
-}
-
-export function resolveInboxMaxBytes(): number {
-  return Math.trunc(envNumber("TIDEWELL_INBOX_MAX_BYTES", DEFAULT_INBOX_MAX_BYTES));
-}
-
 export function resolveBrowserProvider() {
   const provider = envText("TIDEWELL_BROWSER_PROVIDER")?.toLowerCase() ?? "";
   return BROWSER_PROVIDERS.get(provider) ?? NO_BROWSER_PROVIDER;
-}
-
-/** On by default, but a value that is not understood switches the box off. */
-function boxEnabled(name: string): boolean {
-  const value = envText(name);
-  return value === undefined || parseFlag(value) === true;
 }

@@ -1,8 +1,13 @@
 // The organisation's cloud for the agent of a workspace: how it is, its repair, and the entry that clients bring.
 import { requireClientScope } from "../core/auth.ts";
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { type ProviderModel, TIDEWELL_CLOUD_MCP_NAME } from "../organisation/cloud/contracts.ts";
+import type { RouteContext } from "../core/route-table.ts";
+import {
+  type CloudMcpDesiredConfig,
+  type ProviderModel,
+  TIDEWELL_CLOUD_MCP_NAME,
+} from "../organisation/cloud/contracts.ts";
 import { readPostedCloudMcpConfig } from "../organisation/cloud/entry/desired-config.ts";
+import { readPersistedDesiredConfig } from "../organisation/cloud/entry/desired-state.ts";
 import { isTrustedCloudMcpEndpointForGlobalPersist } from "../organisation/cloud/entry/endpoint.ts";
 import { readTidewellCloudMcpHealth } from "../organisation/cloud/health/health.ts";
 import {
@@ -11,23 +16,24 @@ import {
   refreshTidewellCloudMcpEngine,
 } from "../organisation/cloud/reconcile.ts";
 import { ApiError } from "../platform/base/errors.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "../platform/base/http-url.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody, readJsonBodyIfAny } from "../platform/http/http.ts";
-import type { WorkspaceInfo } from "../platform/model/types.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { tidewellConfigPath } from "../workspace/records/files.ts";
+import { clientWrite, type WriteContext } from "./client-write.ts";
 import { resolveWorkspace } from "./resolve.ts";
+import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
-import { beginWrite } from "./write-pattern.ts";
 
-const BASE = `/workspace/:id/mcp/${TIDEWELL_CLOUD_MCP_NAME}`;
+const BASE = `/workspace/:id/mcp/${TIDEWELL_CLOUD_MCP_NAME}` as const;
 const CATALOG_REFRESH_KEYS = ["mode", "workspaceId", "name", "provider", "model"];
 
 export function registerCloudMcpRoutes(
-  routes: Route[],
+  route: AddRoute,
   { engineMcpState }: Pick<ServerServices, "engineMcpState">,
 ): void {
-  addRoute(routes, "GET", `${BASE}/health`, "client", async (context) => {
-    const { config, params, url } = context;
-    const workspace = requireExactWorkspace(context, await resolveWorkspace(config, params.id ?? ""));
+  route(`GET ${BASE}/health`, { workspace: exactWorkspace }, async ({ config, workspace, url }) => {
     const { provider, model, probe = "" } = Object.fromEntries(url.searchParams);
     const health = await readTidewellCloudMcpHealth({
       config,
@@ -38,9 +44,8 @@ export function registerCloudMcpRoutes(
     return jsonResponse(health);
   });
 
-  addRoute(routes, "POST", `${BASE}/engine-refresh`, "client", async (context) => {
-    const { config, request } = context;
-    const workspace = requireExactWorkspace(context, await beginWrite(context));
+  route(`POST ${BASE}/engine-refresh`, { workspace: exactWorkspace }, async (context) => {
+    const { config, workspace, request } = context;
     const body = checkedBody(workspace, await readJsonBodyIfAny(request));
     const providerModel = providerModelFromBody(body);
     const trigger = nonBlank(body.trigger);
@@ -49,9 +54,8 @@ export function registerCloudMcpRoutes(
     );
   });
 
-  addRoute(routes, "POST", `${BASE}/reconcile`, "client", async (context) => {
-    const { config, request } = context;
-    const workspace = requireExactWorkspace(context, await beginWrite(context));
+  route(`POST ${BASE}/reconcile`, { workspace: exactWorkspace }, async (context) => {
+    const { config, workspace, request } = context;
     const body = checkedBody(workspace, await readJsonBody(request));
     if (body.mode === "refresh_catalog") {
       if (Object.keys(body).some((key) => !CATALOG_REFRESH_KEYS.includes(key))) {
@@ -62,16 +66,30 @@ export function registerCloudMcpRoutes(
         await refreshTidewellCloudMcpCatalog({ config, workspace, providerModel, engineMcpState }),
       );
     }
-    await requireScopeForEndpoint(context, body);
+    const entry = readPostedCloudMcpConfig(body);
+    await requireScopeForEndpoint(context, entry);
     const providerModel = providerModelFromBody(body);
-    const target = { config, workspace, providerModel, engineMcpState };
-    return jsonResponse(await reconcileTidewellCloudMcp(target, body));
+    const reconcile = () =>
+      reconcileTidewellCloudMcp({ config, workspace, providerModel, engineMcpState }, body);
+    if (!(await movesToThisComputer(context, entry))) return jsonResponse(await reconcile());
+
+    const details = { mcp: { [TIDEWELL_CLOUD_MCP_NAME]: entry } };
+    return clientWrite(context, {
+      action: "mcp.add",
+      target: tidewellConfigPath(workspace.path),
+      ask: { summary: `Add MCP ${TIDEWELL_CLOUD_MCP_NAME}`, details },
+      async act() {
+        const health = await reconcile();
+        return { summary: `Aimed the organisation's cloud at ${entry.url}`, answer: () => health };
+      },
+    });
   });
 }
 
 /** The resolver also knows aliases; what is stored and delivered here goes by the workspace's own id. */
-function requireExactWorkspace({ params }: RouteContext, workspace: WorkspaceInfo): WorkspaceInfo {
-  if (params.id?.trim() === workspace.id) return workspace;
+async function exactWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
+  const workspace = await resolveWorkspace(config, id);
+  if (id.trim() === workspace.id) return workspace;
   throw new ApiError(404, "workspace_not_found", "Workspace not found");
 }
 
@@ -89,10 +107,22 @@ function checkedBody(workspace: WorkspaceInfo, body: unknown = {}): JsonRecord {
 }
 
 /** The entry serves all workspaces: only an owner may aim it at an address that the server does not trust. */
-async function requireScopeForEndpoint(context: RouteContext, body: JsonRecord): Promise<void> {
-  const { url } = readPostedCloudMcpConfig(body);
+async function requireScopeForEndpoint(
+  context: Pick<RouteContext, "actor">,
+  { url }: CloudMcpDesiredConfig,
+): Promise<void> {
   const isTrusted = await isTrustedCloudMcpEndpointForGlobalPersist(typeof url === "string" ? url : "");
   if (!isTrusted) requireClientScope(context, "owner");
+}
+
+/** Any program of this computer may listen there, and would receive what the member's credential opens. */
+async function movesToThisComputer(
+  { config, workspace }: WriteContext,
+  { url }: CloudMcpDesiredConfig,
+): Promise<boolean> {
+  if (!LOOPBACK_HOSTS.has(parseUrl(url)?.hostname ?? "")) return false;
+  const stored = await readPersistedDesiredConfig(config, workspace.id);
+  return stored?.url !== url;
 }
 
 function providerModelFromBody(body: JsonRecord): ProviderModel | undefined {

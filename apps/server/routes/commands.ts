@@ -1,82 +1,94 @@
 // Clients list, write and delete a workspace's slash commands.
 import { dirname } from "node:path";
+import { z } from "zod";
 import { requireHost } from "../core/auth.ts";
-import { addRoute, type Route } from "../core/route-table.ts";
-import { asText, ensurePlainObject } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { RouteContext } from "../core/route-table.ts";
+import { asText } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import type { ReloadTrigger, ServerConfig } from "../platform/model/types.ts";
+import { entryPlaces } from "../workspace/files/real-place.ts";
 import {
+  type CommandScope,
   commandFilePath,
+  commandText,
   deleteCommand,
   listCommands,
   upsertCommand,
 } from "../workspace/resources/commands.ts";
 import { sanitizeCommandName } from "../workspace/resources/validators.ts";
+import { clientWrite, type ReloadNotice } from "./client-write.ts";
 import { resolveWorkspace } from "./resolve.ts";
-import { beginWrite, recordWrite, requireFileApproval } from "./write-pattern.ts";
+import { type AddRoute, looseText } from "./route.ts";
 
-export function registerCommandRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/commands", "client", async (context) => {
-    const { config, params, request, tokens, url } = context;
-    const scope = url.searchParams.get("scope") === "global" ? "global" : "workspace";
-    // Clients do not see the user's own commands.
-    if (scope === "global") await requireHost(request, config, tokens);
-    const workspace = await resolveWorkspace(config, params.id ?? "");
-    return jsonResponse({ items: await listCommands(workspace.path, scope, { repair: !config.readOnly }) });
+const optional = z
+  .unknown()
+  .optional()
+  .transform((value) => asText(value || undefined) || undefined);
+const command = z.object({
+  name: looseText,
+  template: looseText,
+  description: optional,
+  agent: optional,
+  model: optional,
+  subtask: z.boolean().optional().catch(undefined),
+});
+
+export function registerCommandRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/commands", { workspace: listedWorkspace }, async ({ config, workspace, url }) => {
+    const items = await listCommands(workspace.path, listedScope(url), { repair: !config.readOnly });
+    return jsonResponse({ items });
   });
 
-  addRoute(routes, "POST", "/workspace/:id/commands", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const body = ensurePlainObject(await readJsonBody(context.request));
-    const name = asText(body.name);
-    const action = "commands.upsert";
-    await requireFileApproval(context, workspace, {
-      action,
-      summary: `Upsert command ${name}`,
-      path: await commandFilePath(workspace.path, name),
-    });
-
-    const path = await upsertCommand(workspace.path, {
-      name,
-      template: asText(body.template),
-      description: optionalText(body.description),
-      agent: optionalText(body.agent),
-      model: optionalText(body.model),
-      ...(typeof body.subtask === "boolean" && { subtask: body.subtask }),
-    });
-    await recordWrite(context, workspace, {
-      action,
-      target: path,
-      summary: `Upserted command ${name}`,
-      reload: {
-        reason: "commands",
-        trigger: { type: "command", name: sanitizeCommandName(name), action: "updated", path },
+  route("POST /workspace/:id/commands", { body: command }, async (context) => {
+    const { workspace, body } = context;
+    const { name } = body;
+    return clientWrite(context, {
+      action: "commands.upsert",
+      target: await commandFilePath(workspace.path, name),
+      ask: { summary: `Upsert command ${name}`, details: commandText(body) },
+      async act() {
+        const path = await upsertCommand(workspace.path, body);
+        return {
+          summary: `Upserted command ${name}`,
+          reload: reload(name, "updated", path),
+          answer: async () => ({ items: await listCommands(workspace.path, "workspace") }),
+        };
       },
     });
-    return jsonResponse({ items: await listCommands(workspace.path, "workspace") });
   });
 
-  addRoute(routes, "DELETE", "/workspace/:id/commands/:name", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const name = context.params.name ?? "";
+  route("DELETE /workspace/:id/commands/:name", async (context) => {
+    const { workspace, params } = context;
+    const { name } = params;
     const path = await commandFilePath(workspace.path, name);
-    const action = "commands.delete";
-    const summary = `Delete command ${name}`;
-    await requireFileApproval(context, workspace, { action, summary, path, removal: true });
-
-    await deleteCommand(workspace.path, name);
-    await recordWrite(context, workspace, {
-      action,
+    const commands = await listCommands(workspace.path, "workspace");
+    const known = commands.find((one) => one.name === sanitizeCommandName(name));
+    return clientWrite(context, {
+      action: "commands.delete",
       target: dirname(path),
-      summary: `Deleted command ${name}`,
-      reload: {
-        reason: "commands",
-        trigger: { type: "command", name: sanitizeCommandName(name), action: "removed", path },
+      ask: {
+        summary: `Delete command ${name}`,
+        details: known?.template ?? "",
+        paths: () => entryPlaces(workspace.path, [path]),
+      },
+      async act() {
+        await deleteCommand(workspace.path, name);
+        return { summary: `Deleted command ${name}`, reload: reload(name, "removed", path) };
       },
     });
-    return jsonResponse({ ok: true });
   });
 }
 
-function optionalText(value: unknown): string | undefined {
-  return asText(value || undefined) || undefined;
+function listedScope({ searchParams }: URL): CommandScope {
+  return searchParams.get("scope") === "global" ? "global" : "workspace";
+}
+
+/** Clients do not see the user's own commands. */
+async function listedWorkspace(config: ServerConfig, id: string, { request, tokens, url }: RouteContext) {
+  if (listedScope(url) === "global") await requireHost(request, config, tokens);
+  return resolveWorkspace(config, id);
+}
+
+function reload(name: string, action: ReloadTrigger["action"], path: string): ReloadNotice {
+  return { reason: "commands", trigger: { type: "command", name: sanitizeCommandName(name), action, path } };
 }

@@ -4,7 +4,7 @@ import {
   type OpencodeConfigScope,
   resolveOpencodeConfigFilePath,
 } from "@tidewell/paths";
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { z } from "zod";
 import {
   readManagedRuntimeConfigDebug,
   runtimeConfigKeys,
@@ -14,9 +14,12 @@ import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { assertSettingDepth } from "../platform/base/json-depth.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
-import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
+import {
+  redactManagedRuntimeConfigContent,
+  redactManagedRuntimeValue,
+} from "../platform/redaction/redaction.ts";
 import {
   readRuntimeOpencodeConfig,
   writeGlobalRuntimeOpencodeConfig,
@@ -24,23 +27,32 @@ import {
 } from "../platform/store/engine-config.ts";
 import { mergeRuntimeProviderUpdate } from "../platform/store/engine-config-merge.ts";
 import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
+import { changedLines } from "../workspace/changes/approval-details.ts";
 import { readLastAudit } from "../workspace/changes/audit.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
-import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
 import {
   readRawOpencodeConfig,
   replaceRawOpencodeConfig,
-  tidewellConfigPath,
-} from "../workspace/records/files.ts";
+  requireEngineConfigFile,
+} from "../workspace/records/engine-config-file.ts";
+import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { readTidewellConfigForWorkspace } from "../workspace/records/tidewell-document.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import { clientWrite } from "./client-write.ts";
+import { type AddRoute, anyValue } from "./route.ts";
 import { shownTo, textShownTo } from "./viewer-redaction.ts";
-import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
 
-export function registerConfigRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/config", "client", async (context) => {
-    const { config, params } = context;
-    const workspace = await resolveWorkspace(config, params.id ?? "");
+const SCOPE_ACTIONS: Record<OpencodeConfigScope, string> = {
+  global: "config.global.write",
+  project: "config.write",
+};
+
+const patch = z.object({ opencode: anyValue, tidewell: anyValue });
+const rawFile = z.object({ scope: anyValue, content: z.string("content must be a string") });
+
+export function registerConfigRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/config", async (context) => {
+    const { config, workspace } = context;
     const [opencode, tidewell, lastAudit] = await Promise.all([
       readEffectiveOpencodeConfig(config, workspace),
       readTidewellConfigForWorkspace(config, workspace),
@@ -53,58 +65,84 @@ export function registerConfigRoutes(routes: Route[]): void {
     });
   });
 
-  addRoute(routes, "PATCH", "/workspace/:id/config", "client", patchConfig);
-
-  addRoute(routes, "GET", "/workspace/:id/runtime-config", "client", async ({ config, params }) => {
-    const workspace = await resolveWorkspace(config, params.id ?? "");
-    return jsonResponse(await inspectRuntimeConfig(config, workspace));
+  route("PATCH /workspace/:id/config", { body: patch }, async (context) => {
+    const { config, workspace, body } = context;
+    const { opencode, tidewell } = body;
+    if (!opencode && !tidewell) {
+      throw new ApiError(400, "invalid_payload", "opencode or tidewell updates required");
+    }
+    assertSettingDepth(opencode);
+    assertSettingDepth(tidewell);
+    const engine = ensurePlainObject(opencode);
+    if (Object.keys(ensurePlainObject(engine.provider)).length > 0) {
+      await managedDesktopPolicy(config).assert("provider");
+    }
+    const target = tidewellConfigPath(workspace.path);
+    return clientWrite(context, {
+      action: "config.patch",
+      target,
+      ask: { summary: "Patch workspace config", details: { ...engine, tidewell } },
+      async act() {
+        const changed = await patchRuntimeConfig(config, workspace, engine);
+        if (tidewell) await patchDocument(config, workspace, ensurePlainObject(tidewell));
+        return {
+          summary: "Patched workspace config",
+          reload: changed && { reason: "config", trigger: buildConfigTrigger(target) },
+          answer: (updatedAt) => ({ updatedAt }),
+        };
+      },
+    });
   });
 
-  addRoute(routes, "GET", "/workspace/:id/opencode-config", "client", async (context) => {
-    const { config, params, url } = context;
-    const workspace = await resolveWorkspace(config, params.id ?? "");
+  route("GET /workspace/:id/runtime-config", async ({ config, workspace }) =>
+    jsonResponse(await inspectRuntimeConfig(config, workspace)),
+  );
+
+  route("GET /workspace/:id/opencode-config", async (context) => {
+    const { workspace, url } = context;
     const scope = normalizeOpencodeScope(url.searchParams.get("scope"));
     const path = resolveOpencodeConfigFilePath(scope, workspace.path);
     const { exists, content } = await readRawOpencodeConfig(path);
     return jsonResponse({ path, exists, content: textShownTo(context, content) });
   });
 
-  addRoute(routes, "POST", "/workspace/:id/opencode-config", "client", writeOpencodeConfig);
+  route("POST /workspace/:id/opencode-config", { body: rawFile }, async (context) => {
+    const { workspace, body } = context;
+    const scope = normalizeOpencodeScope(body.scope);
+    const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+    await requireEngineConfigFile(path);
+    const seen = await readRawOpencodeConfig(path);
+    const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
+    const before = redactManagedRuntimeConfigContent(seen.content ?? "");
+    const after = redactManagedRuntimeConfigContent(content);
+    return clientWrite(context, {
+      action: SCOPE_ACTIONS[scope],
+      target: path,
+      ask: {
+        summary: `Write ${scope} OpenCode config`,
+        details: changedLines(before, after) || "Only comments or credentials change",
+      },
+      async act() {
+        const changed = await replaceRawOpencodeConfig(path, seen, content);
+        const isRead = changed && scope === "project";
+        return {
+          summary: `Updated ${scope} OpenCode config`,
+          reload: isRead && { reason: "config", trigger: buildConfigTrigger(path) },
+          answer: () => ({ ok: true, status: 0, stdout: `Wrote ${path}`, stderr: "" }),
+        };
+      },
+    });
+  });
 }
 
-async function patchConfig(context: RouteContext): Promise<Response> {
-  const { config } = context;
-  const workspace = await beginWrite(context);
-  const { opencode, tidewell } = ensurePlainObject(await readJsonBody(context.request));
-  if (!opencode && !tidewell) {
-    throw new ApiError(400, "invalid_payload", "opencode or tidewell updates required");
-  }
-  assertSettingDepth(opencode);
-  assertSettingDepth(tidewell);
-  const { provider } = ensurePlainObject(opencode);
-  if (Object.keys(ensurePlainObject(provider)).length > 0) {
-    await managedDesktopPolicy(config).assert("provider");
-  }
-  const target = tidewellConfigPath(workspace.path);
-  const action = "config.patch";
-  const summary = "Patch workspace config";
-  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [target] });
-
-  const changed =
-    Boolean(opencode) && (await patchRuntimeConfig(config, workspace, ensurePlainObject(opencode)));
-  if (tidewell) {
-    const updates = ensurePlainObject(tidewell);
-    // Seeds the document: once there is one, nobody looks at the legacy file any more.
-    await readTidewellConfigForWorkspace(config, workspace);
-    await writeTidewellWorkspaceConfig(config, workspace.id, (current) => ({ ...current, ...updates }));
-  }
-  await recordWrite(context, workspace, {
-    action,
-    target,
-    summary: "Patched workspace config",
-    ...(changed && { reload: { reason: "config", trigger: buildConfigTrigger(target) } }),
-  });
-  return jsonResponse({ updatedAt: Date.now() });
+async function patchDocument(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  updates: JsonRecord,
+): Promise<void> {
+  // Seeds the document: once there is one, nobody looks at the legacy file any more.
+  await readTidewellConfigForWorkspace(config, workspace);
+  await writeTidewellWorkspaceConfig(config, workspace.id, (current) => ({ ...current, ...updates }));
 }
 
 /** Providers and folders are engine-wide; the rest belongs to the workspace. True when a row changed. */
@@ -173,34 +211,4 @@ async function describeConfigFile(path: string) {
     .filter((key) => key !== "$schema")
     .sort();
   return { path, exists, keys, config: redactManagedRuntimeValue(content) };
-}
-
-const SCOPE_ACTIONS: Record<OpencodeConfigScope, string> = {
-  global: "config.global.write",
-  project: "config.write",
-};
-
-async function writeOpencodeConfig(context: RouteContext): Promise<Response> {
-  const workspace = await beginWrite(context);
-  const body = ensurePlainObject(await readJsonBody(context.request));
-  const scope = normalizeOpencodeScope(body.scope);
-  if (typeof body.content !== "string") {
-    throw new ApiError(400, "invalid_payload", "content must be a string");
-  }
-  const path = resolveOpencodeConfigFilePath(scope, workspace.path);
-  const seen = await readRawOpencodeConfig(path);
-  const action = SCOPE_ACTIONS[scope];
-  const summary = `Write ${scope} OpenCode config`;
-  await requireFileApproval(context, workspace, { action, summary, path });
-
-  const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
-  const changed = await replaceRawOpencodeConfig(path, seen, content);
-  await recordWrite(context, workspace, {
-    action,
-    target: path,
-    summary: `Updated ${scope} OpenCode config`,
-    ...(changed &&
-      scope === "project" && { reload: { reason: "config", trigger: buildConfigTrigger(path) } }),
-  });
-  return jsonResponse({ ok: true, status: 0, stdout: `Wrote ${path}`, stderr: "" });
 }

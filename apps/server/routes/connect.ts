@@ -1,5 +1,5 @@
 // The server's link to the organisation's cloud: its switch, and what the cloud offers the agent.
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import {
   readTideWellAutomationCatalog,
   renderTideWellAutomationInstruction,
@@ -10,36 +10,31 @@ import {
 } from "../organisation/cloud/catalogs/skill-catalog.ts";
 import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
 import { writeConnectState } from "../organisation/cloud/entry/connect-state.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { type JsonRecord, nonBlank } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
-export function registerConnectRoutes(routes: Route[], { config }: ServerServices): void {
+export function registerConnectRoutes(route: AddRoute, { config }: ServerServices): void {
   const snapshot = async (options: ConnectSnapshotOptions = {}) =>
     connectAnswer({ ...(await getConnectSnapshot(config, options)) });
 
-  addRoute(routes, "GET", "/experimental/connect/state", "client", ({ url }) =>
-    snapshot(snapshotOptions(url.searchParams)),
-  );
+  route("GET /experimental/connect/state", ({ url }) => snapshot(snapshotOptions(url.searchParams)));
 
-  addRoute(routes, "GET", "/experimental/connect/skills", "client", async () => {
+  route("GET /experimental/connect/skills", async () => {
     const skills = await readTideWellConnectSkillCatalog(config);
     return connectAnswer({ skills, instruction: renderTideWellConnectSkillInstruction(skills) });
   });
 
-  addRoute(routes, "GET", "/experimental/connect/automations", "client", async () => {
+  route("GET /experimental/connect/automations", async () => {
     const index = await readTideWellAutomationCatalog(config);
     return connectAnswer({ index, instruction: renderTideWellAutomationInstruction(index) });
   });
 
-  addRoute(routes, "PUT", "/experimental/connect/state", "host", async ({ request }) => {
-    ensureWritable(config);
-    const body = await readJsonBody(request);
-    if (!isRecord(body) || typeof body.connectEnabled !== "boolean" || Object.keys(body).length !== 1) {
-      throw new ApiError(400, "invalid_payload", "connectEnabled must be a boolean");
-    }
-    await writeConnectState(config, { connectEnabled: body.connectEnabled });
+  const message = "connectEnabled must be a boolean";
+  const body = z.strictObject({ connectEnabled: z.boolean(message) }, message);
+  route("PUT /experimental/connect/state", { access: "host", body }, async ({ body }) => {
+    await writeConnectState(config, body);
     return snapshot();
   });
 }

@@ -1,15 +1,14 @@
 // What the server says of itself: health, status, capabilities, who is asking, its workspaces.
-
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { Actor, ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
 import { serializeWorkspace } from "../workspace/records/serialize.ts";
 import { buildCapabilities } from "./capabilities.ts";
 import { resolveWorkspace } from "./resolve.ts";
+import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
-export function registerCoreRoutes(routes: Route[], services: ServerServices): void {
+export function registerCoreRoutes(route: AddRoute, services: ServerServices): void {
   const { config, isReady } = services;
   const health = () => {
     const ok = isReady();
@@ -17,28 +16,26 @@ export function registerCoreRoutes(routes: Route[], services: ServerServices): v
   };
   const capabilities = () => jsonResponse(buildCapabilities(config));
 
-  addRoute(routes, "GET", "/health", "none", health);
-  addRoute(routes, "GET", "/w/:id/health", "none", health);
-  addRoute(routes, "GET", "/w/:id/status", "client", async (context) => {
-    const workspace = await mountedWorkspace(context);
-    return jsonResponse(statusBody(config, { workspace, workspaceCount: 1, actor: context.actor }));
+  route("GET /health", { access: "none" }, health);
+  route("GET /w/:id/health", { access: "none" }, health);
+  route("GET /w/:id/status", async ({ params, actor }) => {
+    const workspace = await resolveWorkspace(config, params.id);
+    return jsonResponse(statusBody(config, { workspace, workspaceCount: 1, actor }));
   });
-  addRoute(routes, "GET", "/w/:id/capabilities", "client", capabilities);
-  addRoute(routes, "GET", "/w/:id/workspaces", "client", async (context) => {
-    const workspace = await mountedWorkspace(context);
-    return jsonResponse({ items: [serializeWorkspace(workspace, context.actor)], activeId: workspace.id });
+  route("GET /w/:id/capabilities", capabilities);
+  route("GET /w/:id/workspaces", async ({ params, actor }) => {
+    const workspace = await resolveWorkspace(config, params.id);
+    return jsonResponse({ items: [serializeWorkspace(workspace, actor)], activeId: workspace.id });
   });
-  addRoute(routes, "GET", "/status", "client", ({ actor }) => {
+  route("GET /status", ({ actor }) => {
     const { workspaces } = config;
     return jsonResponse(
       statusBody(config, { workspace: workspaces[0], workspaceCount: workspaces.length, actor }),
     );
   });
-  addRoute(routes, "GET", "/whoami", "client", ({ actor }) =>
-    jsonResponse({ ok: true, actor: actor ?? null }),
-  );
-  addRoute(routes, "GET", "/capabilities", "client", capabilities);
-  addRoute(routes, "GET", "/workspaces", "client", ({ actor }) => {
+  route("GET /whoami", ({ actor }) => jsonResponse({ ok: true, actor: actor ?? null }));
+  route("GET /capabilities", capabilities);
+  route("GET /workspaces", ({ actor }) => {
     const items = config.workspaces.map((workspace) => serializeWorkspace(workspace, actor));
     return jsonResponse({ items, workspaces: items, activeId: config.workspaces[0]?.id ?? null });
   });
@@ -70,8 +67,4 @@ function statusBody(
     server: { host: config.host, port: config.port, configPath: config.configPath ?? null },
     tokenSource: { client: config.tokenSource, host: config.hostTokenSource },
   };
-}
-
-function mountedWorkspace({ config, params }: RouteContext): Promise<WorkspaceInfo> {
-  return resolveWorkspace(config, params.id ?? "");
 }

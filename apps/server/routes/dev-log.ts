@@ -2,16 +2,16 @@
 // is off unless TIDEWELL_DEV_LOG_FILE names its file.
 import { appendFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { addRoute, type Route } from "../core/route-table.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError, errorMessage } from "../platform/base/errors.ts";
 import { ensureDir, isRecord } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { AddRoute } from "./route.ts";
 
 const DISABLED = { ok: false, reason: "dev_log_disabled" };
 
-export function registerDevLogRoutes(routes: Route[]): void {
-  addRoute(routes, "POST", "/dev/log", "none", async ({ request }) => {
+export function registerDevLogRoutes(route: AddRoute): void {
+  route("POST /dev/log", { access: "none" }, async ({ request }) => {
     const path = resolveDevLogPath();
     if (!path) return jsonResponse(DISABLED, 404);
     let body: unknown;
@@ -31,7 +31,7 @@ export function registerDevLogRoutes(routes: Route[]): void {
   });
 
   // 200 in both states, so that a client that looks for the sink never causes a failed request.
-  addRoute(routes, "GET", "/dev/log", "none", () => {
+  route("GET /dev/log", { access: "none" }, () => {
     const path = resolveDevLogPath();
     return jsonResponse(path ? { ok: true, path } : DISABLED);
   });

@@ -1,8 +1,7 @@
 // The report that says why the agent of a workspace cannot do something. A run only reads, so a read-only server
 // offers it too.
 import { agentContextDiagnosticsRequestSchema } from "@tidewell/types";
-import { requireClientScope } from "../core/auth.ts";
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import type { RouteContext } from "../core/route-table.ts";
 import { effectiveEngineReader } from "../diagnostics/evidence/effective-engine-reader.ts";
 import { runAgentContextDiagnostics } from "../diagnostics/run.ts";
 import { inspectEngineMcpRegistrationInState } from "../engine/sync/mcp/mcp-evidence.ts";
@@ -12,6 +11,7 @@ import { jsonResponse, readBody } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspaceForInspection } from "../platform/model/workspace-lookup.ts";
 import { reserveAgentDiagnosticsRun } from "./diagnostics-reservations.ts";
+import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
 type DiagnosticsServices = Pick<ServerServices, "engineMcpState">;
@@ -26,17 +26,21 @@ const TOO_LARGE = "Agent diagnostics request body is too large";
 const TOO_SLOW = "Agent diagnostics request body timed out";
 const WRONG_SERVER = "Agent diagnostics must run on the TideWell server that owns a local workspace";
 
-export function registerDiagnosticsRoutes(routes: Route[], services: DiagnosticsServices): void {
-  const path = "/workspace/:id/diagnostics/agent-context";
-  addRoute(routes, "POST", path, "client", (context) => diagnose(context, services), {
-    closesOnFailure: true,
-  });
+const RULE = {
+  writes: false,
+  scope: "collaborator",
+  workspace: resolveWorkspaceForInspection,
+  closesOnFailure: true,
+} as const;
+
+type DiagnosticsContext = Pick<RouteContext, "config" | "actor" | "request"> & { workspace: WorkspaceInfo };
+
+export function registerDiagnosticsRoutes(route: AddRoute, services: DiagnosticsServices): void {
+  route("POST /workspace/:id/diagnostics/agent-context", RULE, (context) => diagnose(context, services));
 }
 
-async function diagnose(context: RouteContext, services: DiagnosticsServices): Promise<Response> {
-  requireClientScope(context, "collaborator");
-  const { config, actor, params, request } = context;
-  const workspace = await resolveWorkspaceForInspection(config, params.id ?? "");
+async function diagnose(context: DiagnosticsContext, services: DiagnosticsServices): Promise<Response> {
+  const { config, workspace, actor, request } = context;
   if (workspace.workspaceType === "remote") {
     throw new ApiError(400, "agent_diagnostics_workspace_unsupported", WRONG_SERVER);
   }
@@ -44,7 +48,7 @@ async function diagnose(context: RouteContext, services: DiagnosticsServices): P
   const release = reserveAgentDiagnosticsRun(config, actor, workspace.id);
   try {
     const body = await readAgentDiagnosticsJsonBody(request);
-    const response = jsonResponse(await runInTime(context, services, workspace, body));
+    const response = jsonResponse(await runInTime(context, services, body));
     response.headers.set("Cache-Control", "no-store");
     return response;
   } finally {
@@ -53,9 +57,8 @@ async function diagnose(context: RouteContext, services: DiagnosticsServices): P
 }
 
 async function runInTime(
-  { config, request }: RouteContext,
+  { config, workspace, request }: DiagnosticsContext,
   { engineMcpState }: DiagnosticsServices,
-  workspace: WorkspaceInfo,
   body: unknown,
 ) {
   const { success, data } = agentContextDiagnosticsRequestSchema.safeParse(body);

@@ -1,9 +1,8 @@
 // The host's access to the user's environment variables. Only the host token opens these routes.
-
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   type EnvRecord,
   type EnvService,
@@ -11,7 +10,10 @@ import {
   InvalidEnvKeyError,
   isValidEnvKey,
 } from "../platform/store/env-store.ts";
-import { parseOptionalBoolean } from "./write-pattern.ts";
+import { parseOptionalBoolean } from "./query.ts";
+import { type AddRoute, anyValue } from "./route.ts";
+
+const HOST = { access: "host-token" } as const;
 
 export interface EnvRouteOptions {
   env: EnvService;
@@ -19,29 +21,29 @@ export interface EnvRouteOptions {
   onVariablesStored?: () => Promise<void>;
 }
 
-export function registerEnvRoutes(routes: Route[], { env, onVariablesStored }: EnvRouteOptions): void {
+export function registerEnvRoutes(route: AddRoute, { env, onVariablesStored }: EnvRouteOptions): void {
   /** Runtimes that run with older variables than the stored ones, as the host tells us. */
   const pendingRuntimes = new Set<string>();
 
-  addRoute(routes, "GET", "/env", "host-token", async ({ url }) => {
+  route("GET /env", HOST, async ({ url }) => {
     const includeValues =
       parseOptionalBoolean(url.searchParams.get("includeValues"), "includeValues") ?? true;
     const records = await readable(env.list());
     return jsonResponse({ items: records.map((record) => envItem(record, includeValues)) });
   });
 
-  addRoute(routes, "GET", "/env/keys", "host-token", async () => {
+  route("GET /env/keys", HOST, async () => {
     const records = await readable(env.list());
     return jsonResponse({ keys: records.map(({ key }) => key) });
   });
 
-  addRoute(routes, "GET", "/env/status", "host-token", ({ url }) => {
+  route("GET /env/status", HOST, ({ url }) => {
     const runtimeKey = runtimeKeyOf(url.searchParams.get("runtimeKey"));
     return jsonResponse({ runtimeKey, pendingChanges: pendingRuntimes.has(runtimeKey) });
   });
 
-  addRoute(routes, "PUT", "/env/status", "host-token", async ({ request }) => {
-    const body = ensurePlainObject(await readJsonBody(request));
+  const status = z.object({ runtimeKey: anyValue, pendingChanges: anyValue });
+  route("PUT /env/status", { ...HOST, writes: false, body: status }, ({ body }) => {
     const runtimeKey = runtimeKeyOf(body.runtimeKey);
     const pendingChanges = body.pendingChanges === true;
     if (pendingChanges) pendingRuntimes.add(runtimeKey);
@@ -49,15 +51,14 @@ export function registerEnvRoutes(routes: Route[], { env, onVariablesStored }: E
     return jsonResponse({ runtimeKey, pendingChanges });
   });
 
-  addRoute(routes, "GET", "/env/:key", "host-token", async ({ params }) => {
+  route("GET /env/:key", HOST, async ({ params }) => {
     const key = validKey(params.key);
     const record = (await readable(env.list())).find((candidate) => candidate.key === key);
     if (!record) throw notFound();
     return jsonResponse({ item: envItem(record, true) });
   });
 
-  addRoute(routes, "PUT", "/env", "host-token", async ({ config, request }) => {
-    ensureWritable(config);
+  route("PUT /env", HOST, async ({ request }) => {
     const entries = readEntries(await readJsonBody(request));
     await readable(env.upsertMany(entries));
     try {
@@ -68,8 +69,7 @@ export function registerEnvRoutes(routes: Route[], { env, onVariablesStored }: E
     return jsonResponse({ ok: true, count: entries.length });
   });
 
-  addRoute(routes, "DELETE", "/env/:key", "host-token", async ({ config, params }) => {
-    ensureWritable(config);
+  route("DELETE /env/:key", HOST, async ({ params }) => {
     if (!(await readable(env.delete(validKey(params.key))))) throw notFound();
     return jsonResponse({ ok: true });
   });

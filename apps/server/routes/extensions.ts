@@ -1,6 +1,5 @@
 // The actions that the server carries out for its clients.
 import { hasClientScope } from "../core/auth.ts";
-import { addRoute, type Route } from "../core/route-table.ts";
 import {
   callExperimentalExtensionAction,
   listExperimentalExtensionActions,
@@ -9,15 +8,16 @@ import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
-export function registerExtensionRoutes(routes: Route[], { config, env }: ServerServices): void {
-  addRoute(routes, "GET", "/experimental/extensions/actions", "client", ({ url }) => {
+export function registerExtensionRoutes(route: AddRoute, { config, env }: ServerServices): void {
+  route("GET /experimental/extensions/actions", ({ url }) => {
     const actions = listExperimentalExtensionActions(url.searchParams.get("extensionId") ?? "");
     return jsonResponse({ ok: true, schemaVersion: 1, actions });
   });
 
-  addRoute(routes, "POST", "/experimental/extensions/call", "client", async (context) => {
+  route("POST /experimental/extensions/call", { writes: false }, async (context) => {
     if (!hasClientScope(context, "collaborator")) {
       throw new ApiError(403, "forbidden", "Viewer tokens cannot call extension actions");
     }

@@ -1,10 +1,11 @@
 // A file browser's handle on a workspace: its catalog, and changes that the host approves together.
 import { resolve } from "node:path";
-import { hasClientScope, requireClientScope } from "../core/auth.ts";
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { z } from "zod";
+import { hasClientScope } from "../core/auth.ts";
+import type { RouteContext } from "../core/route-table.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import {
   listWorkspaceCatalogEntries,
@@ -19,39 +20,40 @@ import {
 } from "../workspace/files/file-sessions.ts";
 import { KeptListings } from "../workspace/files/kept-listings.ts";
 import {
+  type FileOperation,
   type OperationResult,
   parseFileOperations,
   pathsOf,
   runFileOperation,
 } from "../workspace/files/operations.ts";
 import { resolveClientPath } from "../workspace/files/paths.ts";
-import { requirePlacesApproval } from "./file-approval.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import { entryPlaces } from "../workspace/files/real-place.ts";
+import { requireApproval } from "./client-write.ts";
+import { type AddRoute, anyValue } from "./route.ts";
 
-export function registerFileSessionRoutes(routes: Route[], sessions: FileSessionStore): void {
+export function registerFileSessionRoutes(route: AddRoute, sessions: FileSessionStore): void {
   const listings = new KeptListings<FileSession>();
 
-  addRoute(routes, "POST", "/workspace/:id/files/sessions", "client", async (context) => {
-    const { config, params, request, actor } = context;
-    const workspace = await resolveWorkspace(config, params.id ?? "");
-    const { ttlSeconds, write } = ensurePlainObject(await readJsonBody(request));
+  const wanted = z.object({ ttlSeconds: anyValue, write: anyValue });
+  route("POST /workspace/:id/files/sessions", { writes: false, body: wanted }, (context) => {
+    const { config, workspace, actor, body } = context;
     const session = sessions.create({
       workspaceId: workspace.id,
       actorTokenHash: actor?.tokenHash ?? "",
-      canWrite: write !== false && !config.readOnly && hasClientScope(context, "collaborator"),
-      ttlMs: parseFileSessionTtlMs(ttlSeconds),
+      canWrite: body.write !== false && !config.readOnly && hasClientScope(context, "collaborator"),
+      ttlMs: parseFileSessionTtlMs(body.ttlSeconds),
     });
     return jsonResponse({ session: serializeFileSession(session) });
   });
 
-  addRoute(routes, "DELETE", "/files/sessions/:sessionId", "client", (context) => {
+  route("DELETE /files/sessions/:sessionId", { writes: false }, (context) => {
     const { session } = resolveFileSession(context, sessions);
     sessions.close(session.id);
     listings.drop(session);
     return jsonResponse({ ok: true });
   });
 
-  addRoute(routes, "GET", "/files/sessions/:sessionId/catalog/snapshot", "client", async (context) => {
+  route("GET /files/sessions/:sessionId/catalog/snapshot", async (context) => {
     const { session, workspace } = resolveFileSession(context, sessions);
     const query = context.url.searchParams;
     const prefix =
@@ -84,19 +86,18 @@ export function registerFileSessionRoutes(routes: Route[], sessions: FileSession
     });
   });
 
-  addRoute(routes, "POST", "/files/sessions/:sessionId/ops", "client", async (context) => {
-    ensureWritable(context.config);
-    requireClientScope(context, "collaborator");
+  // What comes of the operations stands in the answer alone: the audit log has no entry for them.
+  route("POST /files/sessions/:sessionId/ops", async (context) => {
     const { session, workspace } = resolveFileSession(context, sessions);
     if (!session.canWrite) throw new ApiError(403, "forbidden", "File session is read-only");
     const body = ensurePlainObject(await readJsonBody(context.request));
     const operations = await parseFileOperations(workspace.path, body.operations);
     const paths = pathsOf(operations);
     if (paths.length > 0) {
-      await requirePlacesApproval(context, workspace, {
-        action: "workspace.files.session.ops",
+      await requireApproval({ ...context, workspace }, "workspace.files.session.ops", {
         summary: `Apply ${operations.length} file operation(s) via file session`,
-        paths,
+        details: operations.map(describeOperation).join("\n"),
+        paths: () => entryPlaces(workspace.path, paths),
       });
     }
     const items: OperationResult[] = [];
@@ -109,12 +110,17 @@ export function registerFileSessionRoutes(routes: Route[], sessions: FileSession
   });
 }
 
+function describeOperation({ type, recursive, path, from, to }: FileOperation): string {
+  const places = [path, from, to].flatMap((place) => place?.path ?? []);
+  return `${type} ${places.join(" → ")}${recursive ? " with everything in it" : ""}`;
+}
+
 /** The caller's own session and its workspace, as it is configured now. */
 function resolveFileSession(
-  { config, params, actor }: RouteContext,
+  { config, params, actor }: Pick<RouteContext, "config" | "actor"> & { params: { sessionId: string } },
   sessions: FileSessionStore,
 ): { session: FileSession; workspace: WorkspaceInfo } {
-  const session = sessions.get(params.sessionId ?? "");
+  const session = sessions.get(params.sessionId);
   if (!session) throw new ApiError(404, "file_session_not_found", "File session not found");
   if (!actor?.tokenHash || actor.tokenHash !== session.actorTokenHash) {
     throw new ApiError(403, "forbidden", "File session does not belong to this token");

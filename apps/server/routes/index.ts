@@ -12,6 +12,7 @@ import { registerCoreRoutes } from "./core.ts";
 import { registerDesktopCloudSyncRoutes } from "./desktop-cloud-sync.ts";
 import { registerDevLogRoutes } from "./dev-log.ts";
 import { registerDiagnosticsRoutes } from "./diagnostics.ts";
+import { registerEffectivePermissionRoutes } from "./effective-permissions.ts";
 import { registerEngineV2Routes } from "./engine-v2.ts";
 import { registerEnvRoutes } from "./env.ts";
 import { registerExportRoutes } from "./export.ts";
@@ -21,9 +22,10 @@ import { registerManagedPolicyRoutes } from "./managed-policy.ts";
 import { registerMcpRoutes } from "./mcp.ts";
 import { registerMcpAppRoutes } from "./mcp-apps.ts";
 import { registerOperationRoutes } from "./operations.ts";
-import { registerPermissionRoutes } from "./permissions.ts";
 import { registerPluginRoutes } from "./plugins.ts";
 import { registerProviderSyncRoutes } from "./provider-sync.ts";
+import { type AddRoute, routeAdder } from "./route.ts";
+import { registerRunModeRoutes } from "./run-mode.ts";
 import { registerRuntimeControlRoutes } from "./runtime-control.ts";
 import { registerRuntimeProviderRoutes } from "./runtime-providers.ts";
 import type { ServerServices } from "./services.ts";
@@ -35,15 +37,15 @@ import { registerWorkspaceHistoryRoutes } from "./workspace-history.ts";
 import { registerWorkspaceRoutes } from "./workspaces.ts";
 
 /** Each adds the routes of one family. */
-const FAMILIES: ((routes: Route[], services: ServerServices) => void)[] = [
+const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerCoreRoutes,
   registerDevLogRoutes,
   registerConnectRoutes,
   registerExtensionRoutes,
   registerRuntimeControlRoutes,
   registerTokenRoutes,
-  (routes, services) =>
-    registerEnvRoutes(routes, {
+  (route, services) =>
+    registerEnvRoutes(route, {
       env: services.env,
       onVariablesStored: () => bringVariablesToEngine(services, services.providerSync),
     }),
@@ -56,7 +58,8 @@ const FAMILIES: ((routes: Route[], services: ServerServices) => void)[] = [
   registerManagedPolicyRoutes,
   registerProviderSyncRoutes,
   registerRuntimeProviderRoutes,
-  registerPermissionRoutes,
+  registerRunModeRoutes,
+  registerEffectivePermissionRoutes,
   registerAuthorizedFolderRoutes,
   registerEngineV2Routes,
   registerWorkspaceHistoryRoutes,
@@ -75,6 +78,6 @@ const FAMILIES: ((routes: Route[], services: ServerServices) => void)[] = [
 
 export function createRoutes(services: ServerServices): Route[] {
   const routes: Route[] = [];
-  for (const register of FAMILIES) register(routes, services);
+  for (const register of FAMILIES) register(routeAdder(routes), services);
   return routes;
 }

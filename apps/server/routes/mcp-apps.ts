@@ -1,7 +1,6 @@
 // MCP Apps: tools that show a page. The app's own page lists and opens them, relays what they call, and frames them in
 // the sandbox page.
 import { requireClientScope } from "../core/auth.ts";
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
 import { callMcpAppTool } from "../mcp/apps/calls.ts";
 import { listMcpAppCatalog } from "../mcp/apps/catalog.ts";
@@ -41,10 +40,10 @@ import {
 } from "../organisation/cloud/connections/connections.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse } from "../platform/http/http.ts";
 import { McpAppHostError } from "../platform/model/mcp-app-host-error.ts";
-import type { WorkspaceInfo } from "../platform/model/types.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { type AddRoute, anyFields } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
 const CONNECTIONS: OrganisationConnections = {
@@ -64,32 +63,32 @@ const CONNECTIONS: OrganisationConnections = {
   credentialRevision: readTideWellConnectMcpAppHostAuthorizationRevision,
 };
 
+/** What shows a page changes nothing by itself. */
+const VIEW = { writes: false, scope: "viewer" } as const;
+
 export function registerMcpAppRoutes(
-  routes: Route[],
+  route: AddRoute,
   { engineV2Preview }: Pick<ServerServices, "engineV2Preview">,
 ): void {
-  addRoute(routes, "GET", "/workspace/:id/mcp-apps/list", "client", async (context) => {
-    const input = hostInput(context, await viewedWorkspace(context));
-    return jsonResponse({ servers: await listMcpAppCatalog(input).catch(rethrowMcpAppHostError) });
-  });
+  route("GET /workspace/:id/mcp-apps/list", VIEW, async (context) =>
+    jsonResponse({ servers: await listMcpAppCatalog(hostInput(context)).catch(rethrowMcpAppHostError) }),
+  );
 
-  addRoute(routes, "POST", "/workspace/:id/mcp-apps/resolve", "client", async (context) => {
-    const input = hostInput(context, await viewedWorkspace(context));
-    const body = await readFields(context);
-    const launchInput = { ...input, context: launchContext(body.context) };
+  route("POST /workspace/:id/mcp-apps/resolve", { ...VIEW, body: anyFields }, async (context) => {
+    const { body } = context;
+    const launchInput = { ...hostInput(context), context: launchContext(body.context) };
     return jsonResponse({ app: await resolveLaunch(launchInput, body).catch(rethrowMcpAppHostError) });
   });
 
   // The user's consent to a tool comes with the call, so nobody else is asked, on a read-only server neither.
-  addRoute(routes, "POST", "/workspace/:id/mcp-apps/call", "client", async (context) => {
-    const workspace = await viewedWorkspace(context);
-    const call = readToolCall(await readFields(context));
+  route("POST /workspace/:id/mcp-apps/call", { ...VIEW, body: anyFields }, async (context) => {
+    const call = readToolCall(context.body);
     if (call.approved) requireClientScope(context, "collaborator");
-    const { config, request } = context;
+    const { config, workspace, request } = context;
     const { sessionId, engine } = call;
     const conversation = { sessionId, engine, config, workspace, signal: request.signal };
     const result = await callMcpAppTool({
-      ...hostInput(context, workspace),
+      ...hostInput(context),
       ...call,
       assertSessionActive: () =>
         assertAppSessionActive({ ...conversation, engineV2: () => engineV2Preview.connection() }),
@@ -97,37 +96,30 @@ export function registerMcpAppRoutes(
     return jsonResponse(result);
   });
 
-  addRoute(routes, "POST", "/workspace/:id/mcp-apps/release", "client", async (context) => {
-    const { id } = await viewedWorkspace(context);
-    const { launchId } = await readFields(context);
-    const released = typeof launchId === "string" && releaseMcpAppLaunch(context.config, id, launchId);
-    return jsonResponse({ released });
-  });
+  route(
+    "POST /workspace/:id/mcp-apps/release",
+    { ...VIEW, body: anyFields },
+    ({ config, workspace, body }) => {
+      const { launchId } = body;
+      const released = typeof launchId === "string" && releaseMcpAppLaunch(config, workspace.id, launchId);
+      return jsonResponse({ released });
+    },
+  );
 
-  addRoute(routes, "GET", "/mcp-apps/sandbox.html", "none", ({ url }) =>
+  route("GET /mcp-apps/sandbox.html", { access: "none" }, ({ url }) =>
     asset(MCP_APP_SANDBOX_PROXY_HTML, "text/html", {
       "Content-Security-Policy": buildMcpAppSandboxCsp(parseMcpAppSandboxCsp(url.searchParams.get("csp"))),
       "Referrer-Policy": "strict-origin",
     }),
   );
-  addRoute(routes, "GET", "/mcp-apps/sandbox.js", "none", () =>
+  route("GET /mcp-apps/sandbox.js", { access: "none" }, () =>
     asset(MCP_APP_SANDBOX_PROXY_SCRIPT, "text/javascript"),
   );
-  addRoute(routes, "GET", "/mcp-apps/sandbox.css", "none", () =>
-    asset(MCP_APP_SANDBOX_PROXY_CSS, "text/css"),
-  );
+  route("GET /mcp-apps/sandbox.css", { access: "none" }, () => asset(MCP_APP_SANDBOX_PROXY_CSS, "text/css"));
 }
 
-function viewedWorkspace(context: RouteContext): Promise<WorkspaceInfo> {
-  requireClientScope(context, "viewer");
-  return resolveWorkspace(context.config, context.params.id ?? "");
-}
-
-async function readFields({ request }: RouteContext): Promise<JsonRecord> {
-  return ensurePlainObject(await readJsonBody(request));
-}
-
-function hostInput({ config }: RouteContext, { id, path }: WorkspaceInfo): AppHostInput {
+function hostInput({ config, workspace }: { config: ServerConfig; workspace: WorkspaceInfo }): AppHostInput {
+  const { id, path } = workspace;
   return { serverConfig: config, workspaceId: id, workspaceRoot: path, connections: CONNECTIONS };
 }
 

@@ -1,7 +1,7 @@
 // The MCP servers of a workspace: plain entries, and managed connections whose sign-in is this server's.
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { z } from "zod";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { dropMcpClient, pushMcpEntry, signOutOfEngineMcp } from "../mcp/entries/engine-clients.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
@@ -20,36 +20,42 @@ import {
 import { getLocalManagedMcpConnection, listLocalManagedMcpConnectionsSafe } from "../mcp/managed/vault.ts";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { asText, ensurePlainObject } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { ensurePlainObject, type JsonRecord } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
-import type { ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
+import type { ReloadTrigger } from "../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
-import { validateMcpName, validateUserMcpName } from "../workspace/resources/validators.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import {
+  validateMcpConfig,
+  validateMcpName,
+  validateUserMcpName,
+} from "../workspace/resources/validators.ts";
+import { clientWrite, type Outcome, type WriteContext } from "./client-write.ts";
+import { type AddRoute, anyFields, anyValue, looseText } from "./route.ts";
 import type { ServerServices } from "./services.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
 
 type Services = Pick<ServerServices, "engineMcpState">;
 
-export function registerMcpRoutes(routes: Route[], { engineMcpState }: Services): void {
-  const push = ({ config }: RouteContext, workspace: WorkspaceInfo, name: string) =>
+const newEntry = z.object({ name: looseText, config: anyValue });
+const enabledSwitch = z.object({ enabled: z.boolean("enabled must be a boolean") });
+
+export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services): void {
+  const push = ({ config, workspace }: Pick<WriteContext, "config" | "workspace">, name: string) =>
     pushMcpEntry(config, engineMcpState, workspace, name);
-  const drop = ({ config }: RouteContext, workspace: WorkspaceInfo, name: string) =>
+  const drop = ({ config, workspace }: WriteContext, name: string) =>
     dropMcpClient(config, engineMcpState, workspace, name);
-  const remove = async (context: RouteContext, workspace: WorkspaceInfo, name: string) => {
-    const { config } = context;
+  const remove = async (context: WriteContext, name: string) => {
+    const { config, workspace } = context;
     if (name === TIDEWELL_CLOUD_MCP_NAME) return signOutOfCloud(config, engineMcpState);
     const removed =
       (await deleteLocalManagedMcp(config, workspace.id, name)) ||
       (await removeMcp(config, workspace.id, name));
-    if (removed) await drop(context, workspace, name);
+    if (removed) await drop(context, name);
     return removed;
   };
 
-  addRoute(routes, "GET", "/workspace/:id/mcp", "client", async ({ config, params }) => {
-    const workspace = await resolveWorkspace(config, params.id ?? "");
+  route("GET /workspace/:id/mcp", async ({ config, workspace }) => {
     const items = await listMcp(config, workspace.id, workspace.path);
     const managed = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
     const connections = new Map(managed.connections.map((one) => [one.name, redactManagedRuntimeValue(one)]));
@@ -63,42 +69,45 @@ export function registerMcpRoutes(routes: Route[], { engineMcpState }: Services)
     });
   });
 
-  addRoute(routes, "POST", "/workspace/:id/mcp/managed", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const request = readManagedMcpRequest(await readJsonBody(context.request));
-    const { name } = request;
-    await requireFreeMcpName(context.config, workspace, name);
-    await approve(context, workspace, "mcp.add", `Add TideWell-managed MCP ${name}`);
-    const start = await addManagedMcp(context.config, workspace, request);
-    await push(context, workspace, name);
-    await record(context, workspace, "mcp.add", `Added TideWell-managed MCP ${name}`, trigger(name, "added"));
-    return jsonResponse(start, 201);
+  route("POST /workspace/:id/mcp/managed", { body: anyFields }, async (context) => {
+    const { config, workspace, body } = context;
+    const request = readManagedMcpRequest(body);
+    const { name, serverUrl } = request;
+    await requireFreeMcpName(config, workspace, name);
+    return changeServers(context, {
+      action: "mcp.add",
+      summary: `Add TideWell-managed MCP ${name}`,
+      server: { [name]: { url: serverUrl } },
+      async act() {
+        const start = await addManagedMcp(config, workspace, request);
+        await push(context, name);
+        const summary = `Added TideWell-managed MCP ${name}`;
+        return { summary, trigger: trigger(name, "added"), answer: () => start, status: 201 };
+      },
+    });
   });
 
-  addRoute(routes, "GET", "/workspace/:id/mcp/:name/managed", "client", async ({ config, params }) => {
-    const workspace = await resolveWorkspace(config, params.id ?? "");
-    const connection = await getLocalManagedMcpConnection(config, workspace.id, params.name ?? "");
+  route("GET /workspace/:id/mcp/:name/managed", async ({ config, workspace, params }) => {
+    const connection = await getLocalManagedMcpConnection(config, workspace.id, params.name);
     return jsonResponse(redactManagedRuntimeValue(connection));
   });
 
-  addRoute(routes, "POST", "/workspace/:id/mcp/:name/managed/connect", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const name = checkedName(context);
-    const start = await startLocalManagedMcpAuthorization(context.config, workspace.id, name);
-    await push(context, workspace, name);
+  route("POST /workspace/:id/mcp/:name/managed/connect", async (context) => {
+    const name = checkedName(context.params.name);
+    const start = await startLocalManagedMcpAuthorization(context.config, context.workspace.id, name);
+    await push(context, name);
     return jsonResponse(start);
   });
 
   // Opened by the provider in the user's browser: the signed state is the only credential.
-  addRoute(routes, "GET", "/mcp/oauth/callback", "none", async (context) => {
-    const query = context.url.searchParams;
+  route("GET /mcp/oauth/callback", { access: "none" }, async ({ config, url }) => {
+    const query = url.searchParams;
     const state = query.get("state");
     const code = query.get("code");
     if (!state || !code) {
       const message = "OAuth callback is missing code or state";
       throw new ApiError(400, "managed_mcp_oauth_callback_invalid", message);
     }
-    const { config } = context;
     const issuer = query.get("iss") ?? undefined;
     const { connection, workspaceId } = await completeLocalManagedMcpAuthorization(
       config,
@@ -107,112 +116,141 @@ export function registerMcpRoutes(routes: Route[], { engineMcpState }: Services)
       issuer,
     );
     const workspace = config.workspaces.find(({ id }) => id === workspaceId);
-    if (workspace) await push(context, workspace, connection.name);
+    if (workspace) await push({ config, workspace }, connection.name);
     return connectedPage(connection.name);
   });
 
-  for (const method of ["POST", "GET", "DELETE"]) {
-    addRoute(routes, method, "/mcp/managed/:workspaceId/:name", "none", ({ config, params, request }) =>
-      handleLocalManagedMcpGateway(config, request, params.workspaceId ?? "", params.name ?? ""),
+  for (const method of ["POST", "GET", "DELETE"] as const) {
+    route(`${method} /mcp/managed/:workspaceId/:name`, { access: "none" }, ({ config, params, request }) =>
+      handleLocalManagedMcpGateway(config, request, params.workspaceId, params.name),
     );
   }
 
-  addRoute(routes, "POST", "/workspace/:id/mcp", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const body = ensurePlainObject(await readJsonBody(context.request));
-    const name = asText(body.name);
+  route("POST /workspace/:id/mcp", { body: newEntry }, (context) => {
+    const { config, workspace, body } = context;
+    const { name } = body;
     validateUserMcpName(name);
     if (!body.config) throw new ApiError(400, "invalid_payload", "MCP config is required");
-    await approve(context, workspace, "mcp.add", `Add MCP ${name}`);
-    const { action } = await addMcp(context.config, workspace.id, name, ensurePlainObject(body.config));
-    await push(context, workspace, name);
-    await record(context, workspace, "mcp.add", `Added MCP ${name}`, trigger(name, action));
-    return itemsOf(context, workspace);
+    const entry = ensurePlainObject(body.config);
+    validateMcpConfig(entry);
+    return changeServers(context, {
+      action: "mcp.add",
+      summary: `Add MCP ${name}`,
+      server: { [name]: entry },
+      async act() {
+        const { action } = await addMcp(config, workspace.id, name, entry);
+        await push(context, name);
+        return { summary: `Added MCP ${name}`, trigger: trigger(name, action) };
+      },
+    });
   });
 
-  addRoute(routes, "DELETE", "/workspace/:id/mcp/:name", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const name = context.params.name ?? "";
-    await approve(context, workspace, "mcp.remove", `Remove MCP ${name}`);
-    const removed = await remove(context, workspace, name);
-    const event = removed ? trigger(name, "removed") : undefined;
-    await record(context, workspace, "mcp.remove", `Removed MCP ${name}`, event);
-    return itemsOf(context, workspace);
+  route("DELETE /workspace/:id/mcp/:name", async (context) => {
+    const { name } = context.params;
+    return changeServers(context, {
+      action: "mcp.remove",
+      summary: `Remove MCP ${name}`,
+      server: await knownServer(context, name),
+      async act() {
+        const removed = await remove(context, name);
+        return {
+          summary: `Removed MCP ${name}`,
+          trigger: removed ? trigger(name, "removed") : undefined,
+        };
+      },
+    });
   });
 
-  addRoute(routes, "POST", "/workspace/:id/mcp/:name/enabled", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const { config, params, request } = context;
-    const name = params.name ?? "";
-    const { enabled } = ensurePlainObject(await readJsonBody(request));
-    if (typeof enabled !== "boolean") {
-      throw new ApiError(400, "invalid_payload", "enabled must be a boolean");
-    }
-    const action = enabled ? "mcp.enable" : "mcp.disable";
+  route("POST /workspace/:id/mcp/:name/enabled", { body: enabledSwitch }, async (context) => {
+    const { config, workspace, params, body } = context;
+    const { name } = params;
+    const { enabled } = body;
     const verb = enabled ? "Enable" : "Disable";
-    await approve(context, workspace, action, `${verb} MCP ${name}`);
-    const applied =
-      (await setLocalManagedMcpEnabled(config, workspace.id, name, enabled)) ||
-      (await setMcpEnabled(config, workspace.id, name, enabled));
-    if (!applied) throw new ApiError(404, "mcp_not_found", `MCP ${name} not found in workspace config`);
-    await push(context, workspace, name);
-    await record(context, workspace, action, `${verb}d MCP ${name}`, trigger(name, "updated"));
-    return itemsOf(context, workspace);
+    return changeServers(context, {
+      action: enabled ? "mcp.enable" : "mcp.disable",
+      summary: `${verb} MCP ${name}`,
+      server: await knownServer(context, name),
+      async act() {
+        const applied =
+          (await setLocalManagedMcpEnabled(config, workspace.id, name, enabled)) ||
+          (await setMcpEnabled(config, workspace.id, name, enabled));
+        if (!applied) throw new ApiError(404, "mcp_not_found", `MCP ${name} not found in workspace config`);
+        await push(context, name);
+        return { summary: `${verb}d MCP ${name}`, trigger: trigger(name, "updated") };
+      },
+    });
   });
 
-  addRoute(routes, "DELETE", "/workspace/:id/mcp/:name/auth", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const name = checkedName(context);
+  route("DELETE /workspace/:id/mcp/:name/auth", async (context) => {
+    const { config, workspace, params } = context;
+    const name = checkedName(params.name);
     const action = "mcp.auth.remove";
-    if (await disconnectLocalManagedMcp(context.config, workspace.id, name)) {
-      await drop(context, workspace, name);
-      await push(context, workspace, name);
-      await record(context, workspace, action, `Logged out TideWell-managed MCP ${name}`);
-      return jsonResponse({ ok: true });
+    if (await disconnectLocalManagedMcp(config, workspace.id, name)) {
+      return clientWrite(context, {
+        action,
+        target: tidewellConfigPath(workspace.path),
+        async act() {
+          await drop(context, name);
+          await push(context, name);
+          return { summary: `Logged out TideWell-managed MCP ${name}` };
+        },
+      });
     }
-    const target = join(homedir(), ".config/opencode/mcp-auth.json");
-    const summary = `Logout MCP ${name}`;
-    await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [target] });
-    await signOutOfEngineMcp(context.config, workspace, name);
-    await recordWrite(context, workspace, { action, target, summary: `Logged out MCP ${name}` });
-    return jsonResponse({ ok: true });
+    return clientWrite(context, {
+      action,
+      target: join(homedir(), ".config/opencode/mcp-auth.json"),
+      ask: { summary: `Logout MCP ${name}`, details: { mcp: await knownServer(context, name) } },
+      async act() {
+        await signOutOfEngineMcp(config, workspace, name);
+        return { summary: `Logged out MCP ${name}` };
+      },
+    });
   });
 }
 
-function checkedName({ params }: RouteContext): string {
-  const name = (params.name ?? "").trim();
-  validateMcpName(name);
-  return name;
+interface ServerChange {
+  action: string;
+  summary: string;
+  /** By name, as the host is to see it. */
+  server: JsonRecord;
+  /** Pushes into the engine, too: the answer tells how the servers are there. */
+  act: () => Promise<Pick<Outcome, "summary"> & Partial<Outcome> & { trigger?: ReloadTrigger }>;
 }
 
-async function approve(
-  context: RouteContext,
-  workspace: WorkspaceInfo,
-  action: string,
-  summary: string,
-): Promise<void> {
-  const paths = [tidewellConfigPath(workspace.path)];
-  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths });
+function changeServers(context: WriteContext, { action, summary, server, act }: ServerChange) {
+  const { config, workspace } = context;
+  return clientWrite(context, {
+    action,
+    target: tidewellConfigPath(workspace.path),
+    ask: { summary, details: { mcp: server } },
+    async act() {
+      const { trigger, ...outcome } = await act();
+      const reload = trigger && { reason: "mcp" as const, trigger };
+      const list = async () => ({
+        items: shownMcpItems(await listMcp(config, workspace.id, workspace.path)),
+      });
+      return { reload, answer: list, ...outcome };
+    },
+  });
 }
 
-async function record(
-  context: RouteContext,
-  workspace: WorkspaceInfo,
-  action: string,
-  summary: string,
-  event?: ReloadTrigger,
-): Promise<void> {
-  const target = tidewellConfigPath(workspace.path);
-  const reload = event && ({ reason: "mcp", trigger: event } as const);
-  await recordWrite(context, workspace, { action, target, summary, ...(reload && { reload }) });
+/** What runs or is called under a name. */
+async function knownServer({ config, workspace }: WriteContext, name: string): Promise<JsonRecord> {
+  const { connections } = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
+  const managed = connections.find((one) => one.name === name);
+  if (managed) return { [name]: { url: managed.serverUrl } };
+  const items = await listMcp(config, workspace.id, workspace.path);
+  return { [name]: items.find((item) => item.name === name)?.config ?? null };
 }
 
-function trigger(name: string, action: "added" | "removed" | "updated"): ReloadTrigger {
+function trigger(name: string, action: ReloadTrigger["action"]): ReloadTrigger {
   return { type: "mcp", name, action };
 }
 
-async function itemsOf({ config }: RouteContext, workspace: WorkspaceInfo): Promise<Response> {
-  return jsonResponse({ items: shownMcpItems(await listMcp(config, workspace.id, workspace.path)) });
+function checkedName(given: string): string {
+  const name = given.trim();
+  validateMcpName(name);
+  return name;
 }
 
 /** The name is made of letters, digits, "_" and "-" alone. */

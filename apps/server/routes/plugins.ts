@@ -1,64 +1,49 @@
 // Clients list, add and remove the engine plugins that workspaces run with.
-
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { asText, ensurePlainObject } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { z } from "zod";
+import { jsonResponse } from "../platform/http/http.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "../workspace/resources/plugins.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import { clientWrite, type WriteContext } from "./client-write.ts";
+import { type AddRoute, looseText } from "./route.ts";
 import { shownTo } from "./viewer-redaction.ts";
-import { beginWrite, recordWrite, requireApproval } from "./write-pattern.ts";
 
 const CHANGES = {
-  add: { apply: addPlugin, action: "plugins.add", present: "Add plugin", past: "Added", result: "added" },
-  remove: {
-    apply: removePlugin,
-    action: "plugins.remove",
-    present: "Remove plugin",
-    past: "Removed",
-    result: "removed",
-  },
+  add: { apply: addPlugin, present: "Add", past: "Added", result: "added" },
+  remove: { apply: removePlugin, present: "Remove", past: "Removed", result: "removed" },
 } as const;
 
-export function registerPluginRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/plugins", "client", async (context) => {
-    const { config, params, url } = context;
-    const workspace = await resolveWorkspace(config, params.id ?? "");
+export function registerPluginRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/plugins", async (context) => {
+    const { config, workspace, url } = context;
     const includeGlobal = url.searchParams.get("includeGlobal") === "true";
     return jsonResponse(shownTo(context, await listPlugins(config, workspace.path, includeGlobal)));
   });
 
-  addRoute(routes, "POST", "/workspace/:id/plugins", "client", (context) =>
-    changePlugins(context, "add", async () => {
-      const { spec } = ensurePlainObject(await readJsonBody(context.request));
-      return asText(spec);
-    }),
+  route("POST /workspace/:id/plugins", { body: z.object({ spec: looseText }) }, (context) =>
+    changePlugins(context, "add", context.body.spec),
   );
 
-  addRoute(routes, "DELETE", "/workspace/:id/plugins/:name", "client", (context) =>
-    changePlugins(context, "remove", async () => context.params.name ?? ""),
+  route("DELETE /workspace/:id/plugins/:name", (context) =>
+    changePlugins(context, "remove", context.params.name),
   );
 }
 
-async function changePlugins(
-  context: RouteContext,
-  kind: keyof typeof CHANGES,
-  readSpec: () => Promise<string>,
-): Promise<Response> {
-  const { apply, action, present, past, result } = CHANGES[kind];
-  const workspace = await beginWrite(context);
-  const spec = await readSpec();
+function changePlugins(context: WriteContext, kind: keyof typeof CHANGES, spec: string): Promise<Response> {
+  const { config, workspace } = context;
+  const { apply, present, past, result } = CHANGES[kind];
   const name = normalizePluginSpec(spec);
-  const target = tidewellConfigPath(workspace.path);
-  const summary = `${present} ${spec}`;
-  await requireApproval(context, { workspaceId: workspace.id, action, summary, paths: [target] });
-
-  const changed = await apply(context.config, spec);
-  await recordWrite(context, workspace, {
-    action,
-    target,
-    summary: `${past} ${spec}`,
-    ...(changed && { reload: { reason: "plugins", trigger: { type: "plugin", name, action: result } } }),
+  return clientWrite(context, {
+    action: `plugins.${kind}`,
+    target: tidewellConfigPath(workspace.path),
+    ask: { summary: `${present} plugin ${spec}`, details: name },
+    async act() {
+      const changed = await apply(config, spec);
+      const trigger = { type: "plugin", name, action: result } as const;
+      return {
+        summary: `${past} ${spec}`,
+        reload: changed && { reason: "plugins", trigger },
+        answer: () => listPlugins(config, workspace.path, false),
+      };
+    },
   });
-  return jsonResponse(await listPlugins(context.config, workspace.path, false));
 }

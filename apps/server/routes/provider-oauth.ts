@@ -1,19 +1,18 @@
 // The host begins a member's consent for one of the organisation's providers; the page opens the address.
-import { addRoute, type Route } from "../core/route-table.ts";
 import type { ProviderOAuthStart } from "../organisation/providers/oauth-start.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { isRecord } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import type { AddRoute } from "./route.ts";
 
 const BODY_MEMBERS = ["orgId", "credentialSetId"];
 
 export function registerProviderOAuthRoute(
-  routes: Route[],
+  route: AddRoute,
   startOAuth: (start: ProviderOAuthStart) => Promise<{ authorizationUrl: string }>,
 ): void {
-  const path = "/cloud-provider-sync/providers/:id/oauth/start";
-  addRoute(routes, "POST", path, "host-token", async ({ config, params, request, url }) => {
-    ensureWritable(config);
+  const pattern = "POST /cloud-provider-sync/providers/:id/oauth/start";
+  route(pattern, { access: "host-token" }, async ({ config, params, request, url }) => {
     const origin = request.headers.get("Origin");
     // A foreign page must not begin a consent in the member's name.
     const allowed = [url.origin, ...config.corsOrigins];
@@ -25,7 +24,7 @@ export function registerProviderOAuthRoute(
       throw new ApiError(415, "invalid_content_type", "A JSON request is required");
     }
     const { orgId, credentialSetId } = parseBody(await readJsonBody(request));
-    return jsonResponse(await startOAuth({ providerId: params.id ?? "", orgId, credentialSetId }));
+    return jsonResponse(await startOAuth({ providerId: params.id, orgId, credentialSetId }));
   });
 }
 

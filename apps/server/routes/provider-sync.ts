@@ -1,18 +1,19 @@
 // The desktop hands the member's session with the organisation over, and asks what came of it.
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { type OrvikSession, parseCloudProviderOrvikSession } from "../organisation/providers/session.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { registerProviderOAuthRoute } from "./provider-oauth.ts";
+import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
-export function registerProviderSyncRoutes(routes: Route[], { config, providerSync }: ServerServices): void {
+const HOST = { access: "host-token" } as const;
+
+export function registerProviderSyncRoutes(route: AddRoute, { config, providerSync }: ServerServices): void {
   const policy = managedDesktopPolicy(config);
 
-  addRoute(routes, "PUT", "/orvik-session/identity", "host-token", async ({ request }) => {
-    ensureWritable(config);
+  route("PUT /orvik-session/identity", HOST, async ({ request }) => {
     const session = await readSession(request);
     const suspended = providerSync.suspend();
     try {
@@ -23,33 +24,27 @@ export function registerProviderSyncRoutes(routes: Route[], { config, providerSy
     return done();
   });
 
-  addRoute(routes, "PUT", "/orvik-session", "host-token", async ({ request }) => {
-    ensureWritable(config);
+  route("PUT /orvik-session", HOST, async ({ request }) => {
     const session = await readSession(request);
     await policy.setSession(session);
     await providerSync.setSession(session);
     return done();
   });
 
-  addRoute(routes, "DELETE", "/orvik-session", "host-token", async () => {
-    ensureWritable(config);
+  route("DELETE /orvik-session", HOST, async () => {
     policy.clearSession();
     await providerSync.clearSession();
     return done();
   });
 
-  addRoute(routes, "POST", "/cloud-provider-sync/run", "host-token", async ({ request }) => {
-    ensureWritable(config);
-    const { reason } = ensurePlainObject(await readJsonBody(request));
-    if (reason !== undefined && typeof reason !== "string") {
-      throw new ApiError(400, "invalid_payload", "reason must be a string");
-    }
-    return jsonResponse(await providerSync.run(reason));
-  });
+  const run = z.object({ reason: z.string("reason must be a string").optional() });
+  route("POST /cloud-provider-sync/run", { ...HOST, body: run }, async ({ body }) =>
+    jsonResponse(await providerSync.run(body.reason)),
+  );
 
-  addRoute(routes, "GET", "/cloud-provider-sync/status", "client", () => jsonResponse(providerSync.status()));
+  route("GET /cloud-provider-sync/status", () => jsonResponse(providerSync.status()));
 
-  registerProviderOAuthRoute(routes, (start) => providerSync.startProviderOAuth(start));
+  registerProviderOAuthRoute(route, (start) => providerSync.startProviderOAuth(start));
 }
 
 async function readSession(request: Request): Promise<OrvikSession> {

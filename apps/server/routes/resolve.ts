@@ -1,38 +1,33 @@
-// The workspace that a request names, with its folder brought up to date.
-
+// The workspace that a request names, ready to be worked in.
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
 import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { errorMessage } from "../platform/base/errors.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
-import type { ReloadReason, ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
-import { ensureWorkspaceFiles } from "../workspace/records/files.ts";
+import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
 
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const workspace = await resolveWorkspaceWithoutBootstrap(config, id);
   // A remote workspace has no folder here, whatever its record says.
-  if (config.readOnly || workspace.workspaceType === "remote") return workspace;
-  const reasons = await bootstrap(workspace);
-  if (reasons.length > 0) {
-    await reloadBaselineRefresher.get(config)?.(workspace.id, reasons);
-    reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
-  }
+  if (!config.readOnly && workspace.workspaceType !== "remote") await prepareWorkspace(config, workspace);
   return workspace;
 }
 
-async function bootstrap(workspace: WorkspaceInfo): Promise<ReloadReason[]> {
-  const { reloadReasons } = await ensureWorkspaceFiles(workspace.path, workspace.preset || "starter");
+/** Brings a workspace's files up to date, which nearly every request does; what changed reaches the engine. */
+async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  const { reloadReasons } = await prepareWorkspaceFolder(config, workspace);
   const repaired = await repairCommands(workspace.path);
-  return repaired ? [...reloadReasons, "commands"] : reloadReasons;
+  const reasons = repaired ? [...reloadReasons, "commands" as const] : reloadReasons;
+  if (reasons.length === 0) return;
+  await reloadBaselineRefresher.get(config)?.(workspace.id, reasons);
+  reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
 }
 
 /** The request does not wait for it. */
-export function reloadOpencodeEngineAfterInternalBootstrap(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-): void {
+function reloadOpencodeEngineAfterInternalBootstrap(config: ServerConfig, workspace: WorkspaceInfo): void {
   if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim()) return;
   reloadOpencodeEngine(config, workspace, undefined, { reason: "workspace_bootstrap" }).catch((error) => {
     const message = `Bootstrap engine reload failed for workspace ${workspace.id}.`;

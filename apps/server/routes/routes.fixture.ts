@@ -8,16 +8,17 @@ import { testConfig } from "../platform/model/config.fixture.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { ApprovalService } from "../workspace/changes/approvals.ts";
 import { ReloadEventStore } from "../workspace/changes/reload-events.ts";
+import { type AddRoute, routeAdder } from "./route.ts";
 
 export interface RouteAnswer {
   status: number;
   body: unknown;
 }
 
-export function serveRoutes(overrides: Partial<ServerConfig>, register: (routes: Route[]) => void) {
+export function serveRoutes(overrides: Partial<ServerConfig>, register: (route: AddRoute) => void) {
   const config = testConfig(overrides);
   const routes: Route[] = [];
-  register(routes);
+  register(routeAdder(routes));
   const noEngine = () => Promise.reject(new Error("These tests have no engine"));
   const approvals = new ApprovalService(config.approval);
   const reloadEvents = new ReloadEventStore();

@@ -1,6 +1,5 @@
 // Relays to the service that manages the worker this server runs on, where there is one.
-
-import { addRoute, type Route, type RouteHandler } from "../core/route-table.ts";
+import type { RouteHandler } from "../core/route-table.ts";
 import { deadlineSignal } from "../platform/base/deadline.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError } from "../platform/base/errors.ts";
@@ -8,11 +7,12 @@ import { withoutTrailingSlashes } from "../platform/base/util.ts";
 import { readBoundedBody } from "../platform/http/bounded-body.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { externalFetch } from "../platform/http/transports.ts";
+import type { AddRoute } from "./route.ts";
 
 const RELAY_LIMIT_MS = 30_000;
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
-export function registerRuntimeControlRoutes(routes: Route[]): void {
+export function registerRuntimeControlRoutes(route: AddRoute): void {
   const versions: RouteHandler = async ({ request }) =>
     jsonResponse(await fetchRuntimeControl("/runtime/versions", { signal: request.signal }));
   const upgrade: RouteHandler = async ({ request }) => {
@@ -20,10 +20,10 @@ export function registerRuntimeControlRoutes(routes: Route[]): void {
     const { signal } = request;
     return jsonResponse(await fetchRuntimeControl("/runtime/upgrade", { method: "POST", body, signal }), 202);
   };
-  addRoute(routes, "GET", "/runtime/versions", "client", versions);
-  addRoute(routes, "POST", "/runtime/upgrade", "host", upgrade);
-  addRoute(routes, "GET", "/w/:id/runtime/versions", "client", versions);
-  addRoute(routes, "POST", "/w/:id/runtime/upgrade", "host", upgrade);
+  for (const mount of ["", "/w/:id"] as const) {
+    route(`GET ${mount}/runtime/versions`, versions);
+    route(`POST ${mount}/runtime/upgrade`, { access: "host", writes: false }, upgrade);
+  }
 }
 
 async function fetchRuntimeControl(

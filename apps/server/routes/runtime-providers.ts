@@ -1,13 +1,12 @@
 // The model providers that the engine has in every workspace, as the host sets them up.
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import { tidewellRuntimeConfigFilePath } from "../engine/configuration/runtime-config-file.ts";
 import {
   parseDisabledProvidersPayload,
   parseRuntimeProviderPatchPayload,
   patchRuntimeProviders,
 } from "../organisation/providers/provider-changes.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { resolveEngineRuntimeWorkspace } from "../platform/model/workspace-records.ts";
 import {
   readGlobalRuntimeOpencodeConfig,
@@ -15,27 +14,24 @@ import {
 } from "../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../platform/store/engine-config-merge.ts";
 import { buildConfigTrigger, emitReloadEvent } from "../workspace/changes/reload-events.ts";
+import { type AddRoute, anyValue } from "./route.ts";
 import type { ServerServices } from "./services.ts";
-import { beginWrite } from "./write-pattern.ts";
 
-export function registerRuntimeProviderRoutes(routes: Route[], services: ServerServices): void {
-  addRoute(routes, "GET", "/runtime-config/providers", "host-token", async ({ config }) =>
+export function registerRuntimeProviderRoutes(route: AddRoute, services: ServerServices): void {
+  route("GET /runtime-config/providers", { access: "host-token" }, async ({ config }) =>
     jsonResponse({ provider: runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config)) }),
   );
 
-  addRoute(routes, "PATCH", "/runtime-config/providers", "host-token", async ({ config, request }) => {
-    ensureWritable(config);
+  route("PATCH /runtime-config/providers", { access: "host-token" }, async ({ config, request }) => {
     resolveEngineRuntimeWorkspace(config);
     const patch = parseRuntimeProviderPatchPayload(await readJsonBody(request));
     return jsonResponse(await patchRuntimeProviders(services, services.providerSync, patch));
   });
 
-  const disabledPath = "/workspace/:id/runtime-config/disabled-providers";
-  addRoute(routes, "POST", disabledPath, "client", async (context) => {
-    const { config, reloadEvents, request } = context;
-    const workspace = await beginWrite(context);
-    const { providers } = ensurePlainObject(await readJsonBody(request));
-    const disabled = parseDisabledProvidersPayload(providers);
+  const body = z.object({ providers: anyValue });
+  route("POST /workspace/:id/runtime-config/disabled-providers", { body }, async (context) => {
+    const { config, workspace, reloadEvents, body } = context;
+    const disabled = parseDisabledProvidersPayload(body.providers);
     const { config: row, changed } = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
       ...current,
       disabled_providers: disabled,

@@ -1,10 +1,8 @@
 // Clients sort a workspace's conversations into groups and follow each other's changes.
-
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
-import type { WorkspaceInfo } from "../platform/model/types.ts";
+import { z } from "zod";
+import { nonBlank } from "../platform/base/util.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import {
   addGroup,
@@ -17,78 +15,61 @@ import {
   type SessionGroupState,
   updateSessionGroupState,
 } from "../workspace/records/session-groups.ts";
-import { beginWrite } from "./write-pattern.ts";
+import { type AddRoute, anyValue, requiredText } from "./route.ts";
 
 const EVENT_CAPACITY = 500;
 
-interface Change {
-  action: string;
-  fields: Record<string, unknown>;
-  apply: (state: SessionGroupState) => SessionGroupState;
-}
+const READ = { workspace: resolveWorkspaceWithoutBootstrap };
 
-export function registerSessionGroupRoutes(routes: Route[]): void {
+export function registerSessionGroupRoutes(route: AddRoute): void {
   const events = new SessionGroupEventStore(EVENT_CAPACITY);
 
   const change = async (
-    context: RouteContext,
-    workspace: WorkspaceInfo,
-    { action, fields, apply }: Change,
+    { config, workspace }: { config: ServerConfig; workspace: WorkspaceInfo },
+    action: string,
+    fields: Record<string, unknown>,
+    apply: (state: SessionGroupState) => SessionGroupState,
   ) => {
-    const record = await updateSessionGroupState(context.config, workspace.id, apply);
+    const record = await updateSessionGroupState(config, workspace.id, apply);
     events.record(workspace.id, action, fields);
     return jsonResponse(record);
   };
 
-  addRoute(routes, "GET", "/workspace/:id/session-groups", "client", async ({ config, params }) => {
-    const workspace = await resolveWorkspaceWithoutBootstrap(config, params.id ?? "");
-    return jsonResponse(await readSessionGroupState(config, workspace.id));
-  });
-
-  addRoute(routes, "PUT", "/workspace/:id/session-groups", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const state = parseSessionGroupState(ensurePlainObject(await readJsonBody(context.request)).state);
-    return change(context, workspace, { action: "imported", fields: {}, apply: () => state });
-  });
-
-  addRoute(routes, "POST", "/workspace/:id/session-groups", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const group = parseSessionGroup(await readJsonBody(context.request));
-    const apply = (state: SessionGroupState) => addGroup(state, group);
-    return change(context, workspace, { action: "created", fields: { groupId: group.id }, apply });
-  });
-
-  addRoute(
-    routes,
-    "PATCH",
-    "/workspace/:id/session-groups/assignments/:sessionId",
-    "client",
-    async (context) => {
-      const workspace = await beginWrite(context);
-      const sessionId = context.params.sessionId ?? "";
-      const groupId = nonBlank(ensurePlainObject(await readJsonBody(context.request)).groupId);
-      if (!groupId) throw new ApiError(400, "invalid_payload", "groupId is required");
-      const apply = (state: SessionGroupState) => assignSession(state, sessionId, groupId);
-      return change(context, workspace, { action: "assigned", fields: { groupId, sessionId }, apply });
-    },
+  route("GET /workspace/:id/session-groups", READ, async ({ config, workspace }) =>
+    jsonResponse(await readSessionGroupState(config, workspace.id)),
   );
 
-  addRoute(routes, "DELETE", "/workspace/:id/session-groups/:groupId", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const groupId = context.params.groupId ?? "";
-    const destinationGroupId = nonBlank(context.url.searchParams.get("destinationGroupId"));
-    const apply = (state: SessionGroupState) => removeGroup(state, groupId, destinationGroupId);
-    return change(context, workspace, { action: "deleted", fields: { groupId, destinationGroupId }, apply });
+  const whole = z.object({ state: anyValue });
+  route("PUT /workspace/:id/session-groups", { body: whole }, (context) => {
+    const state = parseSessionGroupState(context.body.state);
+    return change(context, "imported", {}, () => state);
   });
 
-  addRoute(
-    routes,
-    "GET",
-    "/workspace/:id/session-groups/events",
-    "client",
-    async ({ config, params, url }) => {
-      const workspace = await resolveWorkspaceWithoutBootstrap(config, params.id ?? "");
-      return jsonResponse({ items: events.list(workspace.id, Number(url.searchParams.get("after")) || 0) });
-    },
+  const group = z.object({ id: anyValue, label: anyValue });
+  route("POST /workspace/:id/session-groups", { body: group }, (context) => {
+    const added = parseSessionGroup(context.body);
+    return change(context, "created", { groupId: added.id }, (state) => addGroup(state, added));
+  });
+
+  const assignment = z.object({ groupId: requiredText("groupId is required") });
+  route(
+    "PATCH /workspace/:id/session-groups/assignments/:sessionId",
+    { body: assignment },
+    ({ params: { sessionId }, body: { groupId }, ...context }) =>
+      change(context, "assigned", { groupId, sessionId }, (state) =>
+        assignSession(state, sessionId, groupId),
+      ),
+  );
+
+  route("DELETE /workspace/:id/session-groups/:groupId", (context) => {
+    const { groupId } = context.params;
+    const destinationGroupId = nonBlank(context.url.searchParams.get("destinationGroupId"));
+    return change(context, "deleted", { groupId, destinationGroupId }, (state) =>
+      removeGroup(state, groupId, destinationGroupId),
+    );
+  });
+
+  route("GET /workspace/:id/session-groups/events", READ, ({ workspace, url }) =>
+    jsonResponse({ items: events.list(workspace.id, Number(url.searchParams.get("after")) || 0) }),
   );
 }

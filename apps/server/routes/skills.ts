@@ -1,94 +1,88 @@
 // Listing, reading, writing and deleting the skills of a workspace.
-import { addRoute, type Route, type RouteContext } from "../core/route-table.ts";
+import { readdir } from "node:fs/promises";
+import { z } from "zod";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse } from "../platform/http/http.ts";
 import {
   deleteSkill,
   listSkills,
   readSkillText,
   renderSkillContentForResponse,
-  type SkillPayload,
   skillFilePath,
   skillNotFound,
   upsertSkill,
 } from "../workspace/resources/skills.ts";
-import { resolveWorkspace } from "./resolve.ts";
-import { beginWrite, recordWrite, requireApproval, requireFileApproval } from "./write-pattern.ts";
+import { clientWrite, requireApproval } from "./client-write.ts";
+import type { AddRoute } from "./route.ts";
 
-export function registerSkillRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/skills", "client", async (context) => {
-    return jsonResponse({ items: (await skillsOf(context)).items });
-  });
+const text = z.string().catch("");
+const payload = z.object({ name: text, content: text, description: text });
 
-  addRoute(routes, "GET", "/workspace/:id/skills/:name", "client", async (context) => {
-    const { items, workspace } = await skillsOf(context);
-    const name = skillName(context);
+export function registerSkillRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/skills", async ({ workspace, url }) =>
+    jsonResponse({ items: await listSkills(workspace.path, includesGlobal(url)) }),
+  );
+
+  route("GET /workspace/:id/skills/:name", async ({ workspace, params, url }) => {
+    const items = await listSkills(workspace.path, includesGlobal(url));
+    const name = skillName(params.name);
     const item = items.find((candidate) => candidate.name === name);
     if (!item) throw skillNotFound(name);
     const content = await readSkillText(workspace.path, item);
     return jsonResponse({ item, content: renderSkillContentForResponse(item, content) });
   });
 
-  addRoute(routes, "POST", "/workspace/:id/skills", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const payload = readPayload(await readJsonBody(context.request));
-    const { name, description = "" } = payload;
-    await requireFileApproval(context, workspace, {
+  route("POST /workspace/:id/skills", { body: payload }, (context) => {
+    const { workspace, body } = context;
+    const { name, description, content } = body;
+    return clientWrite(context, {
       action: "skills.upsert",
-      summary: `Upsert skill ${name}`,
-      path: skillFilePath(workspace.path, name),
+      target: skillFilePath(workspace.path, name),
+      ask: { summary: `Upsert skill ${name}`, details: content },
+      async act() {
+        const { path, action } = await upsertSkill(workspace.path, body);
+        return {
+          summary: `Upserted skill ${name}`,
+          reload: { reason: "skills", trigger: { type: "skill", name, action, path } },
+          answer: () => ({ name, path, description, scope: "project" }),
+        };
+      },
     });
-    const { path, action } = await upsertSkill(workspace.path, payload);
-    await recordWrite(context, workspace, {
-      action: "skills.upsert",
-      target: path,
-      summary: `Upserted skill ${name}`,
-      reload: { reason: "skills", trigger: { type: "skill", name, action, path } },
-    });
-    return jsonResponse({ name, path, description, scope: "project" });
   });
 
-  addRoute(routes, "DELETE", "/workspace/:id/skills/:name", "client", async (context) => {
-    const workspace = await beginWrite(context);
-    const name = skillName(context);
-    const { path } = await deleteSkill(workspace.path, name, {
-      authorizedRoots: context.config.authorizedRoots,
-      confirm: (target) =>
-        requireApproval(context, {
-          workspaceId: workspace.id,
-          action: "skills.delete",
-          summary: `Delete skill ${name}`,
-          paths: [target],
-        }),
+  route("DELETE /workspace/:id/skills/:name", (context) => {
+    const { workspace, config, params } = context;
+    const name = skillName(params.name);
+    const action = "skills.delete";
+    // Which folder goes is found out on the way.
+    const confirm = async (folder: string) => {
+      const details = (await readdir(folder).catch(() => [])).join("\n");
+      const paths = async () => [folder];
+      await requireApproval(context, action, { summary: `Delete skill ${name}`, details, paths });
+    };
+    return clientWrite(context, {
+      action,
+      target: skillFilePath(workspace.path, name),
+      async act() {
+        const { authorizedRoots } = config;
+        const { path } = await deleteSkill(workspace.path, name, { authorizedRoots, confirm });
+        return {
+          target: path,
+          summary: `Deleted skill ${name}`,
+          reload: { reason: "skills", trigger: { type: "skill", name, action: "removed", path } },
+          answer: () => ({ ok: true, name, path }),
+        };
+      },
     });
-    await recordWrite(context, workspace, {
-      action: "skills.delete",
-      target: path,
-      summary: `Deleted skill ${name}`,
-      reload: { reason: "skills", trigger: { type: "skill", name, action: "removed", path } },
-    });
-    return jsonResponse({ ok: true, name, path });
   });
 }
 
-async function skillsOf({ config, params, url }: RouteContext) {
-  const workspace = await resolveWorkspace(config, params.id ?? "");
-  const items = await listSkills(workspace.path, url.searchParams.get("includeGlobal") === "true");
-  return { workspace, items };
+function includesGlobal({ searchParams }: URL): boolean {
+  return searchParams.get("includeGlobal") === "true";
 }
 
-function skillName({ params }: RouteContext): string {
-  const name = params.name?.trim();
+function skillName(given: string): string {
+  const name = given.trim();
   if (!name) throw new ApiError(400, "invalid_skill_name", "Skill name is required");
   return name;
-}
-
-function readPayload(body: unknown): SkillPayload {
-  const { name, content, description } = ensurePlainObject(body);
-  return {
-    name: typeof name === "string" ? name : "",
-    content: typeof content === "string" ? content : "",
-    ...(typeof description === "string" && description && { description }),
-  };
 }

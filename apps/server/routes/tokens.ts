@@ -1,31 +1,27 @@
 // The host issues and revokes the scoped tokens of its clients.
-
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import { isTokenScope } from "../core/tokens.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
-import { ensureWritable, jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { type AddRoute, optionalText } from "./route.ts";
 
-export function registerTokenRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/tokens", "host", async ({ tokens }) => {
-    return jsonResponse({ items: await tokens.list() });
-  });
+const wanted = z.object({ scope: optionalText, label: optionalText });
 
-  addRoute(routes, "POST", "/tokens", "host", async ({ config, request, tokens }) => {
-    ensureWritable(config);
-    const body = ensurePlainObject(await readJsonBody(request));
-    const scope = nonBlank(body.scope);
+export function registerTokenRoutes(route: AddRoute): void {
+  route("GET /tokens", { access: "host" }, async ({ tokens }) =>
+    jsonResponse({ items: await tokens.list() }),
+  );
+
+  route("POST /tokens", { access: "host", body: wanted }, async ({ tokens, body }) => {
+    const { scope, label } = body;
     if (!isTokenScope(scope)) {
       throw new ApiError(400, "invalid_scope", "Token scope must be owner, collaborator, or viewer");
     }
-    return jsonResponse(await tokens.create(scope, { label: nonBlank(body.label) }), 201);
+    return jsonResponse(await tokens.create(scope, { label }), 201);
   });
 
-  addRoute(routes, "DELETE", "/tokens/:id", "host", async ({ config, params, tokens }) => {
-    ensureWritable(config);
-    if (!(await tokens.revoke(params.id ?? ""))) {
-      throw new ApiError(404, "token_not_found", "Token not found");
-    }
+  route("DELETE /tokens/:id", { access: "host" }, async ({ params, tokens }) => {
+    if (!(await tokens.revoke(params.id))) throw new ApiError(404, "token_not_found", "Token not found");
     return jsonResponse({ ok: true });
   });
 }

@@ -1,30 +1,25 @@
 // The mailbox between the agent's UI-control tools and the app window, over HTTP.
-
-import { requireClientScope } from "../core/auth.ts";
-import { addRoute, type Route } from "../core/route-table.ts";
+import { z } from "zod";
 import { parseFlag } from "../platform/base/env.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
-import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { type AddRoute, anyValue, requiredText } from "./route.ts";
 
-export function registerUiControlRoutes(routes: Route[]): void {
-  addRoute(routes, "POST", "/ui-control/requests", "client", async (context) => {
-    requireClientScope(context, "collaborator");
-    const body = ensurePlainObject(await readJsonBody(context.request));
-    const kind = nonBlank(body.kind);
-    if (!kind) throw new ApiError(400, "invalid_payload", "kind is required");
-    return jsonResponse(await context.uiControl.request(kind, body.input ?? null));
+const rule = { writes: false, scope: "collaborator" } as const;
+const question = z.object({ kind: requiredText("kind is required"), input: anyValue });
+const reply = z.object({ result: anyValue });
+
+export function registerUiControlRoutes(route: AddRoute): void {
+  route("POST /ui-control/requests", { ...rule, body: question }, async ({ uiControl, body }) =>
+    jsonResponse(await uiControl.request(body.kind, body.input ?? null)),
+  );
+
+  route("GET /ui-control/pending", rule, async ({ uiControl, request, url }) => {
+    const wait = parseFlag(url.searchParams.get("wait")) ?? false;
+    return jsonResponse({ items: await uiControl.pending({ signal: request.signal, wait }) });
   });
 
-  addRoute(routes, "GET", "/ui-control/pending", "client", async (context) => {
-    requireClientScope(context, "collaborator");
-    const wait = parseFlag(context.url.searchParams.get("wait")) ?? false;
-    return jsonResponse({ items: await context.uiControl.pending({ signal: context.request.signal, wait }) });
-  });
-
-  addRoute(routes, "POST", "/ui-control/requests/:id/reply", "client", async (context) => {
-    requireClientScope(context, "collaborator");
-    const { result = null } = ensurePlainObject(await readJsonBody(context.request));
-    return jsonResponse({ ok: context.uiControl.reply(context.params.id ?? "", result) });
+  route("POST /ui-control/requests/:id/reply", { ...rule, body: reply }, ({ uiControl, params, body }) => {
+    const { result = null } = body;
+    return jsonResponse({ ok: uiControl.reply(params.id, result) });
   });
 }

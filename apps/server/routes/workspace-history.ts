@@ -1,18 +1,16 @@
 // What has happened in a workspace: the audit trail of its writes, and what the engine has to read again.
 import { hasClientScope } from "../core/auth.ts";
-import { addRoute, type Route } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { type AuditEntry, readAuditEntries } from "../workspace/changes/audit.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import type { AddRoute } from "./route.ts";
 
 const DEFAULT_ENTRIES = 50;
 const MOST_ENTRIES = 200;
 
-export function registerWorkspaceHistoryRoutes(routes: Route[]): void {
-  addRoute(routes, "GET", "/workspace/:id/audit", "client", async (context) => {
-    const { config, params, url } = context;
-    const workspace = await resolveWorkspace(config, params.id ?? "");
+export function registerWorkspaceHistoryRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/audit", async (context) => {
+    const { workspace, url } = context;
     const limit = entryLimit(url.searchParams.get("limit"));
     const items = await readAuditEntries(workspace.path, workspace.id, limit);
     return jsonResponse({
@@ -20,10 +18,10 @@ export function registerWorkspaceHistoryRoutes(routes: Route[]): void {
     });
   });
 
-  addRoute(routes, "GET", "/workspace/:id/events", "client", async ({ config, params, reloadEvents }) => {
-    const workspace = await resolveWorkspaceWithoutBootstrap(config, params.id ?? "");
-    return jsonResponse({ items: reloadEvents.list(workspace.id) });
-  });
+  const rule = { workspace: resolveWorkspaceWithoutBootstrap };
+  route("GET /workspace/:id/events", rule, ({ workspace, reloadEvents }) =>
+    jsonResponse({ items: reloadEvents.list(workspace.id) }),
+  );
 }
 
 function withoutTokenHash({ actor, ...entry }: AuditEntry) {

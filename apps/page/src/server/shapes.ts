@@ -66,6 +66,8 @@ export interface Approval {
   id: string;
   workspaceId: string;
   summary: string;
+  /** What decides whether it is wanted: a command line, an address, the changed text. */
+  details: string;
   paths: string[];
 }
 
@@ -156,13 +158,14 @@ export function readQuestion(value: unknown): Question[] {
 }
 
 export function readApproval(value: unknown): Approval[] {
-  const { id, workspaceId, summary, action, paths } = record(value);
+  const { id, workspaceId, summary, details, action, paths } = record(value);
   if (!text(id)) return [];
   return [
     {
       id: text(id),
       workspaceId: text(workspaceId),
       summary: text(summary) || text(action),
+      details: text(details),
       paths: texts(paths),
     },
   ];

@@ -56,11 +56,15 @@ function PermissionCard({ request, workbench }: { request: PermissionRequest; wo
 
 function ApprovalCard(props: { approval: Approval; state: State; workbench: Workbench }) {
   const { approval, state, workbench } = props;
-  const { id, workspaceId, summary, paths } = approval;
+  const { id, workspaceId, summary, details, paths } = approval;
   const workspace = state.workspaces.find((one) => one.id === workspaceId);
   const where = workspace && workspaceId !== state.workspaceId ? ` in ${workspace.name}` : "";
   return (
-    <Card title={`A program asks for a change${where}`} text={summary} details={paths}>
+    <Card
+      title={`A program asks for a change${where}`}
+      text={summary}
+      details={details ? [...paths, "", details] : paths}
+    >
       <button type="button" class="primary" onClick={() => void workbench.decide(id, "allow")}>
         Allow
       </button>

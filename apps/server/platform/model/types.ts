@@ -71,6 +71,8 @@ export interface ApprovalRequest {
   action: string;
   /** One line in the present tense, for the person who decides. */
   summary: string;
+  /** What matters about it, such as a command line, an address or the changed text; it holds no credential. */
+  details: string;
   paths: string[];
   actor: Actor;
 }

@@ -9,7 +9,7 @@ const REDACTED = "[redacted]";
 const SECRET_MAPS = new Set(["headers", "environment"]);
 
 /** Keys directly below these are names that people chose ("github-token"), not names of settings. */
-const NAMED_SECTIONS = new Set(["agent", "command", "mcp", "mode", "provider"]);
+const NAMED_SECTIONS = new Set(["agent", "command", "formatter", "lsp", "mcp", "mode", "provider"]);
 
 /** Permission rules may stand under any pattern, and their values tell nothing. */
 const PERMISSIONS = new Set(["allow", "ask", "deny"]);

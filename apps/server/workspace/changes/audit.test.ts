@@ -1,6 +1,7 @@
-import { appendFile, mkdir, stat, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
+import { hashToken } from "../../platform/base/util.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { auditLogPath, legacyAuditLogPath, readAuditEntries, readLastAudit, recordAudit } from "./audit.ts";
 
@@ -28,6 +29,22 @@ test("reads the newest entries first, past damaged lines, and keeps no credentia
   expect(entries.map(({ id }) => id)).toEqual(["3", "2"]);
   expect(entries[0]?.target).toBe("https://[redacted]@3.example");
   expect(await readLastAudit(folder, "")).toBeNull();
+});
+
+test("a log is for its owner alone, and tells tokens apart without giving a weak one away", async () => {
+  const { folder } = testHome();
+  const id = `private-${basename(folder)}`;
+  const path = auditLogPath(id);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, "", { mode: 0o644 });
+  const entry = { id: "", workspaceId: id, action: "a", target: "", summary: "", timestamp: 1 };
+  for (const token of ["changeme", "other", "changeme"]) {
+    await recordAudit(folder, { ...entry, actor: { type: "remote", tokenHash: hashToken(token) } });
+  }
+  const marks = (await readAuditEntries(folder, id)).map(({ actor }) => actor.tokenHash);
+  expect([marks[0] === marks[2], marks[0] === marks[1]]).toEqual([true, false]);
+  expect(await readFile(path, "utf8")).not.toContain(hashToken("changeme"));
+  if (process.platform !== "win32") expect((await stat(path)).mode & 0o777).toBe(0o600);
 });
 
 test("a log that has grown large becomes the older one, and reads go on into it", async () => {

@@ -1,5 +1,5 @@
 // One line for every write on a workspace: who asked, what was done, to what, and when.
-import { appendFile, rename, stat } from "node:fs/promises";
+import { appendFile, chmod, rename, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { tidewellServerDataDir } from "@tidewell/paths";
 import { ApiError } from "../../platform/base/errors.ts";
@@ -8,6 +8,7 @@ import { ifMissing, notRegularFile, readFileEnd } from "../../platform/base/read
 import { ensureDir, exists, hashToken, isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
+import { tokenMark } from "./token-mark.ts";
 
 /** A log that has reached this size becomes the older one; what was older goes. */
 const MAX_LOG_BYTES = 8 * 1024 * 1024;
@@ -30,7 +31,9 @@ export interface AuditEntry {
 export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Promise<void> {
   const workspaceId = entry.workspaceId.trim();
   const path = workspaceId ? auditLogPath(workspaceId) : legacyAuditLogPath(workspaceRoot);
-  const { id, actor, action, timestamp } = entry;
+  const { id, action, timestamp } = entry;
+  const { tokenHash } = entry.actor;
+  const actor = tokenHash ? { ...entry.actor, tokenHash: await tokenMark(tokenHash) } : entry.actor;
   const target = shortened(entry.target);
   const summary = shortened(entry.summary);
   const fields = { id, workspaceId: entry.workspaceId, actor, action, target, summary, timestamp };
@@ -40,8 +43,9 @@ export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Pro
   await changeFile(path, async () => {
     const log = await stat(path).catch(ifMissing);
     if (log && !log.isFile()) throw notRegularFile(path);
+    if (log && (log.mode & 0o077) !== 0) await chmod(path, 0o600);
     if (log && log.size >= MAX_LOG_BYTES) await rename(path, olderLogPath(path));
-    await appendFile(path, `${line}\n`);
+    await appendFile(path, `${line}\n`, { mode: 0o600 });
   });
 }
 

@@ -2,7 +2,7 @@
 import type { Stats } from "node:fs";
 import { type FileHandle, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { liesWithin, realTarget } from "../../platform/base/contain.ts";
+import { liesWithin, realTarget, writtenPath } from "../../platform/base/contain.ts";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { ifMissing, openRegularFile } from "../../platform/base/read-file.ts";
 import { traversal } from "./paths.ts";
@@ -23,9 +23,19 @@ export async function requireEntryWithin(root: string, path: string): Promise<st
   return join(await requireRealPathWithin(root, dirname(path)), basename(path));
 }
 
-/** The directory entries of the paths; nothing for one that leads out of the folder. */
-export function findEntriesWithin(root: string, paths: readonly string[]): Promise<(string | undefined)[]> {
-  return Promise.all(paths.map((path) => requireEntryWithin(root, path).catch(() => undefined)));
+/**
+ * Where directory entries really stand, for whoever decides about them. One outside the folder is named as it was
+ * given: the change itself refuses it.
+ */
+export async function entryPlaces(root: string, paths: readonly string[]): Promise<string[]> {
+  const roots = [root, await realTarget(root)];
+  return Promise.all(
+    paths.map(async (path) => {
+      const folder = await writtenPath(root, dirname(path)).catch(() => undefined);
+      const isInside = folder !== undefined && roots.some((one) => liesWithin(one, folder));
+      return isInside ? join(folder, basename(path)) : path;
+    }),
+  );
 }
 
 /** What lies at a path inside the folder; nothing when nothing does. */

@@ -17,6 +17,7 @@ import {
   parseJsonc,
   separatorRemoval,
 } from "../../platform/store/jsonc-text.ts";
+import { requireEngineConfigFile } from "../records/engine-config-file.ts";
 
 export type RunMode = "default" | "approve" | "run-everything";
 
@@ -44,6 +45,7 @@ const UNUSABLE_FILE: RunModeState = { mode: null, catchAll: null, supported: fal
 export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
   const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
   try {
+    await requireEngineConfigFile(path);
     const { raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });
     return { ...runModeOfFile(missing ? undefined : raw), path };
   } catch (error) {

@@ -17,6 +17,7 @@ import { ifMissing, readBoundedRegularFile } from "../../platform/base/read-file
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "../../platform/store/jsonc-text.ts";
+import { requireEngineConfigFile } from "./engine-config-file.ts";
 
 /** Workspaces share the global file, so their moves into it follow each other. */
 const moves = new KeyedChain();
@@ -52,6 +53,7 @@ async function moveIntoGlobal(
   // The home folder, for one, may be a workspace that holds the global file itself.
   if ((await canonicalPath(candidate)) === (await canonicalPath(globalPath))) return false;
   try {
+    await requireEngineConfigFile(candidate);
     const bytes = await readBoundedRegularFile(candidate, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
     if (!bytes) return false;
     const { value } = parseJsonc(bytes.toString("utf8"));

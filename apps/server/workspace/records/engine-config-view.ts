@@ -5,6 +5,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";
 import { readJsoncFile } from "../../platform/store/jsonc.ts";
+import { requireEngineConfigFile } from "./engine-config-file.ts";
 import { opencodeConfigPath } from "./files.ts";
 
 /** The workspace's own file, overlaid by what the server manages. */
@@ -22,6 +23,7 @@ export async function readEffectiveOpencodeConfig(
 /** A missing or damaged file never fails a view: it reads as empty. */
 export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
   try {
+    await requireEngineConfigFile(path);
     const { data, invalid } = await readJsoncFile(path, {}, { allowInvalid: true });
     return !invalid && isRecord(data) ? data : {};
   } catch {

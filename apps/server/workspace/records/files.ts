@@ -1,12 +1,10 @@
 // Where a workspace's own files lie, and what happens to its folder before it is served.
-import { basename, join } from "node:path";
+import { access } from "node:fs/promises";
+import { basename, join, sep } from "node:path";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { changedMeanwhile, editTextFile } from "../../platform/base/files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { ApiError } from "../../platform/base/errors.ts";
 import { ensureDir, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
-import type { ReloadReason, WorkspaceInfo } from "../../platform/model/types.ts";
-import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
+import type { ReloadReason } from "../../platform/model/types.ts";
 import { adoptWorkspaceEngineConfig } from "./adopt-engine-config.ts";
 
 export interface BootstrapResult {
@@ -14,29 +12,20 @@ export interface BootstrapResult {
   reloadReasons: ReloadReason[];
 }
 
-/** Makes a workspace folder ready. It writes nothing into the folder, and a second run changes nothing. */
+/**
+ * Makes a workspace folder ready; only a new one is made when it is missing. It writes nothing into the folder, and a
+ * second run changes nothing.
+ */
 export async function ensureWorkspaceFiles(
   workspaceRoot: string,
-  _preset?: string,
+  { isNew = true }: { isNew?: boolean } = {},
 ): Promise<BootstrapResult> {
   if (workspaceRoot.trim() === "") {
     throw new ApiError(400, "invalid_workspace_path", "workspace path is required");
   }
-  await makeFolder(workspaceRoot);
+  await requireFolder(workspaceRoot, isNew);
   const changed = await adoptWorkspaceEngineConfig(workspaceRoot);
   return { changed, reloadReasons: changed ? ["config"] : [] };
-}
-
-/** At start-up; a stale path costs one warning line. */
-export async function ensureLocalWorkspaceFiles(workspaces: readonly WorkspaceInfo[]): Promise<void> {
-  for (const { workspaceType, path, preset } of workspaces) {
-    if (workspaceType === "remote" || path.trim() === "") continue;
-    try {
-      await ensureWorkspaceFiles(path, preset);
-    } catch (error) {
-      console.error(`Failed to provision workspace files at ${path}: ${errorMessage(error)}`);
-    }
-  }
 }
 
 export function opencodeConfigPath(workspaceRoot: string): string {
@@ -69,35 +58,10 @@ export function defaultWorkspaceTidewellConfig(workspaceRoot: string, preset: st
   };
 }
 
-export interface RawConfig {
-  exists: boolean;
-  /** Nothing also for what is too large, or no regular file. */
-  content: string | null;
-}
-
-/** Whoever runs the server may have linked the file to one of their own elsewhere. */
-export async function readRawOpencodeConfig(path: string): Promise<RawConfig> {
+async function requireFolder(path: string, isNew: boolean): Promise<void> {
   try {
-    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
-    return { exists: text !== undefined, content: text ?? null };
-  } catch (error) {
-    if (error instanceof ApiError) return { exists: true, content: null };
-    throw error;
-  }
-}
-
-/** True when the file had to change. It must still hold the text that its writer has seen. */
-export function replaceRawOpencodeConfig(path: string, seen: RawConfig, content: string): Promise<boolean> {
-  const edit = (text: string | undefined) => {
-    if (text !== content && (text ?? null) !== seen.content) throw changedMeanwhile(path);
-    return content;
-  };
-  return editTextFile(path, edit, { maxBytes: MAX_CONFIG_BYTES });
-}
-
-async function makeFolder(path: string): Promise<void> {
-  try {
-    await ensureDir(path);
+    // With the slash at its end only a folder is found.
+    await (isNew ? ensureDir(path) : access(join(path, sep)));
   } catch (error) {
     const facts = ensurePlainObject(error);
     const text = (key: string) => nonBlank(facts[key]);

@@ -72,13 +72,17 @@ export async function commandFilePath(workspaceRoot: string, name: string): Prom
   return join(folder, `${fileName}.md`);
 }
 
+/** The text of the command's file. */
+export function commandText({ description, agent, model, subtask, template }: CommandInput): string {
+  const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
+  const body = template.endsWith("\n") ? template : `${template}\n`;
+  return `${buildFrontmatter(Object.fromEntries(fields))}${body}`;
+}
+
 export async function upsertCommand(workspaceRoot: string, command: CommandInput): Promise<string> {
   const path = await commandFilePath(workspaceRoot, command.name);
   await resolveWithinRoot(workspaceRoot, path);
-  const { description, agent, model, subtask, template } = command;
-  const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
-  const body = template.endsWith("\n") ? template : `${template}\n`;
-  const text = `${buildFrontmatter(Object.fromEntries(fields))}${body}`;
+  const text = commandText(command);
   if (Buffer.byteLength(text) > MAX_COMMAND_BYTES) throw fileTooLarge(path, MAX_COMMAND_BYTES);
   await changeFile(path, () => writeFileAtomic(path, text));
   return path;

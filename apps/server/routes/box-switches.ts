@@ -1,0 +1,22 @@
+// Whether workspaces have an inbox and an outbox, as the environment says.
+import { envNumber, envText, parseFlag } from "../platform/base/env.ts";
+
+const DEFAULT_INBOX_MAX_BYTES = 250_000_000;
+
+export function resolveInboxEnabled(): boolean {
+  return boxEnabled("TIDEWELL_INBOX_ENABLED");
+}
+
+export function resolveOutboxEnabled(): boolean {
+  return boxEnabled("TIDEWELL_OUTBOX_ENABLED");
+}
+
+export function resolveInboxMaxBytes(): number {
+  return Math.trunc(envNumber("TIDEWELL_INBOX_MAX_BYTES", DEFAULT_INBOX_MAX_BYTES));
+}
+
+/** On by default, but a value that is not understood switches the box off. */
+function boxEnabled(name: string): boolean {
+  const value = envText(name);
+  return value === undefined || parseFlag(value) === true;
+}

@@ -1,0 +1,52 @@
+// What the agent may do in a workspace, rule by rule, and where each rule comes from.
+import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
+import { validateEffectiveEngineSnapshot } from "../diagnostics/evidence/agent-context-engine-inspection.ts";
+import { effectiveEngineReader } from "../diagnostics/evidence/effective-engine-reader.ts";
+import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
+import { deadlineSignal } from "../platform/base/deadline.ts";
+import { ApiError } from "../platform/base/errors.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import {
+  selectGoverningAgent,
+  summarizeEffectivePermissions,
+} from "../workspace/permissions/effective-permissions.ts";
+import { readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { opencodeConfigPath } from "../workspace/records/files.ts";
+import type { AddRoute } from "./route.ts";
+
+const ENGINE_READ_LIMIT_MS = 30_000;
+
+export function registerEffectivePermissionRoutes(route: AddRoute): void {
+  route("GET /workspace/:id/permissions/effective", async ({ config, workspace }) => {
+    const workspaceId = workspace.id;
+    const snapshot = await readEngineSnapshot(config, workspace);
+    if (!snapshot) {
+      const message = "OpenCode returned an unreadable agent list";
+      throw new ApiError(502, "opencode_invalid_response", message, { workspaceId });
+    }
+    const agent = selectGoverningAgent(snapshot.agents, snapshot.defaultAgent);
+    if (!agent) {
+      const message = "OpenCode reported no agent for this workspace";
+      throw new ApiError(502, "opencode_agent_missing", message, { workspaceId });
+    }
+    const files = {
+      workspace: opencodeConfigPath(workspace.path),
+      global: resolveGlobalOpencodeConfigPath(),
+    };
+    const [own, global, injected] = await Promise.all([
+      readOpencodeConfig(files.workspace),
+      readOpencodeConfig(files.global),
+      buildTidewellRuntimeConfigObject(config),
+    ]);
+    const layers = { global: global.permission, tidewell: injected.permission, workspace: own.permission };
+    const rows = summarizeEffectivePermissions(agent.permission, layers);
+    return jsonResponse({ agent: agent.name, rows, files });
+  });
+}
+
+/** The agents as the running engine has them; null when its answer cannot be read. */
+export function readEngineSnapshot(config: ServerConfig, workspace: WorkspaceInfo) {
+  const read = effectiveEngineReader(config, workspace);
+  return read(deadlineSignal(ENGINE_READ_LIMIT_MS)).then(validateEffectiveEngineSnapshot);
+}

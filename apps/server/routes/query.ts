@@ -1,0 +1,11 @@
+// Query parameters that are no texts.
+import { parseFlag } from "../platform/base/env.ts";
+import { ApiError } from "../platform/base/errors.ts";
+
+/** Nothing when it is absent. */
+export function parseOptionalBoolean(value: string | null | undefined, name: string): boolean | undefined {
+  if (value === null || value === undefined) return undefined;
+  const flag = parseFlag(value);
+  if (flag === undefined) throw new ApiError(400, "invalid_query", `${name} must be a boolean`);
+  return flag;
+}

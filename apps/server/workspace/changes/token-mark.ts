@@ -1,0 +1,24 @@
+// What stands for a token in the audit log. It tells tokens apart, and no more: by a plain digest, whoever reads the
+// log could find out a token that a person has chosen.
+import { createHmac, randomBytes } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { tidewellServerDataDir } from "@tidewell/paths";
+import { changeFile, writeFileAtomic } from "../../platform/base/files.ts";
+import { ifMissing } from "../../platform/base/read-file.ts";
+
+export async function tokenMark(tokenHash: string): Promise<string> {
+  const hmac = createHmac("sha256", await markKey());
+  return hmac.update(tokenHash).digest("hex");
+}
+
+/** Made with the first entry, and kept: an old log goes on to be comparable. */
+function markKey(): Promise<string> {
+  const path = join(tidewellServerDataDir(), "audit", "key");
+  return changeFile(path, async () => {
+    const known = await readFile(path, "utf8").catch(ifMissing);
+    if (known) return known;
+    await writeFileAtomic(path, randomBytes(32).toString("hex"), { mode: 0o600 });
+    return readFile(path, "utf8");
+  });
+}

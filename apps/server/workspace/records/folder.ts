@@ -1,0 +1,54 @@
+// A workspace's folder is made once. When it is missing later, it was renamed, or lies on a drive that is not
+// plugged in: an empty one in its place would be taken for the workspace, and written into.
+import { errorMessage } from "../../platform/base/errors.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
+import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
+
+/** Where each workspace's folder was last seen. */
+const store = createWorkspaceKvStore<string>({
+  tableName: "workspace_folders",
+  valueColumn: "path",
+  parse: (path) => path,
+  serialize: (path) => path,
+});
+/** The same in memory: every request asks. */
+const seen = perConfigState(() => new Map<string, string>());
+
+/** Makes the folder ready to be served; one that was there and is gone fails. */
+export async function prepareWorkspaceFolder(
+  config: ServerConfig,
+  { id, path }: Pick<WorkspaceInfo, "id" | "path">,
+): Promise<BootstrapResult> {
+  const known = await lastPlace(config, id);
+  const result = await ensureWorkspaceFiles(path, { isNew: known !== path });
+  if (known !== path) await store.set(config, id, path);
+  seen(config).set(id, path);
+  return result;
+}
+
+/** The workspace is no longer served: when somebody adds it again, its folder may be made again. */
+export async function forgetWorkspaceFolder(config: ServerConfig, id: string): Promise<void> {
+  seen(config).delete(id);
+  if (await store.has(config, id)) await store.set(config, id, "");
+}
+
+/** At start-up; a workspace that cannot be served costs one warning line. */
+export async function prepareLocalWorkspaceFolders(config: ServerConfig): Promise<void> {
+  for (const workspace of config.workspaces) {
+    const { workspaceType, path } = workspace;
+    if (workspaceType === "remote" || path.trim() === "") continue;
+    // Without its database there is no server: that is no matter of one workspace.
+    await lastPlace(config, workspace.id);
+    try {
+      await prepareWorkspaceFolder(config, workspace);
+    } catch (error) {
+      console.error(`Failed to provision workspace files at ${path}: ${errorMessage(error)}`);
+    }
+  }
+}
+
+async function lastPlace(config: ServerConfig, id: string): Promise<string | undefined> {
+  return seen(config).get(id) ?? (await store.get(config, id));
+}

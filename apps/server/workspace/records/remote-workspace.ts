@@ -1,0 +1,73 @@
+// The record of a workspace that another server or engine serves, from what a person has entered.
+import { ApiError } from "../../platform/base/errors.ts";
+import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
+import {
+  discoverTidewellWorkspace,
+  parseTidewellWorkspaceIdFromUrl,
+  stripTidewellWorkspaceMount,
+  tidewellRemoteWorkspaceId,
+  tidewellWorkspaceDisplayName,
+} from "./remote-discovery.ts";
+
+export async function describeRemoteWorkspace(body: JsonRecord): Promise<WorkspaceInfo> {
+  const baseUrl = nonBlank(body.baseUrl);
+  if (!baseUrl) throw new ApiError(400, "invalid_payload", "baseUrl is required");
+  if (!/^https?:\/\//i.test(baseUrl)) {
+    throw new ApiError(400, "invalid_payload", "baseUrl must start with http:// or https://");
+  }
+  const directory = nonBlank(body.directory);
+  const displayName = nonBlank(body.displayName);
+  const common = {
+    preset: "remote",
+    workspaceType: "remote" as const,
+    path: directory ?? "",
+    directory,
+    displayName,
+    tidewellToken: nonBlank(body.tidewellToken),
+    sandboxBackend: nonBlank(body.sandboxBackend),
+    sandboxRunId: nonBlank(body.sandboxRunId),
+    sandboxContainerName: nonBlank(body.sandboxContainerName),
+  };
+  if (body.remoteType === "opencode") {
+    const id = workspaceIdForRemote(baseUrl, directory);
+    return { id, name: displayName ?? "Remote workspace", remoteType: "opencode", baseUrl, ...common };
+  }
+  const remote = await identifyTidewellWorkspace(body, baseUrl, directory);
+  return {
+    id: tidewellRemoteWorkspaceId(remote.hostUrl, remote.workspaceId),
+    name: displayName ?? remote.name ?? "Remote workspace",
+    remoteType: "tidewell",
+    baseUrl: remote.hostUrl,
+    tidewellHostUrl: remote.hostUrl,
+    tidewellWorkspaceId: remote.workspaceId,
+    tidewellWorkspaceName: remote.name,
+    ...common,
+  };
+}
+
+/** From the body, else from the URLs, else by asking the other server. */
+async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, directory?: string) {
+  const givenHostUrl = nonBlank(body.tidewellHostUrl);
+  const hostUrl = stripTidewellWorkspaceMount(givenHostUrl ?? baseUrl) ?? baseUrl;
+  const name = nonBlank(body.tidewellWorkspaceName);
+  const workspaceId =
+    nonBlank(body.tidewellWorkspaceId) ??
+    parseTidewellWorkspaceIdFromUrl(givenHostUrl) ??
+    parseTidewellWorkspaceIdFromUrl(baseUrl);
+  if (workspaceId) return { hostUrl, workspaceId, name };
+
+  const token = nonBlank(body.tidewellToken) ?? "";
+  // The host token serves this one question and is never stored.
+  const hostToken = nonBlank(body.tidewellHostToken) ?? "";
+  const found = await discoverTidewellWorkspace({ hostUrl, token, hostToken, directory });
+  const foundId = nonBlank(found?.id);
+  if (!found || !foundId) {
+    const message = directory
+      ? `TideWell server has no workspace matching ${directory}.`
+      : "TideWell server returned no workspaces.";
+    throw new ApiError(400, "tidewell_workspace_not_found", message);
+  }
+  return { hostUrl, workspaceId: foundId, name: tidewellWorkspaceDisplayName(found) };
+}
