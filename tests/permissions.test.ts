@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { agentToken } from "../apps/server/core/auth.ts";
 import { FakeEngine, sendJson } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import { startTestServer } from "./support/server.ts";
 
@@ -65,4 +66,40 @@ test("shows the rules that the engine goes by, and where they come from", async 
   expect(edit).toMatchObject({ action: "deny", source: "workspace", rule: rules[1] });
   answers.set("/agent", []);
   expect((await call("GET", `${path}/effective`)).body.code).toBe("opencode_agent_missing");
+});
+
+test.each([
+  "opencode/permission/per_1/reply",
+  "opencode/permission/per_1/%72eply",
+  "opencode/%70ermission/per_1/reject",
+  "opencode/question/que_1/reply",
+  "opencode/api/session/ses_1/permission/per_1/reply",
+  "opencode/session/ses_1/permissions/per_1",
+  "opencode/permission/per_1/reply/%2e%2e%2f%2e%2e%2f%2e%2e",
+  "opencode2/api/session/ses_1/permission/per_1/reply",
+  "opencode2/api/session/ses_1/form/frm_1/reply",
+])("what the agent starts can't answer for the person: %s", async (path) => {
+  const { call, config, engine, id } = await startWithEngine();
+  const as = agentToken(config);
+  const body = { reply: "always" };
+  expect(await call("POST", `/workspace/${id}/${path}`, { as, body })).toMatchObject({
+    status: 403,
+    body: { message: "Only a person can answer the agent's requests" },
+  });
+  expect(engine.requests).toEqual([]);
+  expect((await call("GET", `/workspace/${id}/opencode/permission`, { as })).status).toBe(200);
+  expect((await call("POST", "/approvals/any", { as, body: { reply: "allow" } })).status).toBe(401);
+});
+
+test("no MCP server gets past the approvals by way of the engine, but those that are there can be signed in", async () => {
+  const { call, engine, id } = await startWithEngine();
+  const config = { type: "local", command: ["sh", "-c", "true"] };
+  const write = async (method: string, path: string) =>
+    (await call(method, `/workspace/${id}/opencode/${path}`, { body: { name: "x", config } })).status;
+  expect(await write("POST", "mcp")).toBe(403);
+  expect(await write("POST", "%6dcp/")).toBe(403);
+  expect(await write("PATCH", "config")).toBe(403);
+  expect(engine.requests).toEqual([]);
+  engine.on.set("/mcp/x/auth", (_request, response) => sendJson(response, true));
+  expect(await write("POST", "mcp/x/auth")).toBe(200);
 });

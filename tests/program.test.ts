@@ -67,7 +67,7 @@ test("a port that is taken gives way to another one, which everybody is told", a
   expect((await firstEngine(second)).env.TIDEWELL_SERVER_URL).toBe(second.url);
 });
 
-test("is healthy once its engine serves, which knows nothing of the host", async () => {
+test("is healthy once its engine serves, which knows no token of a person", async () => {
   const program = await spawnProgram({ engineStarts: [{ delayMs: 500 }] });
   const engine = await firstEngine(program);
   const url = engine.env.TIDEWELL_SERVER_URL ?? "";
@@ -79,7 +79,8 @@ test("is healthy once its engine serves, which knows nothing of the host", async
   );
   const port = expect.stringMatching(/^\d+$/);
   expect(engine.argv.slice(2)).toEqual(["serve", "--hostname", "127.0.0.1", "--port", port, "--cors", "*"]);
-  expect(Object.values(engine.env)).not.toContain("host-token");
+  for (const token of ["host-token", "client-token"]) expect(Object.values(engine.env)).not.toContain(token);
+  expect((await call("GET", "/status", { as: engine.env.TIDEWELL_SERVER_TOKEN })).status).toBe(200);
 });
 
 test.runIf(process.platform === "linux")("answers and logs on when what it prints to is full", async () => {

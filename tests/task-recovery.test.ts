@@ -1,5 +1,5 @@
 // Tasks that a restart of the whole server interrupts, with real engine processes.
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -12,6 +12,7 @@ import {
 import { DEV_ENGINE_V2_BIN } from "../apps/server/engine/v2/dev-engine.fixture.ts";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
 import { isAlive } from "./support/program.ts";
+import { call as callServer } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 interface EngineCall {
@@ -141,6 +142,26 @@ test("a task goes on although only the server was killed, and the next start end
   });
 });
 
+test("tasks go on after the engines of both generations have died under a living server", async () => {
+  const program = await startEmbeddedProgram({
+    env: { TIDEWELL_ENGINE_V2_PREVIEW: "chat", TIDEWELL_OPENCODE2_BIN: DEV_ENGINE_V2_BIN },
+  });
+  const post = async (path: string, body: unknown) => (await program.request(0, "POST", path, body)).body;
+  const first = `/opencode/session/${(await post("/opencode/session", {})).id}`;
+  await post(`${first}/prompt_async`, { parts: [{ type: "text", text: "/slow 60000" }] });
+  const created = await until(async () => (await post("/opencode2/api/session", {})).data);
+  const second = `/opencode2/api/session/${created.id}`;
+  await post(`${second}/prompt`, { text: "/slow 60000" });
+  const { body: preview } = await callServer(`${program.url}/experimental/engine-v2-preview/status`, "GET");
+  for (const pid of [...(await program.engines()), preview.pid]) process.kill(pid, "SIGKILL");
+  for (const session of [first, second]) {
+    await until(async () => {
+      const { body } = await program.request(0, "GET", `${session}/message`);
+      return JSON.stringify(body).includes(CONTINUATION);
+    });
+  }
+});
+
 test("a stop ends in time for the desktop, which waits ten seconds, although the engines hang", async () => {
   const program = await startEmbeddedProgram({
     env: { TIDEWELL_ENGINE_V2_PREVIEW: "chat", TIDEWELL_OPENCODE2_BIN: DEV_ENGINE_V2_BIN },
@@ -148,10 +169,10 @@ test("a stop ends in time for the desktop, which waits ten seconds, although the
   const { body } = await program.request(0, "POST", "/opencode/session", {});
   const prompt = { parts: [{ type: "text", text: "/slow 60000" }] };
   await program.request(0, "POST", `/opencode/session/${body.id}/prompt_async`, prompt);
-  const records = join(program.home, "opencode-v2/state/processes");
   await until(async () => (await program.request(0, "GET", "/opencode2/api/session/active")).status === 200);
-  const second = (await readdir(records)).map((name) => Number.parseInt(name, 10));
-  const engines = [...(await program.engines()), ...second];
+  const records = await readFile(join(program.home, "opencode-v2/engine-instances.json"), "utf8");
+  const second: { pid: number }[] = JSON.parse(records).entries;
+  const engines = [...(await program.engines()), ...second.map(({ pid }) => pid)];
   expect(engines).toHaveLength(2);
   for (const pid of engines) process.kill(pid, "SIGSTOP");
 

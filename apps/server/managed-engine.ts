@@ -1,6 +1,7 @@
 // The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
 import { randomUUID } from "node:crypto";
 import { tidewellServerDataDir } from "@tidewell/paths";
+import { agentToken } from "./core/auth.ts";
 import {
   keepTidewellRuntimeConfigFileFresh,
   writeTidewellRuntimeConfigFile,
@@ -137,7 +138,7 @@ export class ManagedEngine {
       env: {
         ...passedOn("TIDEWELL_DEV_MODE", "TIDEWELL_UI_CONTROL_DISCOVERY"),
         TIDEWELL_SERVER_URL: loopbackServerUrl(config.host, config.port),
-        TIDEWELL_SERVER_TOKEN: config.token,
+        TIDEWELL_SERVER_TOKEN: agentToken(config),
         OPENCODE_CONFIG: runtimeConfigPath,
         OPENCODE_MODELS_URL: await resolveOpencodeModelsUrl(),
       },

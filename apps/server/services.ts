@@ -7,8 +7,8 @@ import {
   setEngineInstanceReaperForConfig,
 } from "./engine/process/instance-reaper.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
-import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/activity.ts";
 import { setCredentialDelivery } from "./engine/sync/credential-delivery.ts";
+import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/idle-instances.ts";
 import { setMcpRefreshFollower } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import {
   beginEngineMcpServerState,

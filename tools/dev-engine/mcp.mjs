@@ -155,11 +155,13 @@ class Entry {
   }
 
   async #connect() {
+    // On a busy machine its loading takes seconds, which are not the server's.
+    const { Client } = await import("@modelcontextprotocol/sdk/client/index.js");
     const deadline = Date.now() + CONNECT_MS;
     try {
       if (!isUsable(this.config))
         throw new Error("Neither a remote entry with a URL nor a local one with a command");
-      this.tools = await within(CONNECT_MS, this.#open());
+      this.tools = await within(CONNECT_MS, this.#open(Client));
       this.state = { status: "connected" };
     } catch (error) {
       const isSignIn = this.#isRefused && this.config.oauth !== false;
@@ -172,8 +174,7 @@ class Entry {
     if (this.#isClosed) await this.close();
   }
 
-  async #open() {
-    const { Client } = await import("@modelcontextprotocol/sdk/client/index.js");
+  async #open(Client) {
     this.#transport = await (this.config.type === "local" ? this.#openLocal() : this.#openRemote());
     this.client = new Client({ name: "development-engine", version: "1.0.0" });
     await this.client.connect(this.#transport, { timeout: CONNECT_MS });

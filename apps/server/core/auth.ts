@@ -1,14 +1,26 @@
 // Who calls: the host by its own header, clients by a bearer token with a scope.
+import { randomUUID } from "node:crypto";
 import { ApiError } from "../platform/base/errors.ts";
 import { equalSecrets, hashToken } from "../platform/base/util.ts";
 import { bearerToken } from "../platform/http/http.ts";
+import { perConfigState } from "../platform/model/per-config.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 import type { TokenService } from "./tokens.ts";
 
 const SCOPE_RANKS: Record<TokenScope, number> = { viewer: 1, collaborator: 2, owner: 3 };
 
-export async function requireClient(request: Request, tokens: TokenService): Promise<Actor> {
-  const actor = await clientActor(request, tokens);
+/**
+ * The token of the server's own engine, and so of everything that the agent starts. It allows what a collaborator's
+ * does, but no answer to what the agent asks a person.
+ */
+export const agentToken = perConfigState(() => `twa_${randomUUID().replaceAll("-", "")}`);
+
+export async function requireClient(
+  request: Request,
+  config: ServerConfig,
+  tokens: TokenService,
+): Promise<Actor> {
+  const actor = await clientActor(request, config, tokens);
   if (!actor) throw new ApiError(401, "unauthorized", "Invalid bearer token");
   return actor;
 }
@@ -28,7 +40,7 @@ export async function requireHost(
   try {
     return requireHostToken(request, config);
   } catch {
-    const actor = await clientActor(request, tokens);
+    const actor = await clientActor(request, config, tokens);
     if (actor?.scope !== "owner") throw invalidHostToken();
     return actor;
   }
@@ -50,13 +62,23 @@ export function scopeRank(scope: TokenScope): number {
   return Object.hasOwn(SCOPE_RANKS, scope) ? SCOPE_RANKS[scope] : 0;
 }
 
-async function clientActor(request: Request, tokens: TokenService): Promise<Actor | undefined> {
+async function clientActor(
+  request: Request,
+  config: ServerConfig,
+  tokens: TokenService,
+): Promise<Actor | undefined> {
   const token = bearerToken(request);
-  const client = token && (await tokens.identify(token));
+  if (!token) return undefined;
+  const client = (await tokens.identify(token)) ?? identifyAgent(token, config);
   if (!client) return undefined;
   tokens.endWithToken(request, client.tokenHash);
   const clientId = request.headers.get("X-TideWell-Client-Id");
   return { type: "remote", ...(clientId !== null && { clientId }), ...client };
+}
+
+function identifyAgent(token: string, config: ServerConfig) {
+  if (!equalSecrets(token, agentToken(config))) return undefined;
+  return { tokenHash: hashToken(token), scope: "collaborator", isAgent: true } as const;
 }
 
 function invalidHostToken(): ApiError {

@@ -119,7 +119,7 @@ async function authenticate(
       return requireHost(request, config, tokens);
     case "client":
     case "policy":
-      return requireClient(request, tokens);
+      return requireClient(request, config, tokens);
   }
 }
 

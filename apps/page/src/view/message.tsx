@@ -1,4 +1,5 @@
 // One message: what the person wrote, or the agent's text with the steps it took.
+import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
 import type { Failure, Message, Part, TextPart } from "../server/shapes.ts";
 import { renderMarkdown } from "./markdown.ts";
@@ -18,7 +19,9 @@ export function MessageView({ message }: { message: Message }) {
 }
 
 export function UserMessage({ text }: { text: string }) {
-  return (
+  return text === RECOVERY_PROMPT ? (
+    <p class="stopped">Continued after an interruption</p>
+  ) : (
     <div class="prompt" dir="auto">
       {text}
     </div>

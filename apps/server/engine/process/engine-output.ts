@@ -1,4 +1,6 @@
 // What an engine prints while it starts, held within bounds however much it is.
+import type { Readable } from "node:stream";
+import { StringDecoder } from "node:string_decoder";
 
 export const ENGINE_OUTPUT_MAX_CHARS = 64 * 1024;
 export const ENGINE_STARTUP_LINE_MAX_CHARS = 8 * 1024;
@@ -45,4 +47,43 @@ export function createEngineStartupLineReader(onLine: (line: string) => void): E
       pending = "";
     },
   };
+}
+
+/** The word must stand alone: something has to follow it, or the stream has to end there. */
+const ADDRESS_IN_USE = /(?<!\w)EADDRINUSE(?=\W)/;
+const ADDRESS_IN_USE_LAST = /(?<!\w)EADDRINUSE$/;
+const OVERLAP_CHARS = 16;
+
+/** One of a process's two output pipes. It is read for the life of the process, which would stop at a full one. */
+export class EngineOutput {
+  tail = "";
+  readonly #stream: Readable | null;
+  readonly #decoder = new StringDecoder("utf8");
+  readonly #onData = (chunk: Buffer) => this.#add(this.#decoder.write(chunk));
+  readonly #onText: (text: string) => void;
+  #addressInUse = false;
+
+  constructor(stream: Readable | null, onText: (text: string) => void = () => {}) {
+    this.#stream = stream;
+    this.#onText = onText;
+    stream?.on("data", this.#onData).on("error", () => {});
+  }
+
+  namesAddressInUse(): boolean {
+    return this.#addressInUse || ADDRESS_IN_USE_LAST.test(this.tail);
+  }
+
+  /** What comes from now on is thrown away unread. */
+  release(): void {
+    this.tail = "";
+    this.#stream?.off("data", this.#onData).resume();
+  }
+
+  #add(text: string): void {
+    // The word may be split between chunks, and much later output may push it out of the tail.
+    const cut = this.tail.length > OVERLAP_CHARS ? "_" : "";
+    this.#addressInUse ||= ADDRESS_IN_USE.test(cut + this.tail.slice(-OVERLAP_CHARS) + text);
+    this.tail = appendEngineOutputTail(this.tail, text);
+    this.#onText(text);
+  }
 }

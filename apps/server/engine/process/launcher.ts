@@ -1,11 +1,18 @@
 // Starts one engine process, with credentials of its own, and hands it over when it is ready.
-import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 import { serverUrl } from "../../platform/base/http-url.ts";
+import { EngineProcess } from "./engine-process.ts";
+import type { EngineRecord } from "./engine-record.ts";
 import { findFreePort } from "./free-port.ts";
-import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
-import { engineReady, ManagedOpencodeExitError, ManagedOpencodeTimeoutError } from "./startup.ts";
+import type { ManagedProcessClose } from "./process-close.ts";
+import { buildEngineAuthProbeHeader } from "./registry.ts";
+import {
+  ENGINE_ANNOUNCEMENT,
+  engineReady,
+  ManagedOpencodeExitError,
+  ManagedOpencodeTimeoutError,
+} from "./startup.ts";
 
 export const WARM_START_TIMEOUT_MS = 30_000;
 /** The first start after an installation: the system still scans the program, the engine loads packages. */
@@ -37,16 +44,8 @@ export interface ManagedEngineStartOptions {
   timeoutMs?: number;
   /** Ends the start; an engine that was started by then is closed. */
   signal?: AbortSignal;
-  /** Called for every process as soon as it exists, long before it is ready: a start may need several. */
-  onSpawn?: (engine: SpawnedEngine) => void;
-}
-
-export interface SpawnedEngine {
-  pid: number;
-  /** Where it is told to listen. */
-  url: string;
-  username: string;
-  password: string;
+  /** Names the process that was started last: a start may need several. */
+  record?: EngineRecord;
 }
 
 export interface ManagedEngineHandle extends ManagedProcessClose {
@@ -116,23 +115,20 @@ async function startManagedOpencodeServer(
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };
-  const child = spawn(command, args, {
+  const engine = new EngineProcess({
+    command,
+    args,
     cwd: options.cwd,
     env: withoutServerSecrets({ ...process.env, ...added }),
-    stdio: ["ignore", "pipe", "pipe"],
-    windowsHide: true,
+    url: serverUrl(host, port),
+    authProbe: buildEngineAuthProbeHeader(username, password),
+    record: options.record,
+    announcement: ENGINE_ANNOUNCEMENT,
   });
-  const { isAlive, exited, close } = createManagedProcessClose(child);
-  const { pid = null } = child;
-  if (pid !== null) options.onSpawn?.({ pid, url: serverUrl(host, port), username, password });
-  try {
-    const url = await engineReady(child, options.timeoutMs ?? WARM_START_TIMEOUT_MS, options.signal);
-    const execution = { command, args, cwd: options.cwd, env: describeEnvironment(added) };
-    return { url, username, password, pid, execution, isAlive, exited, close };
-  } catch (error) {
-    if (pid !== null) await close();
-    throw error;
-  }
+  const url = await engineReady(engine, options.timeoutMs ?? WARM_START_TIMEOUT_MS, options.signal);
+  const execution = { command, args, cwd: options.cwd, env: describeEnvironment(added) };
+  const { pid = null, isAlive, exited, close } = engine;
+  return { url, username, password, pid, execution, isAlive, exited, close };
 }
 
 function randomSecret(): string {
@@ -143,7 +139,12 @@ function randomSecret(): string {
  * Never given to the engine, whoever set them: the key of the stored sign-ins, and the tokens with which the
  * agent could approve its own requests or upgrade the host.
  */
-const SERVER_SECRETS = new Set(["TIDEWELL_ENCRYPTION_KEY", "TIDEWELL_HOST_TOKEN", "TIDEWELL_CONTROL_TOKEN"]);
+const SERVER_SECRETS = new Set([
+  "TIDEWELL_ENCRYPTION_KEY",
+  "TIDEWELL_TOKEN",
+  "TIDEWELL_HOST_TOKEN",
+  "TIDEWELL_CONTROL_TOKEN",
+]);
 
 function withoutServerSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   // Names have no letter case on Windows, but the copy of an environment has.

@@ -105,6 +105,14 @@ describe.skipIf(process.platform === "win32")("the reap at start-up", () => {
     expect(await readEngineRegistry(config)).toEqual([spared]);
   });
 
+  it("finds an engine by its port whose server was killed before it could note the process", async () => {
+    const engine = await startEngine();
+    await record({ ...engine, pid: gonePid }, { role: "starting" });
+    expect((await reapOrphanEngineInstances(config)).killed).toEqual([engine.pid]);
+    await engine.exited;
+    expect(await readEngineRegistry(config)).toEqual([]);
+  });
+
   it("ends an engine that hangs and ignores the request to stop", async () => {
     await home.remove();
     home = await createDevEngineHome([{ ignoreSigterm: true }]);

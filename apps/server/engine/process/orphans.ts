@@ -3,6 +3,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { sleep } from "../../platform/base/deadline.ts";
+import { parseUrl } from "../../platform/base/http-url.ts";
 import { processAlive } from "../../platform/base/process-alive.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -10,11 +11,13 @@ import { callEngine } from "../calls/call.ts";
 import {
   describeProcess,
   type EngineProcessDescription,
+  findProcess,
   windowsSystemBinary,
 } from "./process-description.ts";
 import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
 
 export interface EngineReapOptions {
+  engine?: "v1" | "v2";
   probeTimeoutMs?: number;
   killWaitMs?: number;
   logger?: ServerLogger;
@@ -31,11 +34,8 @@ export interface EngineReapResult {
 
 type Verdict = keyof EngineReapResult;
 
-/** What has to be known of an engine to tell whether it may be ended. */
-export type EngineTrace = Pick<
-  EngineRegistryRecord,
-  "pid" | "ownerPid" | "url" | "authProbe" | "startedAt" | "bin"
->;
+/** What refuses foreign credentials. */
+const HEALTH_PATHS = { v1: "/global/health", v2: "/api/info" };
 
 const IDENTITY_TIME_SKEW_MS = 30_000;
 
@@ -43,10 +43,11 @@ export async function reapOrphanEngineInstances(
   config: ServerConfig,
   options: EngineReapOptions = {},
 ): Promise<EngineReapResult> {
-  const { probeTimeoutMs = 1000, killWaitMs = 1000, logger } = options;
+  const { engine = "v1", probeTimeoutMs = 1000, killWaitMs = 1000, logger } = options;
   const records: Record<Verdict, EngineRegistryRecord[]> = { killed: [], spared: [], dropped: [] };
-  for (const record of await readEngineRegistry(config)) {
-    records[await judgeEngine(record, probeTimeoutMs)].push(record);
+  for (const written of await readEngineRegistry(config, engine)) {
+    const record = await withProcess(written);
+    records[await judgeEngine(record, HEALTH_PATHS[engine], probeTimeoutMs)].push(record);
   }
   await killEngines(
     records.killed.map(({ pid }) => pid),
@@ -60,23 +61,25 @@ export async function reapOrphanEngineInstances(
       "engine.role": record.role,
     });
   }
-  await forget(config, [...records.killed, ...records.dropped]);
+  const outdated = [...records.killed, ...records.dropped].map(({ id }) => id);
+  // Other servers may have changed the file meanwhile, so nothing but these records is touched.
+  if (outdated.length > 0) await removeEngineInstances(config, outdated, engine).catch(() => {});
   const pids = (verdict: Verdict) => records[verdict].map(({ pid }) => pid);
   return { killed: pids("killed"), spared: pids("spared"), dropped: pids("dropped") };
 }
 
-/** Other servers may have changed the file meanwhile, so nothing but these records is touched. */
-async function forget(config: ServerConfig, records: EngineRegistryRecord[]): Promise<void> {
-  if (records.length === 0) return;
-  const ids = records.map(({ id }) => id);
-  await removeEngineInstances(config, ids).catch(() => {});
+/** A server that was killed while it started an engine left its own process id there; the port leads to the engine. */
+async function withProcess(record: EngineRegistryRecord): Promise<EngineRegistryRecord> {
+  const { pid: recordedPid, ownerPid, role } = record;
+  if (recordedPid !== ownerPid || role !== "starting" || processAlive(ownerPid)) return record;
+  const pid = await findProcess(`serve --hostname ${parseUrl(record.url)?.hostname} --port ${record.port}`);
+  return pid === undefined ? record : { ...record, pid };
 }
 
-/** `healthPath` must refuse foreign credentials. */
-export async function judgeEngine(
-  record: EngineTrace,
+async function judgeEngine(
+  record: EngineRegistryRecord,
+  healthPath: string,
   probeTimeoutMs: number,
-  healthPath = "/global/health",
 ): Promise<Verdict> {
   if (record.ownerPid === process.pid || processAlive(record.ownerPid)) return "spared";
   if (!processAlive(record.pid)) return "dropped";
@@ -107,7 +110,7 @@ export function matchesEngineRecord(
 }
 
 async function probeEngineIdentity(
-  record: EngineTrace,
+  record: EngineRegistryRecord,
   healthPath: string,
   timeoutMs: number,
 ): Promise<"ours" | "stranger" | "unreachable"> {

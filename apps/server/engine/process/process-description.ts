@@ -14,6 +14,8 @@ export interface EngineProcessDescription {
 
 const PS_TIMEOUT_MS = 4000;
 const POWERSHELL_TIMEOUT_MS = 8000;
+/** Command lines can be long, and there may be thousands. */
+const MAX_LIST_BYTES = 64 * 1024 * 1024;
 
 const run = promisify(execFile);
 
@@ -26,13 +28,37 @@ export async function describeProcess(pid: number): Promise<EngineProcessDescrip
   }
 }
 
+/** The process that was started with these arguments, one after the other; undefined also when nothing can be read. */
+export async function findProcess(commandArguments: string): Promise<number | undefined> {
+  try {
+    const list =
+      process.platform === "win32" ? await listWindowsProcesses() : await runPs(["-A", "-o", "pid=,args="]);
+    const line = list.split(/\r?\n/).find((text) => `${text.trim()} `.includes(` ${commandArguments} `));
+    return line === undefined ? undefined : Number.parseInt(line, 10);
+  } catch {
+    return undefined;
+  }
+}
+
 async function describePosixProcess(pid: number): Promise<EngineProcessDescription | null> {
-  // Without "-ww" a COLUMNS variable in the environment cuts the command line short.
-  const args = ["-ww", "-p", String(pid), "-o", "pid=,comm=,args="];
-  const { stdout } = await run("ps", args, { timeout: PS_TIMEOUT_MS });
-  const [, command, commandLine] = /^\d+\s+(\S+)\s+(.+)$/s.exec(stdout.trim()) ?? [];
+  const output = await runPs(["-p", String(pid), "-o", "pid=,comm=,args="]);
+  const [, command, commandLine] = /^\d+\s+(\S+)\s+(.+)$/s.exec(output.trim()) ?? [];
   if (!command || !commandLine) return null;
   return { name: basename(command), commandLine, createdAtMs: null };
+}
+
+/** Without "-ww" a COLUMNS variable in the environment cuts command lines short. */
+async function runPs(args: string[]): Promise<string> {
+  return (await run("ps", ["-ww", ...args], { timeout: PS_TIMEOUT_MS, maxBuffer: MAX_LIST_BYTES })).stdout;
+}
+
+function listWindowsProcesses(): Promise<string> {
+  return runPowerShell(`
+$ErrorActionPreference = 'SilentlyContinue'
+$ProgressPreference = 'SilentlyContinue'
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Get-CimInstance -ClassName Win32_Process -Filter "CommandLine LIKE '% serve %'" |
+  ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`);
 }
 
 async function describeWindowsProcess(pid: number): Promise<EngineProcessDescription | null> {

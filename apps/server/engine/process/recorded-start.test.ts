@@ -3,6 +3,8 @@ import { processAlive } from "../../platform/base/process-alive.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { until } from "../proxy/proxy.fixture.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "./dev-engine.fixture.ts";
+import { EngineProcess } from "./engine-process.ts";
+import { EngineRecord } from "./engine-record.ts";
 import { startRecordedEngine } from "./recorded-start.ts";
 import { readEngineRegistry } from "./registry.ts";
 
@@ -32,4 +34,16 @@ test("an engine is on record before it is ready, with what it takes to recognise
   stop.abort(new Error("stopped"));
   await expect(starting).rejects.toThrow("stopped");
   expect([processAlive(entry.pid), await readEngineRegistry(config)]).toEqual([false, []]);
+});
+
+test("an engine is on record before its process exists", async () => {
+  const { config } = testHome();
+  const record = new EngineRecord(config, { role: "primary", serverRunId: String });
+  const url = "http://127.0.0.1:4096";
+  // No system takes this name, so there is never a process.
+  const start = { command: "\0", args: [], env: {}, url, authProbe: "Basic dTpw", announcement: /./, record };
+  expect(() => new EngineProcess(start)).toThrow();
+  expect(await readEngineRegistry(config)).toMatchObject([
+    { pid: process.pid, port: 4096, authProbe: "Basic dTpw", role: "starting" },
+  ]);
 });

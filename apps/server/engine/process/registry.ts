@@ -13,6 +13,7 @@ export type EngineRole = (typeof ROLES)[number];
 
 export interface EngineRegistryRecord {
   id: string;
+  /** That of the owning server from just before the process exists until it does. */
   pid: number;
   port: number;
   url: string;
@@ -27,30 +28,45 @@ export interface EngineRegistryRecord {
   bin: string;
 }
 
-export function engineRegistryFilePath(config: ServerConfig): string {
-  return join(runtimeStorageDir(config), "engine-instances.json");
+/** Each generation of the engine has a registry of its own. */
+export function engineRegistryFilePath(config: ServerConfig, engine: "v1" | "v2" = "v1"): string {
+  const folder = runtimeStorageDir(config);
+  return join(engine === "v1" ? folder : join(folder, "opencode-v2"), "engine-instances.json");
 }
 
-export async function readEngineRegistry(config: ServerConfig): Promise<EngineRegistryRecord[]> {
-  return readRegistryFile(engineRegistryFilePath(config));
+export async function readEngineRegistry(
+  config: ServerConfig,
+  engine?: "v1" | "v2",
+): Promise<EngineRegistryRecord[]> {
+  return readRegistryFile(engineRegistryFilePath(config, engine));
 }
 
-export function registerEngineInstance(config: ServerConfig, record: EngineRegistryRecord): Promise<void> {
-  return mutateRegistry(config, (records) => [...records.filter(({ id }) => id !== record.id), record]);
+export function registerEngineInstance(
+  config: ServerConfig,
+  record: EngineRegistryRecord,
+  engine?: "v1" | "v2",
+): Promise<void> {
+  const path = engineRegistryFilePath(config, engine);
+  return mutateRegistry(path, (records) => [...records.filter(({ id }) => id !== record.id), record]);
 }
 
 export function updateEngineInstanceRole(config: ServerConfig, id: string, role: EngineRole): Promise<void> {
-  return mutateRegistry(config, (records) =>
+  return mutateRegistry(engineRegistryFilePath(config), (records) =>
     records.map((record) => (record.id === id ? { ...record, role } : record)),
   );
 }
 
-export function removeEngineInstance(config: ServerConfig, id: string): Promise<void> {
-  return removeEngineInstances(config, [id]);
+export function removeEngineInstance(config: ServerConfig, id: string, engine?: "v1" | "v2"): Promise<void> {
+  return removeEngineInstances(config, [id], engine);
 }
 
-export function removeEngineInstances(config: ServerConfig, ids: readonly string[]): Promise<void> {
-  return mutateRegistry(config, (records) => records.filter(({ id }) => !ids.includes(id)));
+export function removeEngineInstances(
+  config: ServerConfig,
+  ids: readonly string[],
+  engine?: "v1" | "v2",
+): Promise<void> {
+  const path = engineRegistryFilePath(config, engine);
+  return mutateRegistry(path, (records) => records.filter(({ id }) => !ids.includes(id)));
 }
 
 /** Null for an address without a port of its own. */
@@ -65,10 +81,9 @@ export function buildEngineAuthProbeHeader(username: string, password: string): 
 
 /** Read and written without a wait: no other change comes in between, and an engine is on record when its spawn is. */
 async function mutateRegistry(
-  config: ServerConfig,
+  path: string,
   change: (records: EngineRegistryRecord[]) => EngineRegistryRecord[],
 ): Promise<void> {
-  const path = engineRegistryFilePath(config);
   const entries = change(readRegistryFile(path));
   writeFileAtOnce(path, jsonFileText({ version: 1, entries }));
 }

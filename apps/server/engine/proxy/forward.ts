@@ -22,7 +22,7 @@ import { proxyEngineAggregateRead } from "./aggregate.ts";
 import { resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
-import { engineRequestBody, isEngineRead } from "./gate.ts";
+import { assertNotManaged, engineRequestBody, isEngineRead } from "./gate.ts";
 import { engineAggregateKind, isEngineEventPath, isSessionCommandProxyRequest } from "./request-kinds.ts";
 import { sendToEngine } from "./send.ts";
 import { acceptSessionCommand } from "./session-command.ts";
@@ -64,6 +64,7 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   recoverySignal?.throwIfAborted();
   if (!isEngineRead(request.method)) {
     ensureWritable(input.config);
+    assertNotManaged(input.proxyPath ?? input.url.pathname);
     await turnMayBegin(input);
     // A folder's instance that is being thrown away would take a new turn with it. From the last look to the entry
     // of the request in the pool's account nothing is waited for.

@@ -85,11 +85,11 @@ export function proxyUnscopedOpencodeMount(context: OpencodeMountContext): Promi
 
 /** Authentication, scope, body and policy, in this order: nothing reaches an engine before. */
 export async function admitEngineRequest(context: EngineMountContext, proxyPath: string) {
-  const { scope, tokens, assertPolicy } = context;
+  const { config, scope, tokens, assertPolicy } = context;
   const { request } = scope;
   scope.authMode = "client";
-  const actor = await requireClient(request, tokens);
-  assertOpencodeProxyAllowed(actor, request.method);
+  const actor = await requireClient(request, config, tokens);
+  assertOpencodeProxyAllowed(actor, request.method, proxyPath);
   if (!isEngineRead(request.method)) await validateEngineRequestBody(request);
   if (assertPolicy) await assertPolicy(request, proxyPath);
   return actor;

@@ -1,7 +1,7 @@
+import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { beforeEach, describe, expect, test } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { byHand, type TestHome, testHome } from "../../platform/store/store.fixture.ts";
-import { RECOVERY_PROMPT } from "./engine-calls.ts";
 import { FakeEngine, model, startRecovery, testWorkspace } from "./recovery.fixture.ts";
 
 let home: TestHome;
@@ -41,9 +41,10 @@ const fillDisk = () =>
   });
 
 describe("after a restart", () => {
-  test("two of six interrupted tasks go on, 2 s apart, the next one when there is room", async () => {
+  test("two of many interrupted tasks go on, 2 s apart, and the next ones as soon as there is room", async () => {
+    const interrupted = [..."abcdefghijkl"];
     const before = await startRecovery(config, engine);
-    for (const id of ["a", "b", "c", "d", "e", "f", "stopped"]) await before.write(id, "prompt_async");
+    for (const id of [...interrupted, "stopped"]) await before.write(id, "prompt_async");
     await before.write("stopped", "abort");
     await before.recovery.stop();
     engine.shutDown();
@@ -61,36 +62,53 @@ describe("after a restart", () => {
       agent: "build",
     });
 
-    for (let round = 0; round < 6; round++) {
+    for (let done = 2; done < interrupted.length; done += 2) {
       for (const [id, { active }] of engine.sessions) if (active) engine.finish(id);
-      await after.passes(20);
+      await after.passes(4);
     }
-    expect(engine.writes.toSorted()).toEqual(
-      ["a", "b", "c", "d", "e", "f"].map((id) => `${id} prompt_async`),
-    );
+    expect(engine.writes.toSorted()).toEqual(interrupted.map((id) => `${id} prompt_async`));
   });
 
   test.each([
-    ["while the engine has not confirmed the continuation", () => new Promise(() => {})],
-    ["and the confirmation was lost", () => Promise.reject(new Error("cut"))],
-    ["right after", () => {}],
-  ])("a task is resumed once, also when the server dies again %s", async (_when, confirm) => {
-    await interrupt("a");
-    const arrived = new Promise<void>((resolve) => {
-      engine.beforeAnswer = () => {
-        resolve();
-        return confirm();
-      };
-    });
-    const second = await startRecovery(config, engine);
-    const pass = second.recovery.tick();
-    await arrived;
-    await Promise.race([pass, new Promise(setImmediate)]);
-    engine.crash();
+    ["the engine had not confirmed the continuation", () => new Promise(() => {})],
+    ["the confirmation was lost", () => Promise.reject(new Error("cut"))],
+  ])(
+    "a task is not resumed twice, but given up, when the server died again and %s",
+    async (_case, confirm) => {
+      await interrupt("a");
+      const arrived = new Promise<void>((resolve) => {
+        engine.beforeAnswer = () => {
+          resolve();
+          return confirm();
+        };
+      });
+      const second = await startRecovery(config, engine);
+      const pass = second.recovery.tick();
+      await arrived;
+      await Promise.race([pass, new Promise(setImmediate)]);
+      engine.crash();
 
-    const third = await startRecovery(config, engine);
-    await third.passes(5);
-    expect(engine.writes).toEqual(["a prompt_async"]);
+      const third = await startRecovery(config, engine);
+      await third.passes(5);
+      expect(engine.writes).toEqual(["a prompt_async"]);
+      expect(await third.lastError("a")).toBe("TaskInterruptedError");
+      // Until the user goes on, in later runs too.
+      const { lastError, write } = await startRecovery(config, engine);
+      expect(await lastError("a")).toBe("TaskInterruptedError");
+      engine.beforeAnswer = () => {};
+      await write("a", "prompt_async");
+      expect(await lastError("a")).toBeUndefined();
+    },
+  );
+
+  test("a task that ends the server each time is given up after three continuations", async () => {
+    await (await startRecovery(config, engine)).write("a", "prompt_async");
+    for (let run = 0; run < 5; run++) {
+      engine.crash();
+      await (await startRecovery(config, engine)).passes(3);
+    }
+    expect(engine.writes).toHaveLength(1 + 3);
+    expect(await (await startRecovery(config, engine)).lastError("a")).toBe("TaskInterruptedError");
   });
 
   test("a crash leaves resumable what it cut off, and not what the user had stopped in another way", async () => {
@@ -98,11 +116,30 @@ describe("after a restart", () => {
     for (const id of ["cut", "stopped"]) await first.write(id, "prompt_async");
     await first.passes(2);
     await engine.answer("/session/stopped/abort", new Request("http://engine", { method: "POST" }));
+    await first.write("new", "prompt_async");
     engine.crash();
     engine.writes.length = 0;
 
     await (await startRecovery(config, engine)).passes(10);
-    expect(engine.writes).toEqual(["cut prompt_async"]);
+    expect(engine.writes.toSorted()).toEqual(["cut prompt_async", "new prompt_async"]);
+  });
+
+  test("a prompt that never reached the engine is marked so", async () => {
+    const first = await startRecovery(config, engine);
+    await first.write("a", "prompt_async");
+    engine.finish("a");
+    engine.now += 1000;
+    engine.status = 599;
+    const sent = new Promise<void>((resolve) => {
+      engine.beforeAnswer = () => new Promise(() => resolve());
+    });
+    void first.write("a", "prompt_async");
+    await sent;
+    engine.status = 200;
+    const second = await startRecovery(config, engine);
+    await second.passes(2);
+    expect(engine.writes).toHaveLength(2);
+    expect(await second.lastError("a")).toBe("PromptLostError");
   });
 
   test("nothing goes on before the policy allows it", async () => {
@@ -159,6 +196,16 @@ describe("after a restart", () => {
     await third.write("c", "prompt_async");
     expect(readJournal()).toMatchObject([{ sessionId: "c" }]);
   });
+});
+
+test("a task goes on after its engine has died, and a user's stop still holds", async () => {
+  const { recovery, write, passes } = await startRecovery(config, engine);
+  for (const id of ["a", "stopped"]) await write(id, "prompt_async");
+  await write("stopped", "abort");
+  engine.shutDown();
+  recovery.noteEnginesEnded("v1");
+  await passes(5);
+  expect(engine.writes.slice(3)).toEqual(["a prompt_async"]);
 });
 
 describe("on the road to the engine", () => {

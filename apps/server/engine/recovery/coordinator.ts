@@ -1,6 +1,5 @@
 // Stands on the road of every write to an engine, notes which sessions are at work, and resumes after a start
 // what was interrupted: each interruption once, few at a time.
-import { setMaxListeners } from "node:events";
 import { resolve } from "node:path";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
@@ -8,7 +7,8 @@ import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
 import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation } from "./engine-calls.ts";
-import { MAX_TASKS, type TaskRecoveryJournal, type TaskRecoveryRecord } from "./journal.ts";
+import { MAX_TASKS, recordKey, type TaskRecoveryJournal, type TaskRecoveryRecord } from "./journal.ts";
+import { LostTurns } from "./lost-turns.ts";
 import { parseSessionWrite } from "./session-write.ts";
 import type { RecoverySnapshot } from "./snapshot.ts";
 import {
@@ -16,6 +16,7 @@ import {
   checkpoint,
   claim,
   holdBack,
+  interrupt,
   interruptedTask,
   needsCheckpoint,
   nextStep,
@@ -49,6 +50,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   readonly #now: () => number;
   /** By session. A task that is no longer in here is never acted upon. */
   readonly #tasks = new Map<string, RecoveryTask>();
+  readonly #lostTurns = new LostTurns();
   readonly #ownRequests = new WeakMap<Request, RecoveryTask>();
   readonly #writes = new KeyedChain();
   #timer: NodeJS.Timeout | undefined;
@@ -61,7 +63,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   constructor(options: TaskRecoveryOptions) {
     this.#options = options;
     this.#now = options.now ?? Date.now;
-    for (const record of options.interrupted) this.#tasks.set(keyOf(record), interruptedTask(record));
+    for (const record of options.interrupted) {
+      if (!this.#lostTurns.add(record)) this.#tasks.set(recordKey(record), interruptedTask(record));
+    }
   }
 
   start(): void {
@@ -69,14 +73,11 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     this.#timer.unref();
   }
 
-  /**
-   * The start has ended engines of the run before: that their turns read "aborted" now is its doing, and no user's,
-   * whose abort would have removed the record.
-   */
+  /** By themselves, or because the start has found them left by the run before. What they were at goes on. */
   noteEnginesEnded(engine: "v1" | "v2"): void {
-    for (const task of this.#tasks.values()) {
-      if (task.startup && task.record.engine === engine) task.record = { ...task.record, shutdown: true };
-    }
+    // The stop has noted already what ran.
+    if (this.#stopping) return;
+    for (const task of this.#tasks.values()) if (task.record.engine === engine) interrupt(task);
     void this.#saveIfPossible();
   }
 
@@ -97,8 +98,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   ): Promise<Response> {
     const isLocal = workspace.workspaceType === "local";
     const write = isLocal ? parseSessionWrite(engine, request.method, path) : undefined;
-    if (!write || write.kind === "answer") return send();
+    if (write?.kind === "answer") return send();
     const own = this.#ownRequests.get(request);
+    if (!write) return own ? send() : this.#lostTurns.answer(workspace, engine, path, request, send);
     if (own) return write.kind === "abort" ? send() : this.#forwardContinuation(own, request, send);
 
     const identity = {
@@ -107,9 +109,10 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       sessionId: write.sessionId,
       engine,
     };
-    const key = keyOf(identity);
+    const key = recordKey(identity);
     const replaced = this.#tasks.get(key);
     this.#tasks.delete(key);
+    this.#lostTurns.forget(key);
     if (write.kind === "abort") {
       if (replaced) replaced.aborted = true;
       await this.#saveIfPossible();
@@ -144,7 +147,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   }
 
   async #forwardPrompt(task: RecoveryTask, send: Send): Promise<Response> {
-    const key = keyOf(task.record);
+    const key = recordKey(task.record);
     this.#tasks.set(key, task);
     const saved = this.#save();
     const response = await this.#writes.run(key, async () => {
@@ -161,7 +164,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   }
 
   #forwardContinuation(task: RecoveryTask, request: Request, send: Send): Promise<Response> {
-    return this.#writes.run(keyOf(task.record), () => {
+    return this.#writes.run(recordKey(task.record), () => {
       if (!this.#isCurrent(task) || request.signal.aborted) throw new Error("Recovery admission cancelled");
       return this.#sendPrompt(task, send);
     });
@@ -180,12 +183,14 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   }
 
   async #checkNextTasks(): Promise<void> {
-    const tasks = [...this.#tasks.values()];
-    const count = Math.min(RECOVERY_CONCURRENCY, tasks.length);
-    const start = this.#cursor;
-    this.#cursor += RECOVERY_CONCURRENCY;
-    const picked = Array.from({ length: count }, (_, index) => tasks[(start + index) % tasks.length]);
-    await Promise.allSettled(picked.map((task) => task && this.#check(task)));
+    const check = (tasks: RecoveryTask[]) => Promise.allSettled(tasks.map((task) => this.#check(task)));
+    const isRecovered = ({ recovered }: RecoveryTask) => recovered;
+    // Each time: one that has finished gives its place to the next at once.
+    await check([...this.#tasks.values()].filter(isRecovered));
+    const others = [...this.#tasks.values()].filter((task) => !isRecovered(task));
+    const start = this.#cursor % Math.max(1, others.length);
+    this.#cursor = start + RECOVERY_CONCURRENCY;
+    await check([...others.slice(start), ...others.slice(0, start)].slice(0, RECOVERY_CONCURRENCY));
   }
 
   async #check(task: RecoveryTask): Promise<void> {
@@ -199,6 +204,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     const situation = { now: this.#now(), nextLaunch: this.#nextLaunch, recoveredCount };
     const step = nextStep(task, snapshot, situation);
     if (step === "drop") return this.#drop(task);
+    if (step === "interrupted" || step === "undelivered") return this.#lose(task, step);
     if (step === "resume") return this.#resume(task, snapshot);
     if (step === "watch") {
       watch(task, snapshot);
@@ -208,8 +214,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
 
   async #resume(task: RecoveryTask, { user }: RecoverySnapshot): Promise<void> {
     const continuation = continuationFor(task.record.engine, user);
-    if (!continuation) return this.#drop(task);
-    claim(task);
+    if (!continuation) return this.#lose(task, "interrupted");
+    claim(task, this.#now());
     this.#nextLaunch = this.#now() + RECOVERY_INTERVAL_MS;
     // On disk before it is sent: should the server die in between, the continuation is lost, but never doubled.
     await this.#save();
@@ -228,8 +234,6 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     await this.#save();
 
     const signal = deadlineSignal(STOP_WINDOW_MS);
-    // Every call of the checkpoint listens to it; Node would take that for a leak.
-    setMaxListeners(Infinity, signal);
     this.#stopSignal = signal;
     const waiting = candidates.values();
     const work = async () => {
@@ -268,19 +272,25 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   }
 
   #isHeld(task: RecoveryTask): boolean {
-    return this.#tasks.get(keyOf(task.record)) === task;
+    return this.#tasks.get(recordKey(task.record)) === task;
   }
 
   async #drop(task: RecoveryTask): Promise<void> {
     if (this.#isCurrent(task) && this.#forget(task)) await this.#save();
   }
 
+  async #lose(task: RecoveryTask, phase: "interrupted" | "undelivered"): Promise<void> {
+    this.#lostTurns.add({ ...task.record, phase, at: this.#now() });
+    await this.#drop(task);
+  }
+
   #forget(task: RecoveryTask): boolean {
-    return this.#isHeld(task) && this.#tasks.delete(keyOf(task.record));
+    return this.#isHeld(task) && this.#tasks.delete(recordKey(task.record));
   }
 
   #save(): Promise<void> {
-    return this.#options.journal.write([...this.#tasks.values()].map(({ record }) => record));
+    const tasks = [...this.#tasks.values()].map(({ record }) => record);
+    return this.#options.journal.write([...tasks, ...this.#lostTurns.records]);
   }
 
   /** For writes that must reach the engine even when the disk is full. */
@@ -293,12 +303,4 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       });
     }
   }
-}
-
-function keyOf({
-  workspaceId,
-  engine,
-  sessionId,
-}: Pick<TaskRecoveryRecord, "workspaceId" | "engine" | "sessionId">): string {
-  return JSON.stringify([workspaceId, engine, sessionId]);
 }

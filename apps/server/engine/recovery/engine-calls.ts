@@ -1,4 +1,5 @@
 // What recovery asks of an engine, through the server's own mounts.
+import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { serverUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
@@ -8,11 +9,6 @@ import { type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
 
 const CALL_DEADLINE_MS = 10_000;
 const HISTORY_MESSAGES = 100;
-
-export const RECOVERY_PROMPT =
-  "Continue the interrupted task from the current state. First inspect the conversation and workspace to verify " +
-  "which actions already completed. Preserve completed work, do not repeat side effects, and finish only what " +
-  "remains. Stop and ask if an earlier action's outcome cannot be verified.";
 
 export interface EngineRoad {
   config: ServerConfig;

@@ -39,7 +39,7 @@ export function setTaskRecovery(config: ServerConfig, recovery: TaskRecoveryCoor
   coordinators.set(config, recovery);
 }
 
-/** For a start that has ended engines which the run before had left behind. */
+/** Without anybody's wish: by themselves, or by a start that found them left behind. */
 export function noteEnginesEnded(config: ServerConfig, engine: "v1" | "v2"): void {
   coordinators.get(config)?.noteEnginesEnded(engine);
 }

@@ -12,15 +12,31 @@ const recordSchema = z.object({
   directory: z.string(),
   sessionId: z.string(),
   engine: z.enum(["v1", "v2"]),
-  /** "observing": sent, but not yet seen at work. "claimed": a continuation is on its way; never another one. */
-  phase: z.enum(["observing", "running", "blocked", "claimed"]),
+  /**
+   * "observing": sent, but not yet seen at work. "claimed": a continuation is on its way; never another one.
+   * The last two are for good: the turn was cut and does not go on, or its prompt never reached the engine.
+   */
+  phase: z.enum(["observing", "running", "blocked", "claimed", "interrupted", "undelivered"]),
   /** The user message of the turn, once it has been seen. */
   userId: z.nullable(z.string()),
   /** A graceful stop saw the turn running, so an abort that follows is the stop's doing and not the user's. */
   shutdown: z.boolean(),
+  /** When the last prompt was sent, or the turn given up, in milliseconds. */
+  at: z.optional(z.number()),
+  /** How often it was gone on with since the user's own prompt or a proper stop. */
+  continuations: z.optional(z.number()),
 });
 
 export type TaskRecoveryRecord = Readonly<z.infer<typeof recordSchema>>;
+
+/** There is one record for each session. */
+export function recordKey({
+  workspaceId,
+  engine,
+  sessionId,
+}: Pick<TaskRecoveryRecord, "workspaceId" | "engine" | "sessionId">): string {
+  return JSON.stringify([workspaceId, engine, sessionId]);
+}
 
 const ROW = "desktop";
 
@@ -43,13 +59,13 @@ export class TaskRecoveryJournal {
     this.#logger = logger;
   }
 
-  /** The tasks that were running. What is damaged is passed over: it must not keep the server from starting. */
+  /** The tasks of the run before. What is damaged is passed over: it must not keep the server from starting. */
   async load(): Promise<TaskRecoveryRecord[]> {
     const entries = await this.#read();
     const records = entries.flatMap((entry) => recordSchema.safeParse(entry).data ?? []);
     const damaged = entries.length - records.length;
     if (damaged > 0) this.#logger.warn(`Skipped ${damaged} damaged entries of the task recovery journal.`);
-    return records.filter(({ phase }) => phase === "running").slice(0, MAX_TASKS);
+    return records.slice(0, MAX_TASKS);
   }
 
   /** Saves the records as they are now. Writes happen in the order in which they were asked for. */

@@ -62,7 +62,8 @@ export class FakeEngine {
     if (action === "abort") this.#abort(id);
     if (!action.startsWith("prompt")) return;
     const session = this.sessions.get(id) ?? { active: false, messages: [] };
-    const user = { id: `msg_${session.messages.length}`, role: "user", model, agent: "build" };
+    const messageId = `msg_${session.messages.length}`;
+    const user = { id: messageId, role: "user", time: { created: this.now }, model, agent: "build" };
     session.messages.push({ info: user }, assistant({ time: {} }));
     session.active = true;
     this.sessions.set(id, session);
@@ -85,6 +86,8 @@ export interface RecoveryRun {
   warnings: string[];
   /** A client's write. */
   write(session: string, action: string, init?: RequestInit): Promise<Response>;
+  /** How the last message of a session ends for a client. */
+  lastError(session: string): Promise<string | undefined>;
   /** Passes of the background timer, as it would make them. */
   passes(count: number): Promise<void>;
 }
@@ -129,6 +132,13 @@ export async function startRecovery(
           ...init,
         }),
       ),
+    async lastError(session) {
+      const url = `http://127.0.0.1/workspace/w/opencode/session/${session}/message?limit=8`;
+      const messages: { info: { error?: { name: string } } }[] = JSON.parse(
+        await (await forward(new Request(url))).text(),
+      );
+      return messages.at(-1)?.info.error?.name;
+    },
     passes: async (count) => {
       for (let pass = 0; pass < count; pass++) {
         await recovery.tick();

@@ -7,11 +7,15 @@ export interface RecoverySnapshot {
   /** The last user message, and its id. */
   user: JsonRecord | undefined;
   userId: string | null;
+  /** When it was stored, in milliseconds. */
+  userAt: number | undefined;
   active: boolean;
   /** Active sessions of the whole folder. */
   activeCount: number;
   /** Waits for a person or for delegated work. */
   blocked: boolean;
+  /** The engine has the request that a person has to answer. */
+  asks: boolean;
   /** Came to an end that needs no continuation. */
   terminal: boolean;
   /** Its turn began and did not come to an end. */
@@ -51,24 +55,28 @@ export function readSnapshot(record: TaskRecoveryRecord, answers: EngineAnswers)
   ];
 
   const active = isActive(status.get(sessionId));
+  const asks = waiting.some((request) => isRecord(request) && request.sessionID === sessionId);
   const error = assistant?.error;
   const aborted = isRecord(error) && error.name === "MessageAbortedError";
   const abortedByStop = shutdown && aborted;
+  // Cut off before its first word, or before its last.
+  const isCut = user !== undefined && (!assistant || (!error && !isCompleted(assistant)));
   return {
     user,
     userId: typeof user?.id === "string" ? user.id : null,
+    userAt: isRecord(user?.time) && typeof user.time.created === "number" ? user.time.created : undefined,
     active,
     activeCount: [...status.values()].filter(isActive).length,
-    blocked:
-      turn.some((message) => isDelegating(message, engine)) ||
-      waiting.some((request) => isRecord(request) && request.sessionID === sessionId),
+    blocked: asks || turn.some((message) => isDelegating(message, engine)),
+    asks,
     terminal:
       isArchived(session) ||
-      // A session at work still shows how its turn before ended.
-      (!active && (session.outcome === "succeeded" || session.outcome === "failed")) ||
+      // A session still shows how its turn before ended while it is at work, and when it was cut off.
+      (!active && !isCut && (session.outcome === "succeeded" || session.outcome === "failed")) ||
       (Boolean(error) && !abortedByStop),
     unfinished:
-      (assistant !== undefined && !error && isOpen(assistant)) ||
+      isCut ||
+      (!error && assistant?.finish === "tool-calls") ||
       abortedByStop ||
       (shutdown && session.outcome === "interrupted"),
   };
@@ -89,9 +97,8 @@ function lastTurn(history: readonly unknown[], engine: "v1" | "v2") {
   };
 }
 
-function isOpen({ time, finish }: JsonRecord): boolean {
-  const completed = isRecord(time) && typeof time.completed === "number";
-  return !completed || finish === "tool-calls";
+export function isCompleted({ time }: JsonRecord): boolean {
+  return isRecord(time) && typeof time.completed === "number";
 }
 
 function isDelegating({ parts }: Message, engine: "v1" | "v2"): boolean {

@@ -8,10 +8,12 @@ export const RECOVERY_INTERVAL_MS = 2000;
 export const RECOVERY_CONCURRENCY = 2;
 /** How long a prompt may take to show in the engine. */
 const OBSERVING_GRACE_MS = 30_000;
+/** In a row: a task that ends the engine, or the whole app, each time must not do so for ever. */
+const MAX_CONTINUATIONS = 3;
 
 export interface RecoveryTask {
   record: TaskRecoveryRecord;
-  /** Comes from the journal, and what became of it is not known yet. */
+  /** Its engine has ended, and what became of it is not known yet. */
   startup: boolean;
   /** Counts against the limit of resumed tasks. */
   recovered: boolean;
@@ -29,15 +31,18 @@ export interface Situation {
   recoveredCount: number;
 }
 
-/** "watch": it works or waits, in the engine's care. "resume": send the continuation. */
-export type Step = "wait" | "drop" | "watch" | "resume";
+/**
+ * "watch": it works or waits, in the engine's care. "resume": send the continuation. The last two are for a turn
+ * that does not go on, and say why.
+ */
+export type Step = "wait" | "drop" | "watch" | "resume" | "interrupted" | "undelivered";
 
 export function admittedTask(
   identity: Pick<TaskRecoveryRecord, "workspaceId" | "directory" | "sessionId" | "engine">,
   now: number,
 ): RecoveryTask {
   return {
-    record: { ...identity, phase: "observing", userId: null, shutdown: false },
+    record: { ...identity, phase: "observing", userId: null, shutdown: false, at: now },
     startup: false,
     recovered: false,
     sending: true,
@@ -50,22 +55,41 @@ export function interruptedTask(record: TaskRecoveryRecord): RecoveryTask {
   return { record, startup: true, recovered: false, sending: false, observingSince: 0, aborted: false };
 }
 
+/** The engine has ended without anybody's wish: an abort that its end has caused is not the user's. */
+export function interrupt(task: RecoveryTask): void {
+  task.record = { ...task.record, shutdown: true };
+  task.startup = true;
+  task.recovered = false;
+}
+
 export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situation: Situation): Step {
-  const { phase, userId } = task.record;
-  const { active, blocked } = snapshot;
-  if (phase === "claimed" && active) return "wait";
-  const hasNewerTurn = userId !== null && userId !== snapshot.userId;
-  if (snapshot.terminal || hasNewerTurn || (task.startup && blocked)) return "drop";
-  if (active || blocked) return "watch";
+  const { phase, userId, continuations = 0 } = task.record;
+  const { active, blocked, asks } = snapshot;
+  const isClaimed = phase === "claimed";
+  if (isClaimed && active) return "wait";
+  const hasNewerTurn = !isClaimed && userId !== null && userId !== snapshot.userId;
+  if (snapshot.terminal || hasNewerTurn || (task.startup && blocked && (active || asks))) return "drop";
+  if (active || (blocked && !task.startup)) return "watch";
 
   if (!task.startup) {
-    const mayStillStart = phase === "observing" && situation.now - task.observingSince <= OBSERVING_GRACE_MS;
-    return mayStillStart ? "wait" : "drop";
+    const isNew = phase === "observing" || isClaimed;
+    // One that is done before anybody has looked need not be waited for.
+    const isDone = snapshot.userAt !== undefined && hasArrived(task.record, snapshot) && !snapshot.unfinished;
+    if (isNew && !isDone && situation.now - task.observingSince <= OBSERVING_GRACE_MS) return "wait";
+    if (!isClaimed) return "drop";
   }
-  if (!snapshot.unfinished || userId === null) return "drop";
+  if (phase === "observing" && !hasArrived(task.record, snapshot)) return "undelivered";
+  if (!snapshot.unfinished) return "drop";
+  const mayGoOn = (phase === "observing" || phase === "running") && !blocked;
+  if (!mayGoOn || continuations >= MAX_CONTINUATIONS) return "interrupted";
   const hasRoom =
     situation.recoveredCount < RECOVERY_CONCURRENCY && snapshot.activeCount < RECOVERY_CONCURRENCY;
   return hasRoom && situation.now >= situation.nextLaunch ? "resume" : "wait";
+}
+
+/** Whether the last message in the engine is the one that was sent last. */
+function hasArrived({ at = 0 }: TaskRecoveryRecord, { user, userAt = at }: RecoverySnapshot): boolean {
+  return user !== undefined && userAt >= at;
 }
 
 /** The engine has the task in hand; one from the journal was resumed by the engine itself. */
@@ -75,8 +99,10 @@ export function watch(task: RecoveryTask, { blocked, userId }: RecoverySnapshot)
   task.startup = false;
 }
 
-export function claim(task: RecoveryTask): void {
-  task.record = { ...task.record, phase: "claimed" };
+export function claim(task: RecoveryTask, now: number): void {
+  const continuations = (task.record.continuations ?? 0) + 1;
+  task.record = { ...task.record, phase: "claimed", at: now, continuations };
+  task.observingSince = now;
   task.recovered = true;
   task.startup = false;
 }
@@ -101,5 +127,5 @@ export function checkpoint(task: RecoveryTask, snapshot: RecoverySnapshot): void
   const { userId } = snapshot;
   const isSameTurn = userId !== null && (task.record.userId === null || task.record.userId === userId);
   if (!snapshot.active || snapshot.blocked || snapshot.terminal || !isSameTurn) return;
-  task.record = { ...task.record, phase: "running", userId, shutdown: true };
+  task.record = { ...task.record, phase: "running", userId, shutdown: true, continuations: 0 };
 }

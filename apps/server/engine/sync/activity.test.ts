@@ -1,19 +1,10 @@
 import { beforeEach, expect, it } from "vitest";
-import {
-  clearEngineInstanceReaperForConfig,
-  EngineInstanceReaper,
-  setEngineInstanceReaperForConfig,
-} from "../process/instance-reaper.ts";
-import { clearEnginePoolForConfig } from "../process/pool/for-config.ts";
-import { createPool, sendJson } from "../proxy/proxy.fixture.ts";
+import { sendJson } from "../proxy/proxy.fixture.ts";
 import {
   describeRuntimeActivity,
-  disposeIdleEngineInstance,
   engineHasActiveSessions,
-  engineInstanceHasActiveSessions,
   probeWorkspaceActivity,
   requireWorkspaceRunModeIdle,
-  touchEngineWorkspaceInstance,
 } from "./activity.ts";
 import { type McpTestServer, startMcpTestServer } from "./mcp/mcp-engine.fixture.ts";
 
@@ -73,43 +64,4 @@ it("finds a workspace without an engine idle, and a silent engine busy", async (
   expect(await engineHasActiveSessions(server.config, server.workspace)).toBe(true);
   delete server.config.opencodeBaseUrl;
   expect(await probe()).toEqual(IDLE);
-});
-
-it("asks and disposes of an instance only on the engine that serves", async () => {
-  const { config, engine, state, sessions, workspace } = server;
-  const pool = createPool(config, engine);
-  const instance = { directory: "/some where", workspaceId: workspace.id, engineBaseUrl: engine.url };
-  const elsewhere = { ...instance, engineBaseUrl: "http://127.0.0.1:1" };
-
-  sessions.set("s", { type: "busy" });
-  expect(await engineInstanceHasActiveSessions(config, instance)).toBe(true);
-  expect(await engineInstanceHasActiveSessions(config, elsewhere)).toBe(false);
-  // One process, though the workspace and the pool both name it.
-  expect((await probe()).busySessions).toBe(1);
-
-  const reaper = new EngineInstanceReaper({
-    engineBaseUrl: () => engine.url,
-    activeDirectory: () => null,
-    directoryBusy: async () => false,
-    dispose: async () => {},
-  });
-  setEngineInstanceReaperForConfig(config, reaper);
-  touchEngineWorkspaceInstance(config, workspace, engine.url);
-  // What an old engine still has to do is no use of the instance on the one that serves.
-  touchEngineWorkspaceInstance(config, workspace, elsewhere.engineBaseUrl);
-  expect(reaper.snapshot().map(({ engineBaseUrl }) => engineBaseUrl)).toEqual([engine.url]);
-  clearEngineInstanceReaperForConfig(config);
-
-  await disposeIdleEngineInstance(config, state, instance);
-  expect(engine.seen("/instance/dispose").map(({ query }) => query.get("directory"))).toEqual([
-    "/some where",
-  ]);
-  await expect(disposeIdleEngineInstance(config, state, elsewhere)).rejects.toThrow("unavailable");
-  answer("/session/status", [], 200);
-  await expect(engineInstanceHasActiveSessions(config, instance)).rejects.toThrow("unreadable");
-  answer("/instance/dispose", {}, 500);
-  await expect(disposeIdleEngineInstance(config, state, instance)).rejects.toThrow("status 500");
-
-  clearEnginePoolForConfig(config);
-  await pool.disposeAll();
 });

@@ -1,19 +1,13 @@
-// Whether a workspace's engine is at work, and what happens to an instance that is not. What cannot be read is
-// never taken for idle.
+// Whether a workspace's engine is at work. What cannot be read is never taken for idle.
 
 import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/util.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { callEngine, engineAddress, readEngineJson } from "../calls/call.ts";
+import { engineAddress, readEngineJson } from "../calls/call.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
-import { type EngineInstanceUse, engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import type { EngineConnection } from "../process/pool/types.ts";
 import { type EngineTarget, engineTarget } from "../proxy/connection.ts";
-import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
-import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp/mcp-state.ts";
-import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
 
 export type ActivityVerdict = "idle" | "busy" | "unknown";
 
@@ -35,7 +29,7 @@ export interface RuntimeActivityReport {
   checkedAt: string;
 }
 
-const PROBE = { timeoutMs: 5_000, maxBytes: 16 * 1024 * 1024 };
+export const ACTIVITY_PROBE = { timeoutMs: 5_000, maxBytes: 16 * 1024 * 1024 };
 
 type ProbeKind = "busy" | "waiting";
 type UnknownReason = "unreachable" | "unreadable";
@@ -117,71 +111,10 @@ export async function engineHasActiveSessions(
   const target = engineTarget(config, workspace);
   if (!target) return true;
   try {
-    return countBusySessions(await readEngineJson(target, "/session/status", PROBE)) !== 0;
+    return countBusySessions(await readEngineJson(target, "/session/status", ACTIVITY_PROBE)) !== 0;
   } catch {
     return true;
   }
-}
-
-/** For the eviction of idle instances. Fails when the engine does not tell. */
-export async function engineInstanceHasActiveSessions(
-  config: ServerConfig,
-  instance: EngineInstanceUse,
-): Promise<boolean> {
-  const target = primaryInstanceTarget(config, instance);
-  if (!target) return false;
-  const { ok, status, text } = await callEngine(target, "/session/status", PROBE);
-  if (!ok) throw new Error(`OpenCode session status probe failed with status ${status}`);
-  const busySessions = text === null ? undefined : countBusySessions(JSON.parse(text));
-  if (busySessions === undefined) throw new Error("OpenCode session status is unreadable");
-  return busySessions > 0;
-}
-
-/** Delivers nothing afterwards: that would bring the instance back to life. */
-export async function disposeIdleEngineInstance(
-  config: ServerConfig,
-  serverState: EngineMcpServerState | undefined,
-  instance: EngineInstanceUse,
-): Promise<void> {
-  const target = primaryInstanceTarget(config, instance);
-  if (!target) throw new Error("The managed engine connection is unavailable for the instance dispose");
-  const state = activeEngineMcpServerState(config, serverState);
-  const dispose = () => disposeEngineInstance(config, target, { signal: state?.stopping.signal });
-  const { ok, status } = await withoutMcpEvidence(state, instance.workspaceId, dispose);
-  if (!ok) throw new Error(`OpenCode instance dispose failed with status ${status}`);
-}
-
-/** For every request to a workspace's engine; the request does not wait. */
-export function touchEngineWorkspaceInstance(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-  engineBaseUrl: string,
-): void {
-  if (workspace.workspaceType === "remote") return;
-  const directory = resolveOpencodeDirectory(workspace);
-  const reaper = engineInstanceReaperForConfig(config);
-  if (!directory || !reaper) return;
-  // What an old engine still finishes is no use of the instance on the engine that serves.
-  const pool = enginePoolForConfig(config);
-  if (pool && pool.primaryUrl() !== engineBaseUrl) return;
-  const evicted = reaper.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
-  if (evicted) void postEngineRefreshSync(config, workspace);
-}
-
-/** Nothing when the instance's engine process is no longer the one that serves. */
-function primaryInstanceTarget(
-  config: ServerConfig,
-  { directory, engineBaseUrl }: EngineInstanceUse,
-): EngineTarget | undefined {
-  const primary = primaryManagedEngineConnection(config);
-  return primary?.baseUrl === engineBaseUrl ? engineAddress(primary, directory) : undefined;
-}
-
-/** The engine that serves now; nothing when the server owns none. */
-export function primaryManagedEngineConnection(config: ServerConfig): EngineConnection | undefined {
-  return enginePoolForConfig(config)
-    ?.connections()
-    .find(({ role }) => role === "primary");
 }
 
 function engineTargets(config: ServerConfig, workspace: WorkspaceInfo): EngineTarget[] {
@@ -201,14 +134,14 @@ async function probe(
   count: (answer: unknown) => number | undefined,
 ): Promise<number | UnknownReason> {
   try {
-    return count(await readEngineJson(target, path, PROBE)) ?? "unreadable";
+    return count(await readEngineJson(target, path, ACTIVITY_PROBE)) ?? "unreadable";
   } catch {
     return "unreachable";
   }
 }
 
 /** Whatever is not idle counts: engines learn new states. Nothing for an answer of another form. */
-function countBusySessions(answer: unknown): number | undefined {
+export function countBusySessions(answer: unknown): number | undefined {
   if (!isRecord(answer)) return undefined;
   const sessions = Object.values(answer);
   if (!sessions.every((session) => isRecord(session) && typeof session.type === "string")) return undefined;

@@ -21,12 +21,19 @@ import {
 import { createEnginePoolForConfig } from "./pool-wiring.ts";
 import { reloadOpencodeEngine } from "./reload.ts";
 
+/** Without a library, whose loading takes longer on a busy machine than the engine waits. */
 const MCP_SERVER = `
-  import { McpServer } from "${import.meta.resolve("@modelcontextprotocol/sdk/server/mcp.js")}";
-  import { StdioServerTransport } from "${import.meta.resolve("@modelcontextprotocol/sdk/server/stdio.js")}";
-  const server = new McpServer({ name: "tools", version: "1" });
-  server.registerTool("look", {}, () => ({ content: [] }));
-  await server.connect(new StdioServerTransport());`;
+  import { createInterface } from "node:readline";
+  const serverInfo = { name: "tools", version: "1" };
+  for await (const line of createInterface({ input: process.stdin })) {
+    const { id, method, params } = JSON.parse(line);
+    const { protocolVersion } = params ?? {};
+    const result =
+      method === "initialize" ? { protocolVersion, serverInfo, capabilities: { tools: {} } }
+      : method === "tools/list" ? { tools: [{ name: "look", inputSchema: { type: "object" } }] }
+      : {};
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  }`;
 
 async function startEngine(starts: unknown[] = []) {
   const home = await createDevEngineHome(starts);

@@ -12,8 +12,10 @@ import { EnginePool } from "../process/pool/engine-pool.ts";
 import { setEnginePoolForConfig } from "../process/pool/for-config.ts";
 import type { AdoptedEngine } from "../process/pool/types.ts";
 import { setEngineUseListener } from "../proxy/engine-use.ts";
-import { engineHasActiveSessions, touchEngineWorkspaceInstance } from "./activity.ts";
+import { noteEnginesEnded } from "../recovery/index.ts";
+import { engineHasActiveSessions } from "./activity.ts";
 import { deliverCredentials } from "./credential-delivery.ts";
+import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
 import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
 import {
   activeEngineMcpServerState,
@@ -56,6 +58,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
       prepareStandby: deliverCredentials,
       registerTrusted: registerTrustedOpencodeProcess,
       clearTrusted: clearTrustedOpencodeProcess,
+      onLost: () => noteEnginesEnded(config, "v1"),
       onDisposed: () => stopped.abort(),
       logger,
     },

@@ -6,7 +6,7 @@ import {
   setEngineInstanceReaperForConfig,
 } from "../process/instance-reaper.ts";
 import { sendJson, until } from "../proxy/proxy.fixture.ts";
-import { touchEngineWorkspaceInstance } from "./activity.ts";
+import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
 import { type McpTestServer, startMcpTestServer, testWorkspace } from "./mcp/mcp-engine.fixture.ts";
 import { inspectEngineMcpRegistration } from "./mcp/mcp-evidence.ts";
 import {

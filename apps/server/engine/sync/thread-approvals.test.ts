@@ -35,7 +35,8 @@ async function startReplayer() {
     replayer,
     ask: (id: string, sessionID: string, command: string, directory?: string) => {
       const always = [`${command.split(" ")[0]} *`];
-      emit("permission.asked", { id, sessionID, permission: "bash", patterns: [command], always }, directory);
+      const patterns = command ? [command] : [];
+      emit("permission.asked", { id, sessionID, permission: "bash", patterns, always }, directory);
     },
     reply: (requestID: string, reply: string) => emit("permission.replied", { requestID, reply }),
     grants: (sessionId: string) => listThreadApprovals(config, "ws", sessionId),
@@ -60,6 +61,7 @@ test("gives an 'always' answer again, in the thread it was given in and for what
   ask("elsewhere", "a", "printf 2", "/other");
   ask("thread", "b", "printf 2");
   ask("command", "a", "rm y");
+  ask("for anything", "a", "");
   ask("again", "a", "printf 2");
   await until(() => answered().length > 0);
   expect(answered()).toEqual(["/permission/again/reply"]);

@@ -86,10 +86,16 @@ describe("the choice", () => {
 });
 
 describe("the engine's life", () => {
-  it("begins anew when it is switched on after its process has died", async () => {
+  it("begins anew after its process has died, by itself and at once when it is switched on", async () => {
     create();
     await running();
-    const first = preview.status().pid ?? 0;
+    const lost = preview.status().pid ?? 0;
+    process.kill(lost, "SIGKILL");
+    const first = await until(() => {
+      const { running: isRunning, pid } = preview.status();
+      return isRunning && pid !== lost ? pid : undefined;
+    });
+    expect(log.mock.calls).toEqual([["warn", expect.stringContaining("started again in 1 s: ")]]);
     process.kill(first, "SIGKILL");
     await until(() => !preview.status().running);
     expect(preview.connection()).toBeUndefined();

@@ -19,6 +19,10 @@ import {
   writeEngineV2PreviewState,
 } from "./preview-state.ts";
 
+/** Before an engine that has ended by itself is started again; twice as long each time that it does so soon. */
+const FIRST_RESTART_MS = 1000;
+const LAST_RESTART_MS = 5 * 60_000;
+
 const OVERRIDE_ADVICE = "Set TIDEWELL_OPENCODE2_BIN to a working opencode2 binary to override resolution.";
 
 export interface EngineV2PreviewOptions {
@@ -66,6 +70,10 @@ export class EngineV2Preview {
   #state: EngineV2PreviewState;
   #run: EngineV2Run | undefined;
   #isStopped = false;
+  #restart: NodeJS.Timeout | undefined;
+  #restartMs = FIRST_RESTART_MS;
+  /** Undefined until an engine that served has ended by itself: one that never did is not tried again. */
+  #lostAt: number | undefined;
 
   constructor(options: EngineV2PreviewOptions) {
     this.#options = options;
@@ -78,6 +86,7 @@ export class EngineV2Preview {
 
   /** Starts in the background; the status tells what became of it. */
   start(): void {
+    clearTimeout(this.#restart);
     if (this.#isStopped || (this.#run && !this.#run.hasEnded)) return;
     if (!this.#state.enabled) {
       void endLeftEngines(this.#options.config);
@@ -85,10 +94,19 @@ export class EngineV2Preview {
     }
     const warn = (message: string) => this.#warn(message);
     this.#run = new EngineV2Run(
-      { ...this.#options, cloudSkills: this.#cloudSkills, report: this.#report, warn },
+      {
+        ...this.#options,
+        cloudSkills: this.#cloudSkills,
+        report: this.#report,
+        warn,
+        onLost: () => this.#startAgainLater(),
+      },
       this.#run,
     );
-    this.#run.started.catch((error) => this.#recordStartError(error));
+    this.#run.started.catch((error) => {
+      this.#recordStartError(error);
+      if (this.#lostAt !== undefined) this.#startAgainLater();
+    });
   }
 
   status(): EngineV2PreviewStatus {
@@ -110,6 +128,7 @@ export class EngineV2Preview {
       if (!enabled) return { stopping: this.stop() };
       this.#isStopped = false;
       this.#report.lastError = undefined;
+      this.#lostAt = undefined;
       this.start();
       return {};
     });
@@ -160,7 +179,20 @@ export class EngineV2Preview {
   /** Only switching it on starts it again. The stored choice stays. */
   async stop(): Promise<void> {
     this.#isStopped = true;
+    clearTimeout(this.#restart);
     await this.#run?.stop();
+  }
+
+  #startAgainLater(): void {
+    const now = performance.now();
+    const isSoon = this.#lostAt !== undefined && now - this.#lostAt < 2 * LAST_RESTART_MS;
+    this.#restartMs = isSoon ? Math.min(2 * this.#restartMs, LAST_RESTART_MS) : FIRST_RESTART_MS;
+    this.#lostAt = now;
+    this.#restart = setTimeout(() => this.start(), this.#restartMs).unref();
+    const seconds = this.#restartMs / 1000;
+    this.#warn(
+      `The second-generation engine is started again in ${seconds} s: ${this.#report.lastError?.split("\n")[0]}`,
+    );
   }
 
   #engine(): ServingEngineV2 {

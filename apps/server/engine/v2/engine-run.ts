@@ -11,12 +11,18 @@ import {
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 import { executionRules } from "../configuration/execution-rules.ts";
+import { EngineRecord } from "../process/engine-record.ts";
+import { findFreePort } from "../process/free-port.ts";
 import { resolveOpencodeModelsUrl } from "../process/models-url.ts";
+import { reapOrphanEngineInstances } from "../process/orphans.ts";
 import { noteEnginesEnded } from "../recovery/index.ts";
 import { type CloudNativeSkillSync, engineV2StateFolder } from "./cloud-skills.ts";
 import { type EngineV2BinarySource, findEngineV2Binary } from "./find-binary.ts";
-import { createManagedOpencodeV2Server, type ManagedEngineV2Handle } from "./launcher.ts";
-import { endLeftEnginesV2 } from "./left-engines.ts";
+import {
+  createManagedOpencodeV2Server,
+  type EngineV2StartOptions,
+  type ManagedEngineV2Handle,
+} from "./launcher.ts";
 import { McpRegistrations } from "./mcp-registrations.ts";
 import { type MirrorReport, ProviderMirror } from "./provider-mirror.ts";
 
@@ -32,6 +38,8 @@ export interface EngineV2RunOptions {
   report: EngineV2Report;
   /** Writes to the server's log. */
   warn: (message: string) => void;
+  /** Called when an engine that served has ended by itself. */
+  onLost: () => void;
 }
 
 /** The engine while it serves. */
@@ -45,7 +53,8 @@ export interface ServingEngineV2 {
 
 /** Of servers that were killed. What they were at goes on under this one. */
 export async function endLeftEngines(config: ServerConfig): Promise<void> {
-  if ((await endLeftEnginesV2(engineV2StateFolder(config))) > 0) noteEnginesEnded(config, "v2");
+  const reaped = await reapOrphanEngineInstances(config, { engine: "v2" }).catch(() => undefined);
+  if (reaped && reaped.killed.length > 0) noteEnginesEnded(config, "v2");
 }
 
 export class EngineV2Run {
@@ -105,7 +114,7 @@ export class EngineV2Run {
     const binary = await findEngineV2Binary(join(storage, "opencode-v2-verified"), signal);
     report.binSource = binary.source;
     await cloudSkills?.reset();
-    return createManagedOpencodeV2Server({
+    return startRecordedEngineV2(config, {
       bin: binary.path,
       rootDir: engineV2StateFolder(config),
       env: { OPENCODE_MODELS_URL: await resolveOpencodeModelsUrl() },
@@ -155,10 +164,10 @@ export class EngineV2Run {
 
   #noteExit(handle: ManagedEngineV2Handle): void {
     if (this.hasEnded) return;
-    const failure = `OpenCode v2 server exited with code ${handle.exitCode}`;
-    this.#report(failure);
-    this.#options.warn(`The second-generation engine is gone until it is switched on again: ${failure}`);
+    this.#report(`OpenCode v2 server exited with code ${handle.exitCode}`);
     this.#life.abort(new Error("OpenCode v2 is not running"));
+    noteEnginesEnded(this.#options.config, "v2");
+    this.#options.onLost();
   }
 
   async #finish(): Promise<void> {
@@ -179,5 +188,30 @@ export class EngineV2Run {
 
   #report(failure: string): void {
     if (!this.hasEnded) this.#options.report.lastError = failure;
+  }
+}
+
+/** Its port is chosen here: the record has to name it before the engine could. */
+async function startRecordedEngineV2(
+  config: ServerConfig,
+  options: EngineV2StartOptions,
+): Promise<ManagedEngineV2Handle> {
+  const { bin } = options;
+  const record = new EngineRecord(config, { engine: "v2", role: "primary", serverRunId: String, bin });
+  const start = async () => {
+    const port = await findFreePort("127.0.0.1", [config.port]);
+    return createManagedOpencodeV2Server({ ...options, port, record });
+  };
+  try {
+    const handle = await start().catch((error) => {
+      // Somebody was faster.
+      if (errorMessage(error).includes("EADDRINUSE")) return start();
+      throw error;
+    });
+    void handle.exited.then(() => record.remove());
+    return handle;
+  } catch (error) {
+    await record.removeIfEnded();
+    throw error;
   }
 }

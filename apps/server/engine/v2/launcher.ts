@@ -1,23 +1,23 @@
 // Starts one process of the second-generation engine in a state folder of its own, and hands it over when it
 // has answered as this very process.
-import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { sleep, withDeadline } from "../../platform/base/deadline.ts";
+import { sleep } from "../../platform/base/deadline.ts";
+import { errorMessage } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
+import { serverUrl } from "../../platform/base/http-url.ts";
 import { isRecord, parseJsonOrNothing, withoutTrailingSlashes } from "../../platform/base/util.ts";
 import { callEngine } from "../calls/call.ts";
 import { tidewellGatewayQuotaV2PluginPath } from "../configuration/plugin-paths.ts";
-import { createManagedProcessClose, type ManagedProcessClose } from "../process/process-close.ts";
+import { EngineProcess, type EngineProcessOptions } from "../process/engine-process.ts";
+import type { EngineRecord } from "../process/engine-record.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { ENGINE_V2_ANSWER_BYTES, engineV2Address } from "./address.ts";
 import { makePrivateDirectory } from "./binary.ts";
 import { EngineV2ConfigFile, type EngineV2PermissionSource } from "./config-file.ts";
 import { engineV2Environment } from "./environment.ts";
-import { traceEngineV2 } from "./left-engines.ts";
-import { EngineV2Output } from "./output.ts";
 import type { EngineV2ProviderSpec } from "./providers.ts";
 
 export { installOpencodeV2Binary } from "./binary.ts";
@@ -25,8 +25,8 @@ export { installOpencodeV2Binary } from "./binary.ts";
 const BOOT_TIMEOUT_MS = 60_000;
 const HEALTH_TIMEOUT_MS = 5000;
 const HEALTH_INTERVAL_MS = 250;
-/** A program that the engine started may hold its output pipes open after its end. */
-const LAST_OUTPUT_MS = 1000;
+const SHOWN_OUTPUT_CHARS = 4000;
+const ANNOUNCEMENT = /server listening on (http:\/\/\S+)/;
 const USERNAME = "opencode";
 
 export interface EngineV2StartOptions {
@@ -34,8 +34,9 @@ export interface EngineV2StartOptions {
   /** The engine's state folder. */
   rootDir: string;
   hostname?: string;
-  /** 0 lets the engine choose. */
+  /** 0 lets the engine choose, so that nothing can find it before it has told. */
   port?: number;
+  record?: EngineRecord;
   bootTimeoutMs?: number;
   env?: Record<string, string>;
   /** Asked at every write of the configuration. */
@@ -70,49 +71,36 @@ export type ManagedEngineV2Handle = ManagedEngineV2;
 export async function createManagedOpencodeV2Server(
   options: EngineV2StartOptions,
 ): Promise<ManagedEngineV2Handle> {
-  const { bin, rootDir, hostname = "127.0.0.1", port = 0, env, signal } = options;
+  const { bin: command, rootDir, hostname = "127.0.0.1", port = 0, env, record, signal } = options;
   const password = randomBytes(24).toString("base64url");
   const configFile = await prepareStateFolder(rootDir, options.permissions);
   signal?.throwIfAborted();
-  const child = spawn(bin, ["serve", "--hostname", hostname, "--port", String(port)], {
+  const process = {
+    command,
+    args: ["serve", "--hostname", hostname, "--port", String(port)],
     env: childEnvironment(rootDir, password, env),
-    stdio: ["ignore", "pipe", "pipe"],
-    windowsHide: true,
-  });
-  const authProbe = buildEngineAuthProbeHeader(USERNAME, password);
-  const addAddress = traceEngineV2(rootDir, child, { bin, authProbe });
-  const engine = new ManagedEngineV2(child, password, configFile);
-  try {
-    await engine.boot({ hostname, port, timeoutMs: options.bootTimeoutMs ?? BOOT_TIMEOUT_MS, signal });
-    addAddress(engine.url);
-    return engine;
-  } catch (error) {
-    if (child.pid !== undefined) await engine.close();
-    throw error;
-  }
+    url: serverUrl(hostname, port),
+    authProbe: buildEngineAuthProbeHeader(USERNAME, password),
+    record,
+    announcement: ANNOUNCEMENT,
+    termTimeoutMs: 2000,
+    killTimeoutMs: 2000,
+  };
+  const engine = new ManagedEngineV2(process, password, configFile);
+  await engine.getReady({ hostname, port, timeoutMs: options.bootTimeoutMs ?? BOOT_TIMEOUT_MS, signal });
+  return engine;
 }
 
-class ManagedEngineV2 {
+class ManagedEngineV2 extends EngineProcess {
   readonly username = USERNAME;
   readonly password: string;
-  /** Resolves when the process has ended, for whatever reason. */
-  readonly exited: Promise<void>;
-  readonly #child: ChildProcess;
   readonly #configFile: EngineV2ConfigFile;
-  readonly #output: EngineV2Output;
-  readonly #process: ManagedProcessClose;
-  readonly #bootFailure: Promise<never>;
   #url = "";
 
-  constructor(child: ChildProcess, password: string, configFile: EngineV2ConfigFile) {
+  constructor(process: EngineProcessOptions, password: string, configFile: EngineV2ConfigFile) {
+    super(process);
     this.password = password;
-    this.#child = child;
     this.#configFile = configFile;
-    this.#output = new EngineV2Output(child);
-    this.#process = createManagedProcessClose(child, { termTimeoutMs: 2000, killTimeoutMs: 2000 });
-    this.exited = this.#process.exited;
-    this.#bootFailure = this.#watchForFailure();
-    this.#bootFailure.catch(() => {});
   }
 
   /** The engine's origin, as it announced it. */
@@ -121,23 +109,7 @@ class ManagedEngineV2 {
   }
 
   get childPid(): number | undefined {
-    return this.#child.pid;
-  }
-
-  get exitCode(): number | null {
-    return this.#child.exitCode;
-  }
-
-  get stdout(): string {
-    return this.#output.stdout;
-  }
-
-  get stderr(): string {
-    return this.#output.stderr;
-  }
-
-  isAlive(): boolean {
-    return this.#process.isAlive();
+    return this.pid;
   }
 
   injectProvider(spec: EngineV2ProviderSpec): Promise<void> {
@@ -177,25 +149,26 @@ class ManagedEngineV2 {
     return { status, json: json === undefined ? text : json };
   }
 
-  close(): Promise<void> {
-    return this.#process.close();
-  }
-
-  /** Completes when the engine answers; it is not closed when it does not. */
-  async boot(options: { hostname: string; port: number; timeoutMs: number; signal?: AbortSignal }) {
+  /** Completes when the engine answers. */
+  async getReady(options: { hostname: string; port: number; timeoutMs: number; signal?: AbortSignal }) {
     const { hostname, port, timeoutMs, signal } = options;
-    const answering = async (limit: AbortSignal) => {
-      // The password must go to no other process, and only this child can write to its output.
-      this.#url = expectedOrigin(await this.#output.announced, hostname, port);
-      while (!limit.aborted && this.isAlive() && !(await this.#answers())) {
-        await sleep(HEALTH_INTERVAL_MS, limit);
-      }
-    };
-    await withDeadline(timeoutMs, (limit) => Promise.race([answering(limit), this.#bootFailure]), {
-      signal: signal ?? null,
-      onTimeout: () => this.#failure(`Timed out waiting ${timeoutMs}ms for OpenCode v2 health`),
-    });
-    if (!this.isAlive()) await this.#bootFailure;
+    try {
+      await this.boot({
+        timeoutMs,
+        signal,
+        whenAnnounced: async (line, limit) => {
+          // The password must go to no other process, and only this child can write to its output.
+          this.#url = expectedOrigin(ANNOUNCEMENT.exec(line)?.[1] ?? "", hostname, port);
+          while (!limit.aborted && this.isAlive() && !(await this.#answers()))
+            await sleep(HEALTH_INTERVAL_MS, limit);
+        },
+        timedOut: () => this.#failure(`Timed out waiting ${timeoutMs}ms for OpenCode v2 health`),
+        ended: () => this.#failure(`OpenCode v2 server exited with code ${this.exitCode}`),
+      });
+    } catch (error) {
+      if (this.childPid !== undefined) throw error;
+      throw this.#failure(`Failed to start OpenCode v2 server: ${errorMessage(error)}`);
+    }
   }
 
   #answers(): Promise<boolean> {
@@ -205,20 +178,9 @@ class ManagedEngineV2 {
     );
   }
 
-  #watchForFailure(): Promise<never> {
-    const child = this.#child;
-    return new Promise((_resolve, reject) => {
-      child.on("error", (error) => {
-        reject(this.#failure(`Failed to start OpenCode v2 server: ${error.message}`));
-      });
-      const onEnd = () => reject(this.#failure(`OpenCode v2 server exited with code ${child.exitCode}`));
-      child.once("close", onEnd);
-      child.once("exit", () => setTimeout(onEnd, LAST_OUTPUT_MS).unref());
-    });
-  }
-
   #failure(message: string): Error {
-    return new Error(`${message}\n${this.#output.describe()}`);
+    const shown = (text: string) => text.slice(-SHOWN_OUTPUT_CHARS);
+    return new Error(`${message}\nstdout:\n${shown(this.stdout)}\nstderr:\n${shown(this.stderr)}`);
   }
 }
 

@@ -2,7 +2,7 @@ import { getEventListeners } from "node:events";
 import { setImmediate as turn } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { deadlineSignal, withDeadline } from "./deadline.ts";
 
 setFlagsFromString("--expose_gc");
@@ -28,6 +28,15 @@ test("a deadline leaves nothing behind on its caller's signal", async () => {
   collectGarbage();
   while (!deadlines.every(({ aborted }) => aborted)) await turn();
   expect(getEventListeners(signal, "abort")).toEqual([]);
+});
+
+test("any number of waits may end with one signal, without a warning of leaks", async () => {
+  const warn = vi.spyOn(process, "emitWarning");
+  onTestFinished(() => warn.mockRestore());
+  const { signal } = new AbortController();
+  const waits = Array.from({ length: 20 }, () => withDeadline(1000, async () => "done", { signal }));
+  await Promise.all(waits);
+  expect(warn).not.toHaveBeenCalled();
 });
 
 test("work ends with its result, its deadline or its caller, whichever comes first", async () => {

@@ -60,6 +60,8 @@ export async function withDeadline<T>(
     Math.min(ms, MAX_TIMER_MS),
   );
   const onAbort = () => giveUp(outer?.reason);
+  // As above: one signal may end any number of waits.
+  if (outer) setMaxListeners(Infinity, outer);
   outer?.addEventListener("abort", onAbort, { once: true });
   const running = work(inner.signal);
   running.catch(() => {});

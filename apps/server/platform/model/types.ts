@@ -64,6 +64,8 @@ export interface Actor {
   clientId?: string;
   tokenHash?: string;
   scope?: TokenScope;
+  /** The agent itself, or something that it has started. */
+  isAgent?: true;
 }
 
 export interface ApprovalRequest {

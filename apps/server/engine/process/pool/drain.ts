@@ -9,7 +9,7 @@ import { abortSession, addressOf, readSessionActivity } from "./engine-calls.ts"
 import { eventIdentifiers } from "./events.ts";
 import { closeGeneration } from "./processes.ts";
 import { promptedSince } from "./requests.ts";
-import { drainingOf, type EngineGeneration, log, type PoolState, setActiveSessions } from "./state.ts";
+import { type EngineGeneration, log, type PoolState, setActiveSessions } from "./state.ts";
 import { abortSettleMs, drainActivityReconnectMs, drainPollMs, drainTimeoutMs } from "./tunables.ts";
 
 /** How soon a session is looked for that only this engine tells about. */
@@ -25,7 +25,6 @@ export class Drains {
   readonly #watches = new Map<string, AbortController>();
   /** The engine spoke of a session nobody owns: a running turn may have begun it for part of its work. */
   #newcomer = false;
-  readonly #waiters = new Set<() => void>();
 
   constructor(pool: PoolState, onRetired: () => void) {
     this.#pool = pool;
@@ -53,8 +52,6 @@ export class Drains {
     this.#watches.delete(generation.id);
     if (generation.closing) return generation.closing;
     const failure = await closeGeneration(this.#pool, generation, { afterAnswers: cause !== "shutdown" });
-    for (const release of this.#waiters) release();
-    this.#waiters.clear();
     const attributes = { "engine.drain.cause": cause };
     if (failure) {
       log(this.#pool, "error", "Drained engine would not exit.", {
@@ -67,11 +64,6 @@ export class Drains {
     }
     this.#onRetired();
     return failure;
-  }
-
-  /** Resolves when no engine drains, at the next retirement at the latest. */
-  async ended(): Promise<void> {
-    if (drainingOf(this.#pool)) await new Promise<void>((resolve) => this.#waiters.add(resolve));
   }
 
   async #retireWhenDone(generation: EngineGeneration, signal: AbortSignal): Promise<void> {

@@ -3,9 +3,15 @@ import { randomUUID } from "node:crypto";
 import { MAX_TIMER_MS, withDeadline } from "../../../platform/base/deadline.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import { EngineRecord } from "../engine-record.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
-import { recordEngine, startRecordedEngine } from "../recorded-start.ts";
-import { type EngineRole, removeEngineInstance, updateEngineInstanceRole } from "../registry.ts";
+import { startRecordedEngine } from "../recorded-start.ts";
+import {
+  buildEngineAuthProbeHeader,
+  type EngineRole,
+  removeEngineInstance,
+  updateEngineInstanceRole,
+} from "../registry.ts";
 import { waitForHealthy } from "./engine-calls.ts";
 import { endEventLeases } from "./events.ts";
 import { promptedSince, requestsAnswered } from "./requests.ts";
@@ -57,11 +63,12 @@ async function spawnEngine(
     return startRecordedEngine(config, options, record);
   }
   const handle = await hooks.spawn(template);
-  const { pid } = handle;
+  const { pid, url, username, password } = handle;
   if (pid === null) return { handle, registryId: null };
-  const registryId = randomUUID();
-  await recordEngine(config, registryId, { ...handle, pid }, record);
-  return { handle, registryId };
+  const recorded = new EngineRecord(config, record);
+  recorded.expect(url, buildEngineAuthProbeHeader(username, password));
+  recorded.started(pid);
+  return { handle, registryId: recorded.id };
 }
 
 /** Waits until a started engine answers; fails at once when it exits, or the pool is disposed, meanwhile. */
@@ -128,6 +135,9 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
 export function announce(pool: PoolState, primary: EngineGeneration): void {
   pointConfigAt(pool, primary);
   trust(pool, primary);
+  void primary.handle.exited.then(() => {
+    if (!primary.closing) pool.hooks.onLost?.();
+  });
 }
 
 function pointConfigAt({ config }: PoolState, { handle }: EngineGeneration): void {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { settle, startPool, until } from "./pool.fixture.ts";
-import type { EnginePoolHooks, RolloverOutcome } from "./types.ts";
+import type { EnginePoolHooks } from "./types.ts";
 
 const POLL_MS = 5000;
 const RELOADED = { action: "reloaded_in_place" };
@@ -115,22 +115,18 @@ it("talks to the new engine for those who asked while the old one was the primar
   expect(addresses).toEqual([engineAt(1).url, engineAt(2).url, engineAt(2).url]);
 });
 
-it("lets a forced change wait for the drain and then start its own engine", async () => {
+it("keeps nobody waiting for a drain, also when a change needs a new engine", async () => {
   const { pool, reload, engineAt, live } = await start();
   engineAt(0).setBusy("/a", "one");
   await reload("/a", { forceStandby: true });
-  let second: RolloverOutcome | undefined;
-  void reload("/b", { forceStandby: true }).then((outcome) => {
-    second = outcome;
-  });
-  await settle();
-  expect(second).toBeUndefined();
+  expect(await reload("/b", { forceStandby: true })).toEqual(PARKED);
+  expect(await reload("/b", { manual: true })).toEqual(RELOADED);
+  expect(live()).toHaveLength(2);
   engineAt(0).setBusy("/a");
   await vi.advanceTimersByTimeAsync(POLL_MS);
-  await until(() => second !== undefined);
-  expect(second).toEqual(ROLLED_OVER);
+  await until(() => !pool.hasDrainingGeneration());
+  expect(await reload("/b", { forceStandby: true })).toEqual(ROLLED_OVER);
   expect(pool.primaryUrl()).toBe(engineAt(2).url);
-  expect(live().length).toBeLessThanOrEqual(2);
 });
 
 it("starts no engine while an old one is still closing", async () => {

@@ -11,7 +11,6 @@ import { promptedSince } from "./requests.ts";
 import { switchToStandby } from "./standby.ts";
 import {
   currentRecord,
-  drainingOf,
   type EngineGeneration,
   log,
   PoolDisposedError,
@@ -172,12 +171,10 @@ export class Rollovers {
     if (!workspace) return { action: "reloaded_in_place" };
     const rest = { ...request, workspaces: busy };
 
-    if (drainingOf(pool)) {
-      if (!request.forceStandby) return this.#park(rest, "Engine rollover parked behind an active drain.");
-      log(pool, "info", "Engine standby rollover waiting for the active drain.");
-      await this.#drains.ended();
-      signal.throwIfAborted();
-      return this.#bringUpToDate(rest);
+    if (isLeaving(pool)) {
+      // Nobody waits for it. Whoever needs a new process asks again; until then this one is brought up to date.
+      const later = { ...rest, manual: exempt, forceStandby: false };
+      return this.#park(later, "Engine rollover parked behind an active drain.");
     }
     const sinceLastSpawn = Date.now() - pool.lastSpawnAt;
     // It is negative when the clock was set back.
@@ -233,6 +230,13 @@ export class Rollovers {
     if (workspaces.length > 0) this.#parked = { ...this.#parked, workspaces };
     else this.#forgetParked();
   }
+}
+
+/** An old engine still has something to finish, or to answer. */
+function isLeaving(pool: PoolState): boolean {
+  return pool.generations.some(
+    ({ status, closing, requests }) => status === "draining" || (closing && requests.size > 0),
+  );
 }
 
 /** A directory that was rebuilt counts by what it was rebuilt on, whatever the process started with. */

@@ -47,7 +47,10 @@ export interface RolloverInput {
   manual?: boolean;
   /** Whether a reload in place waits for the MCP entries to be registered again; default true. */
   awaitPostRefreshSync?: boolean;
-  /** Something changed that the configuration file does not show: only a new process will do. */
+  /**
+   * Something changed that the configuration file does not show: only a new process will do. There is none while an
+   * old engine finishes its work; the answer is "coalesced" then, and the caller asks again.
+   */
   forceStandby?: boolean;
 }
 
@@ -103,6 +106,8 @@ export interface EnginePoolHooks {
   prepareStandby?(config: ServerConfig, standby: EngineStandbyTarget): Promise<unknown>;
   registerTrusted(config: ServerConfig, engine: TrustedEngine): void;
   clearTrusted(config: ServerConfig, identity: string): void;
+  /** A process that served has ended without the pool's doing, or hung and was ended: its turns are cut. */
+  onLost?(): void;
   onDisposed?(): void;
   logger?: ServerLogger;
 

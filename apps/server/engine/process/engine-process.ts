@@ -1,0 +1,128 @@
+// One engine process, of either generation: on record before it exists, heard from its first word on, and ended.
+import { type ChildProcess, spawn } from "node:child_process";
+import { withDeadline } from "../../platform/base/deadline.ts";
+import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts";
+import type { EngineRecord } from "./engine-record.ts";
+import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
+
+/** A program that the engine started may hold its output pipes open after its end. */
+const LAST_OUTPUT_MS = 1000;
+
+export interface EngineProcessOptions {
+  command: string;
+  args: string[];
+  cwd?: string;
+  env: NodeJS.ProcessEnv;
+  /** Where it will listen, and the `Authorization` value that it will accept. */
+  url: string;
+  authProbe: string;
+  record?: EngineRecord;
+  /** Matches the line of standard output that names the engine's address. Standard error is not believed. */
+  announcement: RegExp;
+  termTimeoutMs?: number;
+  killTimeoutMs?: number;
+}
+
+export interface EngineBoot<T> {
+  timeoutMs: number;
+  /** Ends the start, and with it the process. */
+  signal?: AbortSignal;
+  /** Gets the first line that matches the announcement. It ends early when the process does. */
+  whenAnnounced: (line: string, limit: AbortSignal) => T | Promise<T>;
+  timedOut: () => Error;
+  /** The process ended first. */
+  ended: () => Error;
+}
+
+export class EngineProcess implements ManagedProcessClose {
+  readonly isAlive: () => boolean;
+  /** Resolves when the process has ended, for whatever reason. */
+  readonly exited: Promise<void>;
+  readonly close: () => Promise<void>;
+  readonly #child: ChildProcess;
+  readonly #stdout: EngineOutput;
+  readonly #stderr: EngineOutput;
+  readonly #announced: Promise<string>;
+  /** Resolves when the process has ended and said its last words; fails when it never began. */
+  readonly #finished: Promise<void>;
+
+  constructor(options: EngineProcessOptions) {
+    const { command, args, cwd, env, url, authProbe, record } = options;
+    record?.expect(url, authProbe);
+    const child = spawn(command, args, { cwd, env, stdio: ["ignore", "pipe", "pipe"], windowsHide: true });
+    record?.started(child.pid);
+    this.#child = child;
+    this.#finished = new Promise((resolve, reject) => {
+      // Stays: a process error without a listener would end the server.
+      child.on("error", reject);
+      child.once("close", resolve);
+      child.once("exit", () => setTimeout(resolve, LAST_OUTPUT_MS).unref());
+    });
+    // Whoever boots the process hears of it.
+    this.#finished.catch(() => {});
+    const { isAlive, exited, close } = createManagedProcessClose(child, options);
+    this.isAlive = isAlive;
+    this.exited = exited;
+    this.close = close;
+
+    let announce = (_line: string) => {};
+    this.#announced = new Promise((resolve) => {
+      announce = resolve;
+    });
+    const lines = createEngineStartupLineReader((line) => {
+      if (!options.announcement.test(line)) return;
+      lines.stop();
+      announce(line);
+    });
+    this.#stdout = new EngineOutput(child.stdout, (text) => lines.write(text));
+    this.#stderr = new EngineOutput(child.stderr);
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  get exitCode(): number | null {
+    return this.#child.exitCode;
+  }
+
+  /** The end of what it has printed. */
+  get stdout(): string {
+    return this.#stdout.tail;
+  }
+
+  get stderr(): string {
+    return this.#stderr.tail;
+  }
+
+  get foundAddressInUse(): boolean {
+    return this.#stdout.namesAddressInUse() || this.#stderr.namesAddressInUse();
+  }
+
+  /** What it prints from now on is thrown away unread. */
+  releaseOutput(): void {
+    this.#stdout.release();
+    this.#stderr.release();
+  }
+
+  /** A process that does not get ready is closed before the failure leaves here. */
+  async boot<T>({ timeoutMs, signal, whenAnnounced, timedOut, ended }: EngineBoot<T>): Promise<T> {
+    const failed = async () => {
+      await this.#finished;
+      throw ended();
+    };
+    const ready = async (limit: AbortSignal) => {
+      const result = await whenAnnounced(await this.#announced, limit);
+      return this.isAlive() ? result : failed();
+    };
+    try {
+      return await withDeadline(timeoutMs, (limit) => Promise.race([ready(limit), failed()]), {
+        signal,
+        onTimeout: timedOut,
+      });
+    } catch (error) {
+      if (this.pid !== undefined) await this.close();
+      throw error;
+    }
+  }
+}

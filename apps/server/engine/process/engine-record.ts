@@ -1,0 +1,80 @@
+// What a later server needs to find an engine whose own server was killed. It is on disk before the process exists.
+import { randomUUID } from "node:crypto";
+import { processAlive } from "../../platform/base/process-alive.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  type EngineRegistryRecord,
+  type EngineRole,
+  portOf,
+  registerEngineInstance,
+  removeEngineInstance,
+} from "./registry.ts";
+
+export interface EngineRecordOptions {
+  engine?: "v1" | "v2";
+  role: EngineRole;
+  /** For people who read the file. */
+  serverRunId: (pid: number) => string;
+  bin?: string;
+}
+
+export class EngineRecord {
+  readonly id = randomUUID();
+  readonly #config: ServerConfig;
+  readonly #options: EngineRecordOptions;
+  #url = "";
+  #authProbe = "";
+  #pid: number | undefined;
+
+  constructor(config: ServerConfig, options: EngineRecordOptions) {
+    this.#config = config;
+    this.#options = options;
+  }
+
+  /** Before each start: where the process will listen, and the `Authorization` value that it will accept. */
+  expect(url: string, authProbe: string): void {
+    this.#authProbe = authProbe;
+    this.#pid = undefined;
+    this.#write(url);
+  }
+
+  started(pid: number | undefined): void {
+    this.#pid = pid;
+    this.#write(this.#url);
+  }
+
+  /** The engine has the last word on its address. */
+  announced(url: string): void {
+    if (url !== this.#url) this.#write(url);
+  }
+
+  /** For a start that has failed: a process that would not exit stays on record. */
+  async removeIfEnded(): Promise<void> {
+    if (this.#pid === undefined || !processAlive(this.#pid)) await this.remove();
+  }
+
+  async remove(): Promise<void> {
+    await removeEngineInstance(this.#config, this.id, this.#options.engine).catch(() => {});
+  }
+
+  #write(url: string): void {
+    this.#url = url;
+    const { engine, role, serverRunId, bin } = this.#options;
+    // Before there is a process its server stands in for it: a record always names one.
+    const pid = this.#pid ?? process.pid;
+    const record: EngineRegistryRecord = {
+      id: this.id,
+      pid,
+      port: portOf(url) ?? 0,
+      url,
+      startedAt: Date.now(),
+      role: this.#pid === undefined ? "starting" : role,
+      serverRunId: serverRunId(pid),
+      ownerPid: process.pid,
+      authProbe: this.#authProbe,
+      bin: bin?.trim() || "opencode",
+    };
+    // An engine without a record still serves; only a later server could not find it.
+    registerEngineInstance(this.#config, record, engine).catch(() => {});
+  }
+}

@@ -1,0 +1,121 @@
+// Turns that were cut and do not go on. The engine has no word for them: it shows such a turn as one that still
+// runs, or does not know of its prompt at all. Clients read the end that is put to it here.
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { DirectResponse } from "../../platform/http/direct-response.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { readEnginePath } from "../calls/path.ts";
+import { recordKey, type TaskRecoveryRecord } from "./journal.ts";
+import { isCompleted } from "./snapshot.ts";
+
+type LostTurn = TaskRecoveryRecord & { phase: "interrupted" | "undelivered" };
+
+/** The latest that are kept. */
+const MAX_LOST_TURNS = 200;
+
+const ERRORS = {
+  interrupted: {
+    name: "TaskInterruptedError",
+    message: "The task was interrupted before it was finished. Send a message to go on with it.",
+  },
+  undelivered: {
+    name: "PromptLostError",
+    message: "The last message did not reach the agent. Send it again.",
+  },
+};
+
+export class LostTurns {
+  /** By session, until its next turn. */
+  readonly #turns = new Map<string, LostTurn>();
+
+  get records(): TaskRecoveryRecord[] {
+    return [...this.#turns.values()];
+  }
+
+  /** False for a turn that is not lost. */
+  add(record: TaskRecoveryRecord): boolean {
+    if (!isLost(record)) return false;
+    const [oldest] = this.#turns.keys();
+    if (oldest !== undefined && this.#turns.size >= MAX_LOST_TURNS) this.#turns.delete(oldest);
+    this.#turns.set(recordKey(record), record);
+    return true;
+  }
+
+  forget(key: string): void {
+    this.#turns.delete(key);
+  }
+
+  /** Puts the end to the turn when the request reads its session's newest messages. */
+  async answer(
+    { id: workspaceId }: WorkspaceInfo,
+    engine: "v1" | "v2",
+    path: string,
+    request: Request,
+    send: () => Promise<Response>,
+  ): Promise<Response> {
+    const sessionId = this.#turns.size > 0 ? readSessionHistory(request, path) : undefined;
+    const lost = sessionId && this.#turns.get(recordKey({ workspaceId, engine, sessionId }));
+    return lost ? withEnd(await send(), lost) : send();
+  }
+}
+
+function isLost(record: TaskRecoveryRecord): record is LostTurn {
+  return record.phase === "interrupted" || record.phase === "undelivered";
+}
+
+/** The session whose newest messages are asked for. */
+function readSessionHistory({ method, url }: Request, path: string): string | undefined {
+  if (method !== "GET") return undefined;
+  const { sessionId, rest } = readEnginePath(path);
+  const isHistory = rest.length === 1 && (rest[0] === "message" || rest[0] === "context");
+  return isHistory && !new URL(url).searchParams.has("cursor") ? sessionId : undefined;
+}
+
+async function withEnd(response: Response, lost: LostTurn): Promise<Response> {
+  if (!response.ok) return response;
+  const text = await response.text();
+  const answer = parseJsonOrNothing(text);
+  const history = lost.engine === "v2" && isRecord(answer) ? answer.data : answer;
+  const ended = Array.isArray(history) ? endLastTurn(history, lost) : undefined;
+  const body =
+    ended === undefined ? text : JSON.stringify(isRecord(answer) ? { ...answer, data: ended } : ended);
+  const headers = new Headers(response.headers);
+  headers.delete("content-length");
+  return new DirectResponse(body, { status: response.status, headers });
+}
+
+function endLastTurn(history: readonly unknown[], lost: LostTurn): unknown[] {
+  const { engine, phase, sessionId, at = 0 } = lost;
+  const { name, message } = ERRORS[phase];
+  const error = { name, data: { message } };
+  const last = history.at(-1);
+  const info = isRecord(last) ? (engine === "v2" ? last : last.info) : undefined;
+  if (phase === "interrupted" && isRecord(last) && isRecord(info) && isCutAnswer(info)) {
+    const time = { ...(isRecord(info.time) && info.time), completed: at };
+    const parts = engine === "v2" ? "content" : "parts";
+    const ended = { ...last, ...(engine === "v2" ? { time, error } : { info: { ...info, time, error } }) };
+    return [...history.slice(0, -1), { ...ended, [parts]: endedParts(last[parts], message) }];
+  }
+  const id = `${isRecord(info) ? info.id : "msg"}_end`;
+  const time = { created: at, completed: at };
+  const end =
+    engine === "v2"
+      ? { id, type: "assistant", content: [], time, error }
+      : { info: { id, sessionID: sessionId, role: "assistant", time, error }, parts: [] };
+  return [...history, end];
+}
+
+/** Also one that the engine closed as aborted when it was ended. */
+function isCutAnswer(info: JsonRecord): boolean {
+  if ((info.role ?? info.type) !== "assistant") return false;
+  return isRecord(info.error) ? info.error.name === "MessageAbortedError" : !isCompleted(info);
+}
+
+/** A tool that was at work is not any more. */
+function endedParts(parts: unknown, error: string): unknown {
+  if (!Array.isArray(parts)) return parts;
+  return parts.map((part: unknown) => {
+    const state = isRecord(part) && isRecord(part.state) ? part.state : undefined;
+    const isOpen = state?.status === "running" || state?.status === "pending";
+    return isRecord(part) && isOpen ? { ...part, state: { ...state, status: "error", error } } : part;
+  });
+}

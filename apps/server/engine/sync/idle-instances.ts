@@ -1,0 +1,74 @@
+// What the eviction of idle instances needs of the engine that serves: whether one is at work, its end, and a note of
+// every use.
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { callEngine, engineAddress } from "../calls/call.ts";
+import { type EngineInstanceUse, engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import type { EngineConnection } from "../process/pool/types.ts";
+import type { EngineTarget } from "../proxy/connection.ts";
+import { ACTIVITY_PROBE, countBusySessions } from "./activity.ts";
+import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
+import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp/mcp-state.ts";
+import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
+
+/** For the eviction of idle instances. Fails when the engine does not tell. */
+export async function engineInstanceHasActiveSessions(
+  config: ServerConfig,
+  instance: EngineInstanceUse,
+): Promise<boolean> {
+  const target = primaryInstanceTarget(config, instance);
+  if (!target) return false;
+  const { ok, status, text } = await callEngine(target, "/session/status", ACTIVITY_PROBE);
+  if (!ok) throw new Error(`OpenCode session status probe failed with status ${status}`);
+  const busySessions = text === null ? undefined : countBusySessions(JSON.parse(text));
+  if (busySessions === undefined) throw new Error("OpenCode session status is unreadable");
+  return busySessions > 0;
+}
+
+/** Delivers nothing afterwards: that would bring the instance back to life. */
+export async function disposeIdleEngineInstance(
+  config: ServerConfig,
+  serverState: EngineMcpServerState | undefined,
+  instance: EngineInstanceUse,
+): Promise<void> {
+  const target = primaryInstanceTarget(config, instance);
+  if (!target) throw new Error("The managed engine connection is unavailable for the instance dispose");
+  const state = activeEngineMcpServerState(config, serverState);
+  const dispose = () => disposeEngineInstance(config, target, { signal: state?.stopping.signal });
+  const { ok, status } = await withoutMcpEvidence(state, instance.workspaceId, dispose);
+  if (!ok) throw new Error(`OpenCode instance dispose failed with status ${status}`);
+}
+
+/** For every request to a workspace's engine; the request does not wait. */
+export function touchEngineWorkspaceInstance(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  engineBaseUrl: string,
+): void {
+  if (workspace.workspaceType === "remote") return;
+  const directory = resolveOpencodeDirectory(workspace);
+  const reaper = engineInstanceReaperForConfig(config);
+  if (!directory || !reaper) return;
+  // What an old engine still finishes is no use of the instance on the engine that serves.
+  const pool = enginePoolForConfig(config);
+  if (pool && pool.primaryUrl() !== engineBaseUrl) return;
+  const evicted = reaper.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
+  if (evicted) void postEngineRefreshSync(config, workspace);
+}
+
+/** Nothing when the instance's engine process is no longer the one that serves. */
+function primaryInstanceTarget(
+  config: ServerConfig,
+  { directory, engineBaseUrl }: EngineInstanceUse,
+): EngineTarget | undefined {
+  const primary = primaryManagedEngineConnection(config);
+  return primary?.baseUrl === engineBaseUrl ? engineAddress(primary, directory) : undefined;
+}
+
+/** The engine that serves now; nothing when the server owns none. */
+export function primaryManagedEngineConnection(config: ServerConfig): EngineConnection | undefined {
+  return enginePoolForConfig(config)
+    ?.connections()
+    .find(({ role }) => role === "primary");
+}
