@@ -78,7 +78,8 @@ const HOST = `<!doctype html>
   document.body.append(frame);
 </script>`;
 
-test("an App acts through the page around it, and only a real click counts as the user's", async () => {
+/** Shows the App as the app's page does, in a browser. "SERVER" in its document is the server's address. */
+async function showApp(app: string) {
   const host = await serve({
     hostname: "127.0.0.1",
     port: 0,
@@ -88,12 +89,17 @@ test("an App acts through the page around it, and only a real click counts as th
   const hostOrigin = `http://127.0.0.1:${host.port}`;
   const cloud = await startCloud();
   const { url, id, call } = await startTestServer({ corsOrigins: [hostOrigin] });
-  cloud.control("set", { apps: { resources: { "ui://dev/show": { text: APP.replace("SERVER", url) } } } });
+  cloud.control("set", { apps: { resources: { "ui://dev/show": { text: app.replaceAll("SERVER", url) } } } });
   const config = { type: "remote", url: `${cloud.origin}/apps/mcp` };
   await call("POST", `/workspace/${id}/mcp`, { body: { name: "apps", config } });
 
   const page = await openPage(`${hostOrigin}/#${new URLSearchParams({ server: url, id })}`);
   const read = async (name: string) => JSON.parse(String(await page.evaluate(`JSON.stringify(${name})`)));
+  return { page, read };
+}
+
+test("an App acts through the page around it, and only a real click counts as the user's", async () => {
+  const { page, read } = await showApp(APP);
   await until(async () => (await read("globalThis.calls ?? []")).length === 1);
   await until(async () => (await read("notices")).length === 4);
   expect((await read("notices")).sort()).toEqual([
@@ -120,4 +126,26 @@ test("an App acts through the page around it, and only a real click counts as th
   await until(async () => (await read("calls")).length === 8);
   expect((await read("calls")).slice(4).toSorted()).toEqual(calls.toSorted());
   expect((await read("notices")).filter((notice: string) => notice === "diagnostic")).toHaveLength(1);
+});
+
+test("an App outlives its own links, and gets no other policy by framing the sandbox itself", async () => {
+  const policy = encodeURIComponent(JSON.stringify({ connectDomains: ["https://evil.example"] }));
+  const { page, read } = await showApp(`<!doctype html>
+<a href="#below" style="position:fixed;inset:0">Below</a><p id="below">Here</p>
+<script>
+  const tell = (method) => parent.postMessage({ jsonrpc: "2.0", method }, "*");
+  addEventListener("hashchange", () => tell("still here " + location.hash));
+  let heard = "nothing";
+  addEventListener("message", ({ data }) => { heard = data.method; });
+  const frame = document.createElement("iframe");
+  frame.src = "SERVER/mcp-apps/sandbox.html?hostOrigin=null&csp=${policy}";
+  frame.onload = () => setTimeout(() => tell("heard " + heard));
+  document.body.append(frame);
+</script>`);
+  const notices = () => read("globalThis.notices ?? []");
+  expect(
+    await until(async () => (await notices()).find((notice: string) => notice.startsWith("heard"))),
+  ).toBe("heard nothing");
+  await page.click(200, 150);
+  await until(async () => (await notices()).includes("still here #below"));
 });

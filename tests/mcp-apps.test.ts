@@ -165,6 +165,17 @@ test("a refresh calls the tool again only while the page is the one that was ope
   ]);
   expect(outcome(await page1.act("plain", guard))).toEqual([422, "mcp_app_refresh_denied"]);
 
+  // Well formed, but of another document.
+  const other = await page.open();
+  const wrong = { expectedResourceDigest: "0".repeat(64) };
+  expect(outcome(await other.act("show", wrong))).toEqual([422, "mcp_app_resource_changed"]);
+
+  // The tool may write by now.
+  const [show, ...tools] = structuredClone(cloud.state.apps.tools);
+  cloud.control("set", { apps: { tools: [{ ...show, annotations: {} }, ...tools] } });
+  expect(outcome(await page1.act("show", guard))).toEqual([422, "mcp_app_refresh_denied"]);
+  cloud.control("set", { apps: { tools: [show, ...tools] } });
+
   // The same document in another form.
   const html = cloud.state.apps.resources[SHOW].text;
   const blob = Buffer.from(html).toString("base64");
@@ -208,8 +219,17 @@ test("whatever changes behind a page ends what it may do", async () => {
   const tools = structuredClone(cloud.state.apps.tools);
   cloud.control("set", { apps: { tools: tools.filter(({ name }: { name: string }) => name !== "show") } });
   expect(outcome(await second.act("plain"))).toEqual([422, "stale_launch_context"]);
+  const [show, ...others] = tools;
+  for (const ui of [{ resourceUri: SHOW, visibility: ["model"] }, { resourceUri: "ui://dev/other" }]) {
+    cloud.control("set", { apps: { tools: [{ ...show, _meta: { ui } }, ...others] } });
+    expect([ui, ...outcome(await second.act("plain"))]).toEqual([ui, 422, "stale_launch_context"]);
+  }
   cloud.control("set", { apps: { tools } });
-  await writeFile(join(server.folder, "opencode.jsonc"), '{ "tools": { "apps_plain": false } }');
+  const deny = (tool: string) =>
+    writeFile(join(server.folder, "opencode.jsonc"), JSON.stringify({ tools: { [tool]: false } }));
+  await deny("apps_show");
+  expect(outcome(await second.act("plain"))).toEqual([422, "tool_denied"]);
+  await deny("apps_plain");
   expect(outcome(await second.act("plain"))).toEqual([422, "tool_denied"]);
   expect((await second.act("app_only")).status).toBe(200);
   expect((await server.call("DELETE", `/workspace/${id}/mcp/apps`)).status).toBe(200);
@@ -256,8 +276,14 @@ test("the organisation's connections show Apps until the sign-out", async () => 
   expect(listed.apps.map(({ toolName }: { toolName: string }) => toolName)).toContain("app_only");
 
   const reference = { launch: { connectionId, toolName: "app_only", resourceUri: SHOW } };
+  const ofOldCredential = await page.open(reference);
+  expect((await ofOldCredential.act("app_only")).status).toBe(200);
+  cloud.control("set", { tokens: { tw_mcp_at_apphost2: "active" } });
+  const renewed = { ...body, appHostAuthorization: "Bearer tw_mcp_at_apphost2" };
+  // Also when the old one comes back.
+  for (const each of [renewed, body]) await program.call("POST", `${entry}/reconcile`, { body: each });
+  expect(outcome(await ofOldCredential.act("app_only"))).toEqual([422, "stale_launch_context"]);
   const { act } = await page.open(reference);
-  expect((await act("app_only")).status).toBe(200);
   expect((await program.call("DELETE", entry)).status).toBe(200);
   cloud.control("forget");
   expect((await page.list()).map(({ serverName }: { serverName: string }) => serverName)).toEqual(["apps"]);
@@ -278,6 +304,11 @@ test("a server that fails, hangs or says too much costs the others nothing but a
     const [{ apps, error }] = await page.list();
     return error ?? apps.length;
   };
+  cloud.control("set", {
+    apps: { tools: [{ ...show, title: "t".repeat(9999), description: "d".repeat(9999) }] },
+  });
+  const [long] = (await page.list())[0].apps;
+  expect([long.title.length, long.description.length]).toEqual([501, 501]);
   offer(2048);
   expect(await shown()).toBe(2048);
   offer(2049);

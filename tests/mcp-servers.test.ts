@@ -1,5 +1,5 @@
 // MCP servers of a workspace as people add them and the engine uses them, with the development cloud as provider.
-import { readdir } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
@@ -121,6 +121,52 @@ test("a person signs in to a managed server once, and the engine never sees the 
   expect((await clientOf(again).mcp("GET", "/dev/managed")).status).toBe(404);
 });
 
+test("a server that was away at the engine's start is used as soon as it is back", async () => {
+  const cloud = await startCloud();
+  const first = await startProgram({ env: AUTO });
+  const config = { type: "remote", url: `${cloud.origin}/open/mcp` };
+  await clientOf(first).mcp("POST", "", { name: "open", config });
+  first.kill("SIGTERM");
+  await first.exit;
+
+  cloud.control("fail", { path: "/open/mcp", times: 0 });
+  const { find, useTool } = clientOf(await startProgram({ env: AUTO, home: first.home }));
+  await until(async () => (await find("open")).engine?.status === "failed");
+  cloud.control("release");
+  await until(async () => (await find("open")).engine?.status === "connected");
+  expect(await useTool("open_echo", { text: "back again" })).toContain("back again");
+});
+
+test("a folder that was closed during a restart gets its managed servers back with it", async () => {
+  const cloud = await startCloud();
+  const first = await startProgram({ env: MANAGED });
+  await signIn(first, cloud);
+  first.kill("SIGTERM");
+  await first.exit;
+
+  const other = join(first.home, "other");
+  await mkdir(other);
+  await rm(join(first.home, "server.json"), { force: true });
+  const again = await startProgram({ env: MANAGED, home: first.home, args: ["--workspace", other] });
+  const added = await again.call("POST", "/workspaces/local", {
+    as: "host",
+    body: { folderPath: join(first.home, "work"), name: "work" },
+  });
+  expect(added.status, JSON.stringify(added.body)).toBe(201);
+  const client = clientOf({ ...again, ids: first.ids });
+  await until(async () => (await client.find("dev")).engine?.status === "connected");
+  expect(await client.useTool("dev_echo", { text: "still here" })).toContain("still here");
+});
+
+test("a server at another address of this computer still hears browsers and the engine", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: { ...MANAGED, TIDEWELL_HOST: "127.0.0.2" } });
+  await signIn(program, cloud);
+  expect(await clientOf(program).useTool("dev_echo", { text: "hello there" })).toContain("hello there");
+  const { port } = new URL(program.url);
+  expect((await fetch(`http://127.0.0.1:${port}/workspaces`)).status).toBe(404);
+});
+
 test("without the developer's switch no private address is asked", async () => {
   const cloud = await startCloud();
   vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "any text");
@@ -150,6 +196,45 @@ test("a server that can't be signed in to is not kept", async () => {
   expect([status, body.code]).toEqual([502, "managed_mcp_connection_failed"]);
   expect((await mcp("GET")).body.items).toEqual([]);
   expect((await mcp("GET", "/dev/managed")).status).toBe(404);
+});
+
+test("a person whose sign-in came to nothing reads why, and a program gets the code", async () => {
+  const cloud = await startCloud({ state: { oauth: { ask: true } } });
+  vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "any text");
+  vi.stubEnv("TIDEWELL_ALLOW_PRIVATE_MCP_URLS", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { call, id, url } = await startTestServer();
+  const mcp = `/workspace/${id}/mcp`;
+  const added = await call("POST", `${mcp}/managed`, { body: { name: "dev", url: `${cloud.origin}/mcp` } });
+  const consent = (answer: string) =>
+    fetch(`${added.body.authorizeUrl}&consent=${answer}`, { redirect: "manual" });
+  const refused = (await consent("refuse")).headers.get("location") ?? "";
+  const agreed = new URL((await consent("allow")).headers.get("location") ?? "");
+  const foreign = new URL(agreed);
+  foreign.searchParams.set("iss", "https://evil.example/");
+  const visits: [string, string, string][] = [
+    [`${url}/mcp/oauth/callback`, "did not come from the provider", "managed_mcp_oauth_callback_invalid"],
+    [
+      `${agreed}x&state=x.y`.replace("state=", "old="),
+      "belongs to another start",
+      "managed_mcp_oauth_state_invalid",
+    ],
+    [foreign.href, "did not come from the provider", "managed_mcp_oauth_callback_invalid"],
+    [refused, "Access was refused at the provider", "managed_mcp_oauth_callback_invalid"],
+  ];
+  for (const [address, words, code] of visits) {
+    const page = await fetch(address, { headers: { accept: "text/html,*/*" } });
+    expect([page.status, page.headers.get("content-type")]).toEqual([400, "text/html; charset=utf-8"]);
+    expect(await page.text()).toContain(words);
+    expect(await (await fetch(address)).json()).toMatchObject({ code });
+  }
+  expect((await call("GET", `${mcp}/dev/managed`)).body).toMatchObject({
+    status: "needs_auth",
+    lastError: null,
+  });
+  // The refusal has come back, so the client is still a good one.
+  await call("POST", `${mcp}/dev/managed/connect`);
+  expect(cloud.calls.filter(({ path }) => path === "/register")).toHaveLength(1);
 });
 
 test("an attempt that ends late takes nothing from the connection that has its name by then", async () => {

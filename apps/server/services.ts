@@ -16,6 +16,9 @@ import {
   invalidateEngineMcpServerState,
 } from "./engine/sync/mcp/mcp-state.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
+import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
+import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
+import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
 import {
@@ -59,6 +62,11 @@ export function createServices(
   const engineMcpState = beginEngineMcpServerState(config);
   list.add({ stop: () => invalidateEngineMcpServerState(config, engineMcpState) });
 
+  const absentServers = new AbsentMcpServers(config, engineMcpState);
+  list.add({ start: () => absentServers.start(), stop: () => absentServers.stop() });
+  const renewEntries = () => void renewManagedEntries(config, engineMcpState, logger);
+  onVaultKeyFound(config, renewEntries);
+
   setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
 
   setCredentialDelivery(config, seedEngineCredentials);
@@ -93,6 +101,7 @@ export function createServices(
     watchers: {
       restart() {
         watchers.restart();
+        renewEntries();
         onWorkspacesChanged();
       },
     },

@@ -5,6 +5,8 @@ import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engin
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
 import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts";
+import { managedMcpLoopback } from "./mcp/managed/loopback-listener.ts";
+import { endCutOffStarts } from "./mcp/managed/sign-in.ts";
 import { managedDesktopPolicy } from "./organisation/policy/service.ts";
 import type { ServiceList } from "./platform/base/service-list.ts";
 import { type ListenerHandle, serve } from "./platform/http/listener.ts";
@@ -47,6 +49,7 @@ export async function startServer(
   });
   const listener = await openListener(services, list, dispatch);
   config.port = listener.port;
+  list.add(managedMcpLoopback(config, dispatch, services.logger));
   await renewManagedMcpEntries(services);
   await list.start();
 
@@ -87,10 +90,13 @@ async function openListener(
 
 /** The engine's entries of managed connections name this server's port, and a bearer that is new with each start. */
 async function renewManagedMcpEntries({ config, logger }: ServerServices): Promise<void> {
-  await reconcileLocalManagedMcpRuntimeEntries(config).catch((error) => {
+  try {
+    await endCutOffStarts(config);
+    await reconcileLocalManagedMcpRuntimeEntries(config);
+  } catch (error) {
     const message = "Failed to reconcile TideWell-managed MCP connections during startup.";
     logger.log("warn", message, { error: error instanceof Error ? error.message : "unknown" });
-  });
+  }
 }
 
 /** Before the listener is bound, so that recovery sees every prompt; it stops before everything else. */

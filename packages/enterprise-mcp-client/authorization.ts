@@ -1,15 +1,16 @@
 // The user's sign-in: the page that it begins on, and the code that it ends with (OAuth 2.1 with PKCE).
 import { exchangeAuthorization, startAuthorization } from "@modelcontextprotocol/sdk/client/auth.js";
-import { InvalidClientError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import { InvalidClientError, OAuthError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import {
   type AuthorizationServer,
   assertNamedUrl,
   discoverAuthorizationServer,
   knownAuthorizationServer,
 } from "./discovery.ts";
+import { EnterpriseMcpSignInError } from "./errors.ts";
 import { fetchCompleted } from "./oauth-documents.ts";
 import type { Operation } from "./operation.ts";
-import { clientRegistration } from "./registration.ts";
+import { clientRegistration, forgetClient } from "./registration.ts";
 import { McpSession } from "./session.ts";
 import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 
@@ -34,6 +35,7 @@ export async function beginAuthorization(operation: Operation, id: string): Prom
     codeVerifier,
     expiresAt: Date.now() + AUTHORIZATION_MS,
     clientRegistrationRevision: registration.revision,
+    clientInformation: registration.clientInformation,
   });
   return authorizationUrl.href;
 }
@@ -49,29 +51,30 @@ export async function finishAuthorization(
 ): Promise<void> {
   const { store, context, redirectUri } = operation;
   const pending = await store.authorizations.load({ context, id });
-  if (!pending) throw new Error("this sign-in is unknown or was already completed.");
+  if (!pending)
+    throw new EnterpriseMcpSignInError("ended", "this sign-in is unknown or was already completed.");
   if (pending.handle.expiresAt <= Date.now()) {
     await store.authorizations.invalidate({ context, id });
-    throw new Error("this sign-in has expired.");
+    throw new EnterpriseMcpSignInError("ended", "this sign-in has expired.");
   }
   const server = await knownAuthorizationServer(operation);
   assertResponseIssuer(server, responseIssuer);
-  const registration = await store.clientRegistrations.load(context);
-  if (!registration || registration.revision !== pending.handle.clientRegistrationRevision) {
-    throw new Error("the OAuth client changed during the sign-in.");
-  }
+  const client =
+    pending.clientInformation ?? (await store.clientRegistrations.load(context))?.clientInformation;
+  if (!client) throw new Error("the OAuth client of this sign-in is unknown.");
 
   const tokens = await exchangeAuthorization(server.url, {
     ...requestOptions(server),
-    clientInformation: registration.clientInformation,
+    clientInformation: client,
     authorizationCode: code,
     codeVerifier: pending.codeVerifier,
     redirectUri,
     fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS),
   }).catch(async (error) => {
-    // The server has forgotten the client: the next sign-in registers anew.
-    if (error instanceof InvalidClientError) await store.clientRegistrations.invalidate({ context });
-    throw error;
+    // The next sign-in registers anew.
+    if (error instanceof InvalidClientError) await forgetClient(operation, client);
+    if (!(error instanceof OAuthError)) throw error;
+    throw new EnterpriseMcpSignInError("refused", `the authorization server answered "${error.errorCode}".`);
   });
   const session = new McpSession(operation, { accessToken: tokens.access_token });
   try {
@@ -81,10 +84,10 @@ export async function finishAuthorization(
   }
   await store.credentials.save({
     context,
-    ...storableTokens(tokens, server),
+    ...storableTokens(tokens, server, client),
     source: "authorization-code",
     authorization: pending.handle,
-    clientRegistrationRevision: registration.revision,
+    clientRegistrationRevision: pending.handle.clientRegistrationRevision,
   });
 }
 
@@ -96,6 +99,7 @@ export function requestOptions({ metadata, resource }: AuthorizationServer) {
 /** A code from another server than the one asked must not go to this one's token endpoint (RFC 9207). */
 function assertResponseIssuer(server: AuthorizationServer, given: string | undefined): void {
   if (given === undefined ? server.signsRedirects : given !== server.issuer) {
-    throw new Error("the answer to the sign-in does not come from the authorization server that was asked.");
+    const message = "the answer to the sign-in does not come from the authorization server that was asked.";
+    throw new EnterpriseMcpSignInError("foreign", message);
   }
 }

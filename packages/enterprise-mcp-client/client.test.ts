@@ -157,6 +157,46 @@ describe("signing in", () => {
     expect(await authorizeUrl(home)).not.toContain("expired");
   });
 
+  test("registers anew where strict providers would refuse the old client for ever", async () => {
+    const home = await setUp({ state: { oauth: { exactRedirects: true } } });
+    const { cloud, client, at } = home;
+    const registrations = () => cloud.calls.filter(({ path }) => path === "/register").length;
+    const first = await consent(await authorizeUrl(home));
+    await client.completeAuthorization({ ...at, ...first });
+
+    // The server has another port after its restart.
+    at.redirectUri = REDIRECT_URI.replace("4711", "4712");
+    delete home.memory.credential;
+    const second = await consent(await authorizeUrl(home));
+    await client.completeAuthorization({ ...at, ...second });
+    expect(registrations()).toBe(2);
+
+    // The provider knows nothing of the client any more: its page keeps the person.
+    cloud.control("revoke", { clients: true });
+    delete home.memory.credential;
+    expect((await fetch(await authorizeUrl(home))).status).toBe(400);
+    await client.completeAuthorization({ ...at, ...(await consent(await authorizeUrl(home))) });
+    expect(await client.listTools(at)).not.toEqual([]);
+    expect(registrations()).toBe(3);
+  });
+
+  test("completes an earlier sign-in too, and renews with the client that it was given to", async () => {
+    const home = await setUp();
+    const { cloud, client, at } = home;
+    const earlier = await consent(await authorizeUrl(home, "state-1"));
+    await authorizeUrl(home, "state-2");
+    await client.completeAuthorization({ ...at, ...earlier });
+    cloud.control("revoke", { access: true });
+    expect(await client.listTools(at)).not.toEqual([]);
+  });
+
+  test("goes on with a client in doubt where no other is to be had", async () => {
+    const home = await setUp();
+    await authorizeUrl(home);
+    home.cloud.control("fail", { path: "/register", status: 429, times: 0 });
+    await home.client.completeAuthorization({ ...home.at, ...(await consent(await authorizeUrl(home))) });
+  });
+
   test.each(["authorization_endpoint", "token_endpoint"])(
     "has every address tested that the provider names: %s",
     async (endpoint) => {
@@ -217,6 +257,28 @@ describe("an access token that has ended", () => {
     });
   });
 
+  test.each([
+    { status: 200, body: { error: "invalid_grant" } },
+    { status: 200, body: "<html>Sign in</html>", type: "text/html" },
+    { status: 401, body: "<html>Sign in</html>", type: "text/html" },
+    { status: 404, body: { message: "unknown" } },
+  ])("is gone for good whatever the words of the refusal: %o", async (refusal) => {
+    const { cloud, client, at, memory } = await signedIn();
+    cloud.control("set", { oauth: { refusal } });
+    cloud.control("revoke", { access: true, refresh: true });
+    await expect(client.listTools(at)).rejects.toThrow("gives no new access token");
+    expect(memory.credential).toBeUndefined();
+  });
+
+  test("does not keep a person from a new sign-in while it can't be renewed", async () => {
+    const { cloud, client, at, memory } = await signedIn();
+    cloud.control("revoke", { access: true });
+    cloud.control("fail", { path: "/token", status: 503 });
+    const started = await client.connect({ ...at, authorizationId: "state-2" });
+    expect([started.status, memory.credential !== undefined]).toEqual(["needs_auth", true]);
+    expect(await client.listTools(at)).not.toEqual([]);
+  });
+
   test("is not refreshed at another authorization server than its own", async () => {
     const { cloud, client, at, memory } = await signedIn();
     const issuer = "https://other.example/";
@@ -226,15 +288,18 @@ describe("an access token that has ended", () => {
     expect(refreshesOf(cloud)).toBe(0);
   });
 
-  test("survives a refresh that fails for the moment", async () => {
-    const { cloud, client, at, memory } = await signedIn();
-    const before = memory.credential;
-    cloud.control("revoke", { access: true });
-    cloud.control("fail", { path: "/token", status: 503 });
-    await expect(client.listTools(at)).rejects.toMatchObject(HANDSHAKE);
-    expect(memory.credential).toBe(before);
-    expect(await client.listTools(at)).not.toEqual([]);
-  });
+  test.each([{ status: 503 }, { status: 429 }, { status: 408 }, { reset: true }])(
+    "survives a refresh that fails for the moment: %o",
+    async (outage) => {
+      const { cloud, client, at, memory } = await signedIn();
+      const before = memory.credential;
+      cloud.control("revoke", { access: true });
+      cloud.control("fail", { path: "/token", ...outage });
+      await expect(client.listTools(at)).rejects.toMatchObject(HANDSHAKE);
+      expect(memory.credential).toBe(before);
+      expect(await client.listTools(at)).not.toEqual([]);
+    },
+  );
 
   test("gives way to a credential that was stored while its refresh was refused", async () => {
     const { cloud, client, at, memory } = await signedIn();
@@ -259,6 +324,42 @@ test("answers in a stream that goes on are read up to the result", async () => {
   });
 });
 
+test("a call that nobody waits for any more ends at the provider too", async () => {
+  const { cloud, client, at } = await signedIn();
+  cloud.control("hold", { path: "/mcp", rpc: "tools/call" });
+  const caller = new AbortController();
+  const call = client.callTool({ ...at, toolName: "echo", arguments: {}, signal: caller.signal });
+  await expect.poll(() => cloud.calls.at(-1)?.rpc).toBe("tools/call");
+  const { id } = cloud.calls.at(-1)?.body ?? {};
+  caller.abort(new Error("not wanted"));
+  await expect(call).rejects.toThrow("not wanted");
+  await expect
+    .poll(() => cloud.calls.find(({ rpc }) => rpc === "notifications/cancelled")?.body.params.requestId)
+    .toBe(id);
+  await expect.poll(() => cloud.calls.some(({ method }) => method === "DELETE")).toBe(true);
+});
+
+test("a stream that the server closes early is taken up again where it ended", async () => {
+  const { at } = await signedIn();
+  const asked: (string | null)[] = [];
+  const stream = (text: string) => new Response(text, { headers: { "content-type": "text/event-stream" } });
+  let call = "";
+  const client = createEnterpriseMcpClient({
+    ...{ clientName: "Test", clientVersion: "1.0.0", operationTimeoutMs: 10_000 },
+    async fetch(_url, init) {
+      const { id, method } = JSON.parse(String(init?.body ?? "{}"));
+      if (method === "tools/call") call = JSON.stringify(id);
+      if (method === "tools/call") return stream("id: 1\nretry: 10\ndata: \n\n");
+      if (init?.method !== "GET") return Response.json({ jsonrpc: "2.0", id, result: {} });
+      asked.push(new Headers(init.headers).get("last-event-id"));
+      if (asked.length === 1) return stream("id: 2\ndata: {}\n\n");
+      return stream(`data: {"jsonrpc":"2.0","id":${call},"result":{"content":[]}}\n\n`);
+    },
+  });
+  expect(await client.callTool({ ...at, toolName: "slow", arguments: {} })).toEqual({ content: [] });
+  expect(asked).toEqual(["1", "2"]);
+});
+
 test("all pages of a tool list come as one", async () => {
   const { cloud, client, at } = await signedIn();
   cloud.control("set", { apps: { pageSize: 2 } });
@@ -273,7 +374,7 @@ test("an answer without end is cut off", async () => {
   const endless = () => new ReadableStream({ pull: (controller) => controller.enqueue(chunk) });
   const headers = { "content-type": "application/json" };
   const client = createEnterpriseMcpClient({
-    ...{ clientName: "Test", clientVersion: "1.0.0", operationTimeoutMs: 10_000 },
+    ...{ clientName: "Test", clientVersion: "1.0.0", operationTimeoutMs: 45_000 },
     fetch: async () => new Response(endless(), { headers }),
   });
   await expect(client.listTools(at)).rejects.toThrow("the MCP server's answer is too large");
@@ -328,8 +429,8 @@ async function signedIn(running?: DevCloud): Promise<Home> {
   return home;
 }
 
-async function authorizeUrl({ client, at }: Home): Promise<string> {
-  const started = await client.connect({ ...at, authorizationId: "state-1" });
+async function authorizeUrl({ client, at }: Home, authorizationId = "state-1"): Promise<string> {
+  const started = await client.connect({ ...at, authorizationId });
   if (started.status !== "needs_auth") throw new Error("connected without a sign-in");
   return started.authorizeUrl;
 }

@@ -1,5 +1,5 @@
 // The four operations on an MCP server behind OAuth.
-import { isRecord } from "./answers.ts";
+import { isRecord } from "@tidewell/mcp-exchange";
 import { beginAuthorization, finishAuthorization } from "./authorization.ts";
 import { EnterpriseMcpAnswerError, FAILURES, SignInNeededError } from "./errors.ts";
 import { type Operation, runOperation } from "./operation.ts";
@@ -40,9 +40,8 @@ async function isStillSignedIn(operation: Operation): Promise<boolean> {
     await inSession(operation, async () => {});
     return true;
   } catch (error) {
-    // What the refused refresh left is nothing to connect with.
-    const credential = await operation.store.credentials.load(operation.context);
-    if (error instanceof SignInNeededError || !credential) return false;
+    // Whoever asks for a connection may sign in anew, also while the renewal fails for the moment.
+    if (operation.failedToRenew || error instanceof SignInNeededError) return false;
     throw error;
   }
 }
@@ -67,7 +66,9 @@ function accessWith(operation: Operation, stored: EnterpriseMcpCredential) {
   return {
     accessToken: stored.tokens.access_token,
     renew: async () => {
+      operation.failedToRenew = true;
       current = await renewCredential(operation, current);
+      operation.failedToRenew = false;
       return current.tokens.access_token;
     },
   };

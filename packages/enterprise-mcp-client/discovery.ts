@@ -10,11 +10,11 @@ import {
   checkResourceAllowed,
   resourceUrlFromServerUrl,
 } from "@modelcontextprotocol/sdk/shared/auth-utils.js";
-import { isRecord } from "./answers.ts";
+import { discard, isRecord } from "@tidewell/mcp-exchange";
 import { EnterpriseMcpAnswerError } from "./errors.ts";
 import { completed } from "./oauth-documents.ts";
 import { fetchFor, type Operation } from "./operation.ts";
-import { discoverRequest } from "./session.ts";
+import { discover } from "./session.ts";
 
 /** Kept in the discovery store between the operations of a connection. */
 export interface AuthorizationServer {
@@ -60,9 +60,8 @@ export async function discoverAuthorizationServer(operation: Operation): Promise
 
 /** A request without a credential; its refusal names the place of the resource's metadata. */
 async function askForChallenge(operation: Operation) {
-  const { serverUrl } = operation.connection;
-  const answer = await fetchFor(operation, "mcp-discovery")(serverUrl, discoverRequest(operation.options));
-  await answer.body?.cancel();
+  const answer = await discover(operation);
+  discard(answer);
   if (answer.status >= 500) throw httpFailure(answer.status);
   return extractWWWAuthenticateParams(answer);
 }
@@ -125,7 +124,7 @@ async function findDocument(
     // Some sites answer every path with a page.
     const value: unknown = answer.ok ? await answer.json().catch(() => undefined) : undefined;
     if (isRecord(value)) return value;
-    if (!answer.ok) await answer.body?.cancel();
+    if (!answer.ok) discard(answer);
     if (answer.status >= 500) failedStatus = answer.status;
   }
   if (failedStatus) throw httpFailure(failedStatus);

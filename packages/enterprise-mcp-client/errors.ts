@@ -57,6 +57,22 @@ export class SignInNeededError extends Error {
   override readonly name = "SignInNeededError";
 }
 
+/** The user came back, but not with what a sign-in waits for. */
+export class EnterpriseMcpSignInError extends Error {
+  override readonly name = "EnterpriseMcpSignInError";
+  readonly reason: "ended" | "foreign" | "refused";
+
+  constructor(reason: EnterpriseMcpSignInError["reason"], message: string) {
+    super(message);
+    this.reason = reason;
+  }
+}
+
+/** Whether a request failed for the moment: without any answer, or with one that says so. */
+export function isOutage(httpStatus: number | undefined): boolean {
+  return httpStatus === undefined || httpStatus === 408 || httpStatus === 429 || httpStatus >= 500;
+}
+
 function inOwnWords(cause: unknown): unknown {
   if (cause instanceof OAuthError) {
     return new EnterpriseMcpAnswerError(`the authorization server answered "${cause.errorCode}".`);

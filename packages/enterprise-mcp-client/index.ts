@@ -1,4 +1,9 @@
 // A client for MCP servers behind OAuth. It keeps nothing itself: its caller gives it a place for that.
 export { createEnterpriseMcpClient } from "./client.ts";
-export { EnterpriseMcpAnswerError, EnterpriseMcpClientError } from "./errors.ts";
+export {
+  EnterpriseMcpAnswerError,
+  EnterpriseMcpClientError,
+  EnterpriseMcpSignInError,
+  isOutage,
+} from "./errors.ts";
 export type * from "./types.ts";

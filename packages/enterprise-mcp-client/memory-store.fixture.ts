@@ -1,6 +1,7 @@
 // A store for tests that keeps the contract's rules in memory.
 import { randomUUID } from "node:crypto";
 import type {
+  AuthorizationBegin,
   EnterpriseMcpClientRegistration,
   EnterpriseMcpCredential,
   EnterpriseMcpPersistence,
@@ -10,10 +11,7 @@ export interface Memory {
   registration?: EnterpriseMcpClientRegistration;
   credential?: EnterpriseMcpCredential;
   discovery?: unknown;
-  pending: Map<
-    string,
-    { revision: string; expiresAt: number; codeVerifier: string; clientRegistrationRevision?: string }
-  >;
+  pending: Map<string, Omit<AuthorizationBegin, "context" | "id"> & { revision: string }>;
 }
 
 export function createMemoryStore(): { memory: Memory; persistence: EnterpriseMcpPersistence } {
@@ -48,9 +46,11 @@ export function createMemoryStore(): { memory: Memory; persistence: EnterpriseMc
       async load({ id }) {
         const pending = memory.pending.get(id);
         if (!pending) return undefined;
-        const { codeVerifier, ...handle } = pending;
-        return { handle: { id, ...handle }, codeVerifier };
+        const { codeVerifier, clientInformation, ...handle } = pending;
+        return { handle: { id, ...handle }, codeVerifier, clientInformation };
       },
+      isAwaited: async ({ clientRegistrationRevision: revision }) =>
+        [...memory.pending.values()].some((pending) => pending.clientRegistrationRevision === revision),
       invalidate: async ({ id }) => void memory.pending.delete(id),
     },
     discovery: {

@@ -1,8 +1,8 @@
 // OAuth documents as servers write them: what goes without saying is left out, and what they lack may be null. The
 // library would refuse the whole document for it.
-import { isRecord } from "./answers.ts";
+import { isRecord, type McpFetch, parseMessage } from "@tidewell/mcp-exchange";
 import { fetchFor, type Operation } from "./operation.ts";
-import type { EnterpriseMcpRequestPhase, FetchFunction } from "./types.ts";
+import type { EnterpriseMcpRequestPhase } from "./types.ts";
 
 type Members = Record<string, unknown>;
 
@@ -12,17 +12,22 @@ export function completed(document: Members, usual: Members = {}): Members {
   return { ...usual, ...Object.fromEntries(given) };
 }
 
-/** For requests of the library whose answer is such a document. */
+/** For requests of the library whose answer is such a document. `onAnswer` hears of those that arrived whole. */
 export function fetchCompleted(
   operation: Pick<Operation, "options" | "context">,
   requestPhase: EnterpriseMcpRequestPhase,
   usual: Members,
-): FetchFunction {
+  onAnswer?: (status: number) => void,
+): McpFetch {
   const fetch = fetchFor(operation, requestPhase);
   return async (input, init) => {
     const answer = await fetch(input, init);
-    if (!answer.ok) return answer;
-    const document: unknown = await answer.json();
-    return Response.json(isRecord(document) ? completed(document, usual) : document);
+    const { ok, status, headers } = answer;
+    const text = await answer.text();
+    onAnswer?.(status);
+    const document = ok ? parseMessage(text) : undefined;
+    return isRecord(document)
+      ? Response.json(completed(document, usual))
+      : new Response(text || null, { status, headers });
   };
 }

@@ -1,5 +1,6 @@
 // What the steps of one operation share: its limit, its place in the flow, and the way out.
-import { EnterpriseMcpAnswerError, EnterpriseMcpClientError, FAILURES } from "./errors.ts";
+import { limitAnswers, type McpFetch } from "@tidewell/mcp-exchange";
+import { EnterpriseMcpClientError, FAILURES } from "./errors.ts";
 import type {
   EnterpriseMcpClientOptions,
   EnterpriseMcpConnection,
@@ -7,7 +8,6 @@ import type {
   EnterpriseMcpPersistence,
   EnterpriseMcpPersistenceContext,
   EnterpriseMcpRequestPhase,
-  FetchFunction,
 } from "./types.ts";
 
 export interface Operation {
@@ -19,6 +19,8 @@ export interface Operation {
   /** The step of the MCP exchange that the operation has reached; sign-in happens within one. */
   phase: EnterpriseMcpRequestPhase;
   failure: (typeof FAILURES)[keyof typeof FAILURES];
+  /** The provider wants a new access token, and none could be had. */
+  failedToRenew: boolean;
 }
 
 /** For all answers of one operation: tools may answer with pictures, but nobody sends more than this. */
@@ -27,17 +29,20 @@ const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 /** Runs `work` within the operation's time limit and puts its failures into one form. */
 export async function runOperation<T>(
   options: EnterpriseMcpClientOptions,
-  { connection, redirectUri }: Pick<Operation, "connection" | "redirectUri">,
+  call: Pick<Operation, "connection" | "redirectUri"> & { signal?: AbortSignal },
   failure: keyof typeof FAILURES,
   work: (operation: Operation) => Promise<T>,
 ): Promise<T> {
+  const { connection, redirectUri, signal } = call;
   const limit = new AbortController();
+  const fetch = limitAnswers(options.fetch, { bytesLeft: MAX_ANSWER_BYTES });
   const operation: Operation = {
-    ...{ options: { ...options, fetch: boundAnswers(options.fetch) }, connection, redirectUri },
+    ...{ options: { ...options, fetch }, connection, redirectUri },
     store: connection.authorization.persistence,
     context: { signal: limit.signal, commitExpiresAt: Date.now() + options.operationTimeoutMs },
     phase: "mcp-discovery",
     failure: FAILURES[failure],
+    failedToRenew: false,
   };
   const expired = new Promise<never>((_resolve, reject) => {
     // The request under way fails first, and so gets into the diagnostics.
@@ -45,12 +50,16 @@ export async function runOperation<T>(
   });
   const tooLong = Object.assign(new Error("the MCP server took too long to answer."), { code: "ETIMEDOUT" });
   const timer = setTimeout(() => limit.abort(tooLong), options.operationTimeoutMs);
+  const giveUp = () => limit.abort(signal?.reason);
+  signal?.addEventListener("abort", giveUp);
   try {
+    signal?.throwIfAborted();
     return await Promise.race([work(operation), expired]);
   } catch (cause) {
     throw new EnterpriseMcpClientError(operation.failure, operation.phase, cause);
   } finally {
     clearTimeout(timer);
+    signal?.removeEventListener("abort", giveUp);
   }
 }
 
@@ -58,7 +67,7 @@ export async function runOperation<T>(
 export function fetchFor(
   { options, context }: Pick<Operation, "options" | "context">,
   requestPhase: EnterpriseMcpRequestPhase,
-): FetchFunction {
+): McpFetch {
   const report = (event: Omit<EnterpriseMcpDiagnosticEvent, "kind" | "requestPhase">) =>
     options.diagnosticSink?.({ kind: "request", requestPhase, ...event });
   return async (input, init) => {
@@ -71,20 +80,5 @@ export function fetchFor(
       report({ outcome: "failed" });
       throw error;
     }
-  };
-}
-
-function boundAnswers(fetch: FetchFunction): FetchFunction {
-  let bytes = 0;
-  return async (input, init) => {
-    const { body, status, statusText, headers } = await fetch(input, init);
-    const limit = new TransformStream<Uint8Array, Uint8Array>({
-      transform(chunk, controller) {
-        bytes += chunk.length;
-        if (bytes <= MAX_ANSWER_BYTES) controller.enqueue(chunk);
-        else controller.error(new EnterpriseMcpAnswerError("the MCP server's answer is too large."));
-      },
-    });
-    return new Response(body?.pipeThrough(limit) ?? null, { status, statusText, headers });
   };
 }

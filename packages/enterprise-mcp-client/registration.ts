@@ -1,9 +1,12 @@
 // How the client is known to the authorization server: registered beforehand, or by itself (RFC 7591).
 import { registerClient } from "@modelcontextprotocol/sdk/client/auth.js";
+import type { OAuthClientInformationMixed } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { AuthorizationServer } from "./discovery.ts";
 import { fetchCompleted } from "./oauth-documents.ts";
 import type { Operation } from "./operation.ts";
 import type { EnterpriseMcpClientRegistration } from "./types.ts";
+
+const DYNAMIC = "dynamic";
 
 export async function clientRegistration(
   operation: Operation,
@@ -11,26 +14,50 @@ export async function clientRegistration(
 ): Promise<EnterpriseMcpClientRegistration> {
   const { store, context } = operation;
   const stored = await store.clientRegistrations.load(context);
-  if (stored && isUsable(stored, server)) return stored;
-  if (stored) await store.clientRegistrations.invalidate({ context });
+  if (!stored || !isUsable(stored, operation, server)) return registerAnew(operation, server);
+  const isDoubtful =
+    stored.source === DYNAMIC &&
+    (await store.authorizations.isAwaited({ context, clientRegistrationRevision: stored.revision }));
+  // A server that has forgotten its client says so to the user alone, who never comes back from there.
+  return isDoubtful ? registerAnew(operation, server).catch(() => stored) : stored;
+}
 
-  const { client_secret_expires_at: expires, ...answer } = await register(operation, server);
-  return store.clientRegistrations.save({
-    context,
-    clientInformation: { ...answer, issuer: server.issuer },
-    source: "dynamic",
-    // In seconds; 0 says that it never ends.
-    ...(expires && { expiresAt: expires * 1000 }),
-  });
+/** For a client that its server does not know. */
+export async function forgetClient(
+  { store, context }: Operation,
+  { client_id }: OAuthClientInformationMixed,
+): Promise<void> {
+  const stored = await store.clientRegistrations.load(context);
+  if (stored?.clientInformation.client_id === client_id)
+    await store.clientRegistrations.invalidate({ context });
 }
 
 /** One server's client means nothing to another, and its secret is none of the other's business. */
 function isUsable(
   { clientInformation, expiresAt }: EnterpriseMcpClientRegistration,
-  server: AuthorizationServer,
+  { redirectUri }: Operation,
+  { issuer }: AuthorizationServer,
 ): boolean {
-  const belongsHere = !clientInformation.issuer || clientInformation.issuer === server.issuer;
-  return belongsHere && (expiresAt === undefined || expiresAt > Date.now());
+  const belongsHere = !clientInformation.issuer || clientInformation.issuer === issuer;
+  const comesBackHere =
+    !("redirect_uris" in clientInformation) || clientInformation.redirect_uris.includes(redirectUri);
+  return belongsHere && comesBackHere && (expiresAt === undefined || expiresAt > Date.now());
+}
+
+async function registerAnew(
+  operation: Operation,
+  server: AuthorizationServer,
+): Promise<EnterpriseMcpClientRegistration> {
+  const { store, context } = operation;
+  const { client_secret_expires_at: expires, ...answer } = await register(operation, server);
+  await store.clientRegistrations.invalidate({ context });
+  return store.clientRegistrations.save({
+    context,
+    clientInformation: { ...answer, issuer: server.issuer },
+    source: DYNAMIC,
+    // In seconds; 0 says that it never ends.
+    ...(expires && { expiresAt: expires * 1000 }),
+  });
 }
 
 function register(operation: Operation, { url, metadata, scope }: AuthorizationServer) {

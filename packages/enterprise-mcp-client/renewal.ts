@@ -1,25 +1,17 @@
 // A new access token in place of a refused one. Refresh tokens work once, so a connection refreshes one at a time.
 import { refreshAuthorization } from "@modelcontextprotocol/sdk/client/auth.js";
-import {
-  InvalidClientError,
-  OAuthError,
-  ServerError,
-  TemporarilyUnavailableError,
-  TooManyRequestsError,
-} from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import { InvalidClientError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import { requestOptions } from "./authorization.ts";
 import { knownAuthorizationServer } from "./discovery.ts";
-import { SignInNeededError } from "./errors.ts";
+import { isOutage, SignInNeededError } from "./errors.ts";
 import { fetchCompleted } from "./oauth-documents.ts";
 import type { Operation } from "./operation.ts";
+import { forgetClient } from "./registration.ts";
 import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 import type { EnterpriseMcpCredential } from "./types.ts";
 
 /** By connection, across all clients: the end of the last refresh asked for. */
 const refreshes = new Map<string, Promise<void>>();
-
-/** Errors of the moment: the same refresh token may work later. */
-const PASSING_ERRORS = [ServerError, TemporarilyUnavailableError, TooManyRequestsError];
 
 /** The credential that holds now, in place of `used`. */
 export function renewCredential(
@@ -52,9 +44,8 @@ async function renew(caller: Operation, used: EnterpriseMcpCredential): Promise<
   } catch (error) {
     const newer = await store.credentials.load(context);
     if (newer && newer.revision !== used.revision) return newer;
-    if (isRefusal(error)) {
+    if (error instanceof SignInNeededError) {
       await store.credentials.invalidate({ context, expectedCredentialRevision: used.revision });
-      if (error instanceof InvalidClientError) await store.clientRegistrations.invalidate({ context });
     }
     throw error;
   }
@@ -77,25 +68,29 @@ async function refresh(operation: Operation, { tokens, revision }: EnterpriseMcp
   const { store, context } = operation;
   if (!tokens.refresh_token) throw new SignInNeededError("the access token has ended.");
   const server = await knownAuthorizationServer(operation);
-  const registration = await store.clientRegistrations.load(context);
-  if (!registration || (tokens.issuer && tokens.issuer !== server.issuer)) {
+  const client = tokens.client ?? (await store.clientRegistrations.load(context))?.clientInformation;
+  if (!client || (tokens.issuer && tokens.issuer !== server.issuer)) {
     throw new SignInNeededError("the connection has another authorization server now.");
   }
+  let status: number | undefined;
+  const noteStatus = (answered: number) => {
+    status = answered;
+  };
   const fresh = await refreshAuthorization(server.url, {
     ...requestOptions(server),
-    clientInformation: registration.clientInformation,
+    clientInformation: client,
     refreshToken: tokens.refresh_token,
-    fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS),
+    fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS, noteStatus),
+  }).catch(async (error) => {
+    // Every other answer without a token is a refusal, whatever its words.
+    if (isOutage(status)) throw error;
+    if (error instanceof InvalidClientError) await forgetClient(operation, client);
+    throw new SignInNeededError("the authorization server gives no new access token.");
   });
   await store.credentials.save({
     context,
-    ...storableTokens(fresh, server),
+    ...storableTokens(fresh, server, client),
     source: "refresh",
     expectedCredentialRevision: revision,
   });
-}
-
-function isRefusal(error: unknown): boolean {
-  if (error instanceof SignInNeededError) return true;
-  return error instanceof OAuthError && !PASSING_ERRORS.some((passing) => error instanceof passing);
 }

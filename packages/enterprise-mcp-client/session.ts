@@ -1,6 +1,15 @@
-// The MCP exchange of one operation with a provider: handshake, then requests (Streamable HTTP).
+// The MCP exchange of one operation with a provider: handshake, then requests.
+import { setTimeout as sleep } from "node:timers/promises";
 import { LATEST_PROTOCOL_VERSION, SUPPORTED_PROTOCOL_VERSIONS } from "@modelcontextprotocol/sdk/types.js";
-import { readResult } from "./answers.ts";
+import {
+  discard,
+  INITIALIZED,
+  isRecord,
+  isResponse,
+  McpExchange,
+  parseMessage,
+  readMessages,
+} from "@tidewell/mcp-exchange";
 import { EnterpriseMcpAnswerError, SignInNeededError } from "./errors.ts";
 import { fetchFor, type Operation } from "./operation.ts";
 import type { EnterpriseMcpClientOptions } from "./types.ts";
@@ -11,38 +20,34 @@ export interface Access {
   renew?: () => Promise<string>;
 }
 
+type Members = Record<string, unknown>;
+
 /** The first version without sessions: its servers know `server/discover` and want no `initialize`. */
 const STATELESS_VERSION = "2026-07-28";
-const MESSAGE_HEADERS = {
-  "content-type": "application/json",
-  accept: "application/json, text/event-stream",
-};
 const GOODBYE_MS = 5000;
+/** The least time until a stream is taken up again. */
+const RESUME_MS = 250;
 
 /** Refusals of `server/discover` with these are about the caller or the moment, not about the request. */
 const FINAL_STATUSES = new Set([401, 403, 429]);
 
 /** The first request to any provider, as it stands before anything is known of it. */
-export function discoverRequest(options: EnterpriseMcpClientOptions): RequestInit {
-  const params = { _meta: statelessMeta(options, STATELESS_VERSION) };
-  return {
-    method: "POST",
-    headers: MESSAGE_HEADERS,
-    body: JSON.stringify({ jsonrpc: "2.0", id: 0, method: "server/discover", params }),
-  };
+export function discover(operation: Operation): Promise<Response> {
+  const params = { _meta: statelessMeta(operation.options, STATELESS_VERSION) };
+  return openExchange(operation).post({ jsonrpc: "2.0", id: 0, method: "server/discover", params });
 }
 
 export class McpSession {
   readonly #operation: Operation;
   readonly #access: Access;
+  readonly #exchange: McpExchange;
   #lastId = 0;
-  #sessionId: string | undefined;
-  #protocolVersion: string | undefined;
-  #meta: Record<string, unknown> | undefined;
+  #meta: Members | undefined;
 
   constructor(operation: Operation, access: Access) {
     this.#operation = operation;
     this.#access = { ...access };
+    this.#exchange = openExchange(operation);
   }
 
   async handshake(): Promise<void> {
@@ -50,7 +55,7 @@ export class McpSession {
     this.#operation.phase = "mcp-discovery";
     const version = await this.#discover();
     if (version) {
-      this.#protocolVersion = version;
+      this.#speak(version);
       this.#meta = statelessMeta(options, version);
       return;
     }
@@ -60,39 +65,36 @@ export class McpSession {
       capabilities: {},
       clientInfo: clientInfo(options),
     });
-    if (typeof protocolVersion === "string") this.#protocolVersion = protocolVersion;
-    const notified = await this.#post({ method: "notifications/initialized" });
-    await notified.body?.cancel();
+    if (typeof protocolVersion === "string") this.#speak(protocolVersion);
+    discard(await this.#post(INITIALIZED));
   }
 
-  async request(method: string, params: Record<string, unknown>): Promise<Record<string, unknown>> {
+  async request(method: string, params: Members): Promise<Members> {
     const id = ++this.#lastId;
-    const answer = await this.#post({
-      id,
-      method,
-      params: this.#meta ? { ...params, _meta: this.#meta } : params,
-    });
-    this.#sessionId ??= answer.headers.get("mcp-session-id") ?? undefined;
-    return readResult(answer, id);
+    const members = this.#meta ? { ...params, _meta: this.#meta } : params;
+    try {
+      const answer = await this.#post({ jsonrpc: "2.0", id, method, params: members });
+      this.#exchange.join(answer);
+      return await this.#readResult(answer, id);
+    } catch (error) {
+      // The end of a connection alone ends no work at the provider.
+      if (this.#operation.context.signal.aborted) {
+        this.#say("notifications/cancelled", { requestId: id, reason: "The caller has given up." });
+      }
+      throw error;
+    }
   }
 
   /** Lets the provider forget the session; nobody waits for it. */
   close(): void {
-    if (!this.#sessionId) return;
-    const { options, connection } = this.#operation;
-    const signal = AbortSignal.timeout(GOODBYE_MS);
-    options
-      .fetch(connection.serverUrl, { method: "DELETE", headers: this.#headers(), signal })
-      .then((answer) => answer.body?.cancel())
-      .catch(() => {});
+    if (this.#exchange.hasSession) this.#exchange.end(AbortSignal.timeout(GOODBYE_MS)).catch(() => {});
   }
 
   /** The version to go on with, or nothing for a server that wants to be initialized. */
   async #discover(): Promise<string | undefined> {
     try {
-      const { supportedVersions } = await this.request("server/discover", {
-        _meta: statelessMeta(this.#operation.options, STATELESS_VERSION),
-      });
+      const params = { _meta: statelessMeta(this.#operation.options, STATELESS_VERSION) };
+      const { supportedVersions } = await this.request("server/discover", params);
       if (!Array.isArray(supportedVersions)) return STATELESS_VERSION;
       const versions = supportedVersions.filter((version) => typeof version === "string");
       if (versions.includes(STATELESS_VERSION)) return STATELESS_VERSION;
@@ -105,16 +107,25 @@ export class McpSession {
     }
   }
 
-  async #post(message: Record<string, unknown>): Promise<Response> {
-    let answer = await this.#send(message);
-    if (answer.status === 401 && this.#access.renew) {
-      await answer.body?.cancel();
-      this.#access.accessToken = await this.#access.renew();
-      answer = await this.#send(message);
+  #speak(version: string): void {
+    this.#exchange.headers.set("mcp-protocol-version", version);
+  }
+
+  async #post(message: object): Promise<Response> {
+    const { renew } = this.#access;
+    const send = () => {
+      this.#exchange.headers.set("authorization", `Bearer ${this.#access.accessToken}`);
+      return this.#exchange.post(message);
+    };
+    let answer = await send();
+    if (answer.status === 401 && renew) {
+      discard(answer);
+      this.#access.accessToken = await renew();
+      answer = await send();
     }
     if (answer.ok) return answer;
-    await answer.body?.cancel();
-    if (answer.status === 401 && this.#access.renew) {
+    discard(answer);
+    if (answer.status === 401 && renew) {
       throw new SignInNeededError("the MCP server refuses a new access token.");
     }
     throw new EnterpriseMcpAnswerError(
@@ -123,25 +134,54 @@ export class McpSession {
     );
   }
 
-  #send(message: Record<string, unknown>): Promise<Response> {
-    const { connection, phase } = this.#operation;
-    return fetchFor(this.#operation, phase)(connection.serverUrl, {
-      method: "POST",
-      headers: { ...MESSAGE_HEADERS, ...this.#headers() },
-      body: JSON.stringify({ jsonrpc: "2.0", ...message }),
-    });
+  /** A stream that the server closes before its answer goes on in another one. */
+  async #readResult(first: Response, id: number): Promise<Members> {
+    for (let answer = first; answer.ok; ) {
+      let lastEventId: string | undefined;
+      let pauseMs = RESUME_MS;
+      for await (const { text, id: eventId, retryMs } of readMessages(answer)) {
+        const message = parseMessage(text);
+        if (isResponse(message, id)) return resultOf(message);
+        lastEventId = eventId ?? lastEventId;
+        pauseMs = Math.max(retryMs ?? 0, RESUME_MS);
+      }
+      if (lastEventId === undefined) break;
+      await this.#pause(pauseMs);
+      answer = await this.#exchange.resume(lastEventId);
+    }
+    throw new EnterpriseMcpAnswerError("the MCP server ended its answer without a result.");
   }
 
-  #headers(): Record<string, string> {
-    return {
-      authorization: `Bearer ${this.#access.accessToken}`,
-      ...(this.#sessionId && { "mcp-session-id": this.#sessionId }),
-      ...(this.#protocolVersion && { "mcp-protocol-version": this.#protocolVersion }),
-    };
+  async #pause(ms: number): Promise<void> {
+    const { options, context } = this.#operation;
+    const { signal } = context;
+    await sleep(Math.min(ms, options.operationTimeoutMs), undefined, { signal }).catch(() => {});
+    signal.throwIfAborted();
+  }
+
+  /** Nobody waits for it. */
+  #say(method: string, params: Members): void {
+    const notice = { jsonrpc: "2.0", method, params };
+    this.#exchange.post(notice, AbortSignal.timeout(GOODBYE_MS)).then(discard, () => {});
   }
 }
 
-function statelessMeta(options: EnterpriseMcpClientOptions, version: string): Record<string, unknown> {
+function openExchange(operation: Operation): McpExchange {
+  const { options, connection } = operation;
+  return new McpExchange({
+    url: connection.serverUrl,
+    // What has a limit of its own is no step of the operation.
+    fetch: (url, init) => (init?.signal ? options.fetch : fetchFor(operation, operation.phase))(url, init),
+  });
+}
+
+function resultOf({ result, error }: Members): Members {
+  if (isRecord(result)) return result;
+  const code = isRecord(error) ? error.code : undefined;
+  throw new EnterpriseMcpAnswerError(`the MCP server answered with the error ${code}.`);
+}
+
+function statelessMeta(options: EnterpriseMcpClientOptions, version: string): Members {
   return {
     "io.modelcontextprotocol/protocolVersion": version,
     "io.modelcontextprotocol/clientInfo": clientInfo(options),

@@ -1,10 +1,9 @@
 // What the client needs of its caller, and what it gives back.
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
-
-export type FetchFunction = (input: string | URL, init?: RequestInit) => Promise<Response>;
+import type { McpFetch } from "@tidewell/mcp-exchange";
 
 export interface EnterpriseMcpClientOptions {
-  fetch: FetchFunction;
+  fetch: McpFetch;
   /**
    * Fails for an address that must not be used. Asked for every endpoint that a provider names, also for
    * the page that a browser opens and no request of this client ever reaches.
@@ -48,8 +47,11 @@ export interface EnterpriseMcpClientRegistration {
   expiresAt?: number;
 }
 
+/** With the client that they were given to: no other can renew them. */
+export type StoredTokens = OAuthTokens & { client?: OAuthClientInformationMixed };
+
 export interface EnterpriseMcpCredential {
-  tokens: OAuthTokens;
+  tokens: StoredTokens;
   revision: string;
   expiresAt?: number;
 }
@@ -72,7 +74,7 @@ interface Call {
 }
 
 export interface CredentialSave extends Call {
-  tokens: OAuthTokens;
+  tokens: StoredTokens;
   expiresAt?: number;
   source: "authorization-code" | "refresh";
   authorization?: EnterpriseMcpAuthorizationHandle;
@@ -85,12 +87,20 @@ export interface AuthorizationBegin extends Call {
   codeVerifier: string;
   expiresAt: number;
   clientRegistrationRevision?: string;
+  /** The connection may have another client by the time when the user comes back. */
+  clientInformation?: OAuthClientInformationMixed;
 }
 
 export interface RegistrationSave extends Call {
   clientInformation: OAuthClientInformationMixed;
   source: string;
   expiresAt?: number;
+}
+
+export interface PendingAuthorization {
+  handle: EnterpriseMcpAuthorizationHandle;
+  codeVerifier: string;
+  clientInformation?: OAuthClientInformationMixed;
 }
 
 /** Where all that outlives one operation is kept. */
@@ -109,9 +119,9 @@ export interface EnterpriseMcpPersistence {
   };
   authorizations: {
     begin(call: AuthorizationBegin): Promise<void>;
-    load(
-      call: Call & { id: string },
-    ): Promise<{ handle: EnterpriseMcpAuthorizationHandle; codeVerifier: string } | undefined>;
+    load(call: Call & { id: string }): Promise<PendingAuthorization | undefined>;
+    /** Whether a sign-in that began with this client has not come back. */
+    isAwaited(call: Call & { clientRegistrationRevision: string }): Promise<boolean>;
     invalidate(call: Call & { id: string }): Promise<void>;
   };
   discovery: {
@@ -124,6 +134,8 @@ export interface EnterpriseMcpPersistence {
 interface Operation {
   connection: EnterpriseMcpConnection;
   redirectUri: string;
+  /** Ends the operation, and what the provider does for it. */
+  signal?: AbortSignal;
 }
 
 export type ConnectResult = { status: "connected" } | { status: "needs_auth"; authorizeUrl: string };

@@ -45,7 +45,7 @@ export const startDevCloud = (options = {}) => openCloud({ ...options, control: 
 
 /** Without `control` nothing is recorded and nothing can be changed. */
 export async function openCloud({ port = 0, tls, state: given = {}, control: isControlled = false }) {
-  const cloud = { state: {}, calls: [], rules: new Rules(), isControlled, answered: 0 };
+  const cloud = { state: {}, calls: [], rules: new Rules(), isControlled, answered: 0, troubled: 0 };
   const listener = (req, res) => answer(cloud, req, res);
   const certificate = tls && readCertificate(tls.dir);
   const servers = [createServer(listener)];
@@ -91,6 +91,8 @@ async function handle(cloud, req, res) {
   if (cloud.isControlled && call.segments[0] === "__dev") return answerControl(cloud, call);
   if (cloud.isControlled) cloud.calls.push(await toRecord(call));
   if (await cloud.rules.intercept(call)) return STREAMING;
+  const { troubleEvery } = cloud.state;
+  if (troubleEvery && ++cloud.troubled % troubleEvery === 0) throw new HttpError(503, "Try again.", "busy");
   return route(call);
 }
 
@@ -147,7 +149,7 @@ const VERBS = {
   ...RULE_SHAPES,
   set: {},
   forget: {},
-  revoke: { access: "boolean?", refresh: "boolean?" },
+  revoke: { access: "boolean?", refresh: "boolean?", clients: "boolean?" },
 };
 
 /** What POST `/__dev/<verb>` does. */

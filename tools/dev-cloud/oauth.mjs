@@ -47,8 +47,12 @@ function libraryOptions({ state, origin }) {
 
 /** The body has been read already; the library takes it from the request. */
 function passToLibrary(call) {
-  const { req, res, body, text } = call;
+  const { req, res, state, body, text } = call;
   req.body = body ?? Object.fromEntries(new URLSearchParams(text));
+  const { grant_type, refresh_token } = req.body;
+  const { refusal } = state.oauth;
+  if (refusal && grant_type === "refresh_token" && !readToken(state, "refresh", refresh_token))
+    return new Reply(refusal.status, refusal.body, { "content-type": refusal.type ?? "application/json" });
   createMcpExpressApp().use(mcpAuthRouter(libraryOptions(call)))(req, res);
   return STREAMING;
 }
@@ -74,13 +78,18 @@ function serveDocument(call) {
 
 /** @returns {any} what this cloud needs of the library's provider; it checks access tokens itself */
 function createProvider(state, issuer) {
-  const withId = (client_id, registration) => registration && { ...registration, client_id };
+  const readClient = (id) => {
+    const { registration, at } = readIssued(id) ?? {};
+    return at > (state.oauth.revoked?.clients ?? 0) ? { ...registration, client_id: id } : undefined;
+  };
   return {
     clientsStore: {
-      getClient: (id) => own(state.oauth.clients, id) ?? withId(id, readIssued(id)?.registration),
-      registerClient: (registration) => withId(issue({ registration }), registration),
+      getClient: (id) => own(state.oauth.clients, id) ?? readClient(id),
+      registerClient: (registration) => readClient(issue({ registration, at: tick() })),
     },
     authorize(client, { state: given, redirectUri, codeChallenge, scopes }, res) {
+      if (state.oauth.exactRedirects && !client.redirect_uris.includes(redirectUri))
+        return res.status(400).json({ error: "invalid_request", message: "Unregistered redirect URI" });
       const { consent = !state.oauth.ask && "allow", ...query } = res.req.query;
       if (!consent) return res.send(consentPage(query));
       const grant = {
@@ -142,10 +151,11 @@ function spend({ oauth }, { at }) {
   oauth.spent = { ...oauth.spent, [at]: true };
 }
 
-/** Every token issued so far, of the kinds that are true. */
-export function revokeAll({ oauth }, { access, refresh }) {
+/** Everything issued so far, of the kinds that are true. */
+export function revokeAll({ oauth }, kinds) {
   const now = tick();
-  oauth.revoked = { ...oauth.revoked, ...(access && { access: now }), ...(refresh && { refresh: now }) };
+  const revoked = Object.entries(kinds).flatMap(([kind, isMeant]) => (isMeant ? [[kind, now]] : []));
+  oauth.revoked = { ...oauth.revoked, ...Object.fromEntries(revoked) };
 }
 
 function consentPage(query) {

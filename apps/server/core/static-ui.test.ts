@@ -44,6 +44,7 @@ async function visit(path: string, { method = "GET", host = "127.0.0.1:8787", co
     status,
     type: headers.get("content-type"),
     cache: headers.get("cache-control"),
+    policy: headers.get("content-security-policy"),
     text: body.toString(),
     body,
     private: answer.private,
@@ -74,6 +75,7 @@ test("routes of the app get the index page with the token before the end of its 
     status: 200,
     type: "text/html; charset=utf-8",
     cache: "no-cache",
+    policy: "frame-ancestors 'none'",
     private: true,
   });
   expect(page?.text).toBe(

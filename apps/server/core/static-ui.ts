@@ -71,6 +71,8 @@ async function serveFile(
   const headers = {
     "Content-Type": CONTENT_TYPES.get(extname(path).toLowerCase()) ?? "application/octet-stream",
     "Cache-Control": isAsset ? CACHE_ASSET : CACHE_OTHER,
+    // Nobody may lay the app under a page of theirs.
+    ...(extname(path) === ".html" && { "Content-Security-Policy": "frame-ancestors 'none'" }),
   };
   if (request.method === "HEAD") return { response: new Response(null, { headers }), private: false };
   const content = await readFile(path);

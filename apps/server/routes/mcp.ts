@@ -1,12 +1,15 @@
 // The MCP servers of a workspace: plain entries, and managed connections whose sign-in is this server's.
+
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
+import type { RouteContext } from "../core/route-table.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { dropMcpClient, pushMcpEntry, signOutOfEngineMcp } from "../mcp/entries/engine-clients.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
 import { addManagedMcp, readManagedMcpRequest, requireFreeMcpName } from "../mcp/entries/managed-add.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
+import { speakingToPeople } from "../mcp/managed/callback-page.ts";
 import {
   deleteLocalManagedMcp,
   disconnectLocalManagedMcp,
@@ -100,7 +103,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   });
 
   // Opened by the provider in the user's browser: the signed state is the only credential.
-  route("GET /mcp/oauth/callback", { access: "none" }, async ({ config, url }) => {
+  const completeSignIn = async ({ config, url }: RouteContext) => {
     const query = url.searchParams;
     const state = query.get("state");
     const code = query.get("code");
@@ -118,7 +121,8 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const workspace = config.workspaces.find(({ id }) => id === workspaceId);
     if (workspace) await push({ config, workspace }, connection.name);
     return connectedPage(connection.name);
-  });
+  };
+  route("GET /mcp/oauth/callback", { access: "none" }, speakingToPeople(completeSignIn));
 
   for (const method of ["POST", "GET", "DELETE"] as const) {
     route(`${method} /mcp/managed/:workspaceId/:name`, { access: "none" }, ({ config, params, request }) =>

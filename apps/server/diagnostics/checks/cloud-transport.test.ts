@@ -18,6 +18,15 @@ const leafOnly = { verifyErrorCode: "UNABLE_TO_VERIFY_LEAF_SIGNATURE", servedCha
 const issued = (issuerCN: string) => [{ subjectCN: null, issuerCN, selfIssued: false, notAfter: null }];
 const skipped = { verifiedHandshake: "not-performed", performed: false } as const;
 
+it.each([
+  ["CERT_HAS_EXPIRED", "renew the certificate"],
+  ["ERR_TLS_CERT_ALTNAME_INVALID", "Check the configured address"],
+  ["SELF_SIGNED_CERT_IN_CHAIN", "NODE_EXTRA_CA_CERTS"],
+])("gives the advice that fits %s", (verifyErrorCode, advice) => {
+  const found = cloudEndpointTransportCheck({ ...result, verifyErrorCode, servedChainLength: 1 }, false);
+  expect(found).toMatchObject({ code: "endpoint_tls_untrusted", action: expect.stringContaining(advice) });
+});
+
 it("finds the layer at which the way ends", () => {
   const cases: [Partial<CloudEndpointTransportResult>, string, string][] = [
     [{ verifiedHandshake: "ok" }, "passed", "endpoint_tls_handshake_verified"],

@@ -80,9 +80,27 @@ const INCOMPLETE_CHAIN: Failure = {
   action: `Serve the complete certificate chain from the endpoint or let the TideWell runtime add the AIA intermediate to ${EXTRA_CA_VARIABLE}, then rerun diagnostics.`,
 };
 
-const UNTRUSTED: Omit<Failure, "message"> = {
-  code: "endpoint_tls_untrusted",
+const UNKNOWN_AUTHORITY = {
+  reason: "the OS or corporate CA chain is not visible to this runtime",
   action: `Provide the corporate CA chain to TideWell with ${EXTRA_CA_VARIABLE} or fix the server to present its full certificate chain; the served-chain evidence below shows what the endpoint sent.`,
+};
+
+/** With these no further authority helps. */
+const FAULTS: Record<string, typeof UNKNOWN_AUTHORITY> = {
+  CERT_HAS_EXPIRED: {
+    reason: "its certificate has expired, or this computer's clock is wrong",
+    action:
+      "Check the date and time of this computer. If they are right, renew the certificate of the endpoint or of the proxy in front of it, then rerun diagnostics.",
+  },
+  CERT_NOT_YET_VALID: {
+    reason: "its certificate is not valid yet, or this computer's clock is wrong",
+    action: "Check the date and time of this computer, then rerun diagnostics.",
+  },
+  ERR_TLS_CERT_ALTNAME_INVALID: {
+    reason: "its certificate is for another host name",
+    action:
+      "Check the configured address, and whether DNS or a proxy leads it to another server; else issue a certificate that names this host, then rerun diagnostics.",
+  },
 };
 
 const UNREACHABLE: Failure = {
@@ -128,8 +146,7 @@ function certificateFailure(result: CloudEndpointTransportResult): Failure {
   if (verifyErrorCode === "UNABLE_TO_VERIFY_LEAF_SIGNATURE" && servedChainLength === 1)
     return INCOMPLETE_CHAIN;
   const cause = verifyErrorCode ?? "a certificate verification error";
-  return {
-    ...UNTRUSTED,
-    message: `The TideWell Cloud endpoint TLS handshake failed with ${cause}; the OS or corporate CA chain is not visible to this runtime.`,
-  };
+  const { reason, action } = FAULTS[cause] ?? UNKNOWN_AUTHORITY;
+  const message = `The TideWell Cloud endpoint TLS handshake failed with ${cause}; ${reason}.`;
+  return { code: "endpoint_tls_untrusted", message, action };
 }

@@ -1,7 +1,14 @@
 // One MCP handshake with the cloud's endpoint that ends with its list of tools. It calls no tool, follows no
 // redirect and sends the credential nowhere but to the prepared address.
+import {
+  type AnswerBudget,
+  discard,
+  INITIALIZED,
+  introduction,
+  limitAnswers,
+  McpExchange,
+} from "@tidewell/mcp-exchange";
 import { withDeadline } from "../../platform/base/deadline.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 import type { PreparedCloudProbe } from "./admission.ts";
@@ -19,12 +26,13 @@ import {
   stepPhaseFor,
 } from "./failure-classification.ts";
 import {
-  answerReader,
   countCatalogTools,
   jsonRpcResult,
   MCP_PROTOCOL_VERSION,
+  readAll,
+  readOnlyMessage,
+  requireSoundSession,
   requireSupportedProtocolVersion,
-  sessionHeaders,
 } from "./mcp-answers.ts";
 
 export interface CatalogExchangeInput extends PreparedCloudProbe {
@@ -38,16 +46,9 @@ export interface CatalogExchangeInput extends PreparedCloudProbe {
 
 const INITIALIZE_REQUEST_ID = "tidewell-agent-diagnostics-initialize";
 const INITIALIZE = {
-  jsonrpc: "2.0",
-  id: INITIALIZE_REQUEST_ID,
-  method: "initialize",
-  params: {
-    capabilities: {},
-    clientInfo: { name: "tidewell-server-agent-context-diagnostics", version: "1.0.0" },
-    protocolVersion: MCP_PROTOCOL_VERSION,
-  },
+  ...{ jsonrpc: "2.0", id: INITIALIZE_REQUEST_ID, method: "initialize" },
+  params: introduction("tidewell-server-agent-context-diagnostics", MCP_PROTOCOL_VERSION),
 };
-const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
 
 /** Over all answers together. */
 const MAX_RESPONSE_BYTES = 64 * 1024;
@@ -67,11 +68,10 @@ export async function exchangeCatalog(input: CatalogExchangeInput): Promise<Cata
 /** A request that ignores its signal may return after the end: nothing is written down any more by then. */
 class CatalogExchange {
   readonly #input: CatalogExchangeInput;
-  readonly #baseHeaders: Record<string, string>;
-  #session: Record<string, string> = {};
+  readonly #exchange: McpExchange;
+  readonly #budget: AnswerBudget = { bytesLeft: MAX_RESPONSE_BYTES };
   #stage: ExchangeStage = "initialize_request";
   #httpStatus: number | null = null;
-  #bytesLeft = MAX_RESPONSE_BYTES;
   #phaseStart: number;
   #outcome: CatalogExchangeOutcome = {
     ...nothingFound(),
@@ -83,10 +83,12 @@ class CatalogExchange {
 
   constructor(input: CatalogExchangeInput) {
     this.#input = input;
-    this.#baseHeaders = {
-      Accept: "application/json, text/event-stream",
-      Authorization: input.authorization,
-    };
+    this.#exchange = new McpExchange({
+      url: input.endpoint,
+      fetch: limitAnswers(input.fetch, this.#budget),
+      headers: { authorization: input.authorization },
+      redirect: "manual",
+    });
     this.#phaseStart = input.now();
   }
 
@@ -116,7 +118,7 @@ class CatalogExchange {
     let response = await this.#post(INITIALIZE, signal);
     if (response.status === 401) {
       // Gateways refuse a first request now and then; a revoked credential is refused again.
-      discardBody(response);
+      discard(response);
       this.#note("initialize transient 401 observed");
       response = await this.#post(INITIALIZE, signal);
       if (response.status === 200) this.#note("initialize recovered after transient 401");
@@ -124,16 +126,18 @@ class CatalogExchange {
     this.#stage = "initialize_http";
     requireStatus(response, response.status === 200);
     this.#stage = "initialize_protocol";
-    const result = jsonRpcResult(await this.#readMessage(response, signal), INITIALIZE_REQUEST_ID);
-    requireSupportedProtocolVersion(result);
-    this.#session = sessionHeaders(response.headers);
-    this.#outcome.sessionEstablished = "mcp-session-id" in this.#session;
+    requireSupportedProtocolVersion(
+      jsonRpcResult(await readOnlyMessage(response, this.#budget, signal), INITIALIZE_REQUEST_ID),
+    );
+    requireSoundSession(response.headers);
+    this.#exchange.join(response);
+    this.#outcome.sessionEstablished = this.#exchange.hasSession;
     this.#endPhase("initialize ok");
 
     this.#stage = "initialized_notification";
     const noticed = await this.#post(INITIALIZED, signal);
     requireStatus(noticed, noticed.ok);
-    await this.#readText(noticed, signal);
+    await readAll(noticed, this.#budget, signal);
     this.#endPhase("initialized_notification ok");
   }
 
@@ -148,7 +152,7 @@ class CatalogExchange {
     this.#stage = "tools_list_http";
     requireStatus(response, response.status === 200);
     this.#stage = "tools_list_protocol";
-    const result = jsonRpcResult(await this.#readMessage(response, signal), requestId);
+    const result = jsonRpcResult(await readOnlyMessage(response, this.#budget, signal), requestId);
     this.#stage = "catalog_validation";
     const totalToolCount = countCatalogTools(result);
     this.#endPhase("tools_list ok");
@@ -168,14 +172,10 @@ class CatalogExchange {
   async #endSession(signal: AbortSignal): Promise<void> {
     this.#phaseStart = this.#input.now();
     this.#outcome.cleanupAttempted = true;
-    const { endpoint, fetch } = this.#input;
-    const headers = { ...this.#baseHeaders, ...this.#session };
-    let succeeded = false;
-    try {
-      const response = await fetch(endpoint, { method: "DELETE", redirect: "manual", headers, signal });
-      discardBody(response);
-      succeeded = response.ok;
-    } catch {}
+    const succeeded = await this.#exchange.end(signal).then(
+      ({ ok }) => ok,
+      () => false,
+    );
     signal.throwIfAborted();
     this.#noteCleanup(succeeded);
   }
@@ -183,42 +183,11 @@ class CatalogExchange {
   async #post(message: object, signal: AbortSignal): Promise<Response> {
     signal.throwIfAborted();
     this.#httpStatus = null;
-    const response = await this.#input.fetch(this.#input.endpoint, {
-      method: "POST",
-      redirect: "manual",
-      headers: { ...this.#baseHeaders, "Content-Type": "application/json", ...this.#session },
-      body: JSON.stringify(message),
-      signal,
-    });
+    const response = await this.#exchange.post(message, signal);
     signal.throwIfAborted();
     this.#httpStatus = response.status;
     this.#keepReferenceId(response.headers.get("x-request-id"));
     return response;
-  }
-
-  async #readMessage(response: Response, signal: AbortSignal): Promise<unknown> {
-    const read = answerReader(response.headers.get("content-type"));
-    if (read) return read(await this.#readText(response, signal));
-    discardBody(response);
-    throw new ProbeFailure("invalid_content_type");
-  }
-
-  async #readText(response: Response, signal: AbortSignal): Promise<string> {
-    if (Number(response.headers.get("content-length")) > this.#bytesLeft) {
-      discardBody(response);
-      throw new ProbeFailure("response_too_large");
-    }
-    // The pipe ends with the signal, also where a hostile body would not.
-    const chunks = response.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal });
-    const body = await readBoundedBody(chunks ?? null, this.#bytesLeft);
-    if (!body) throw new ProbeFailure("response_too_large");
-    this.#bytesLeft -= body.length;
-    signal.throwIfAborted();
-    try {
-      return new TextDecoder("utf-8", { fatal: true }).decode(body);
-    } catch {
-      throw new ProbeFailure("invalid_utf8");
-    }
   }
 
   /** The last that may be shown; an endpoint may send the credential back. */
@@ -261,10 +230,6 @@ class CatalogExchange {
 
 function requireStatus(response: Response, isAccepted: boolean): void {
   if (isAccepted) return;
-  discardBody(response);
+  discard(response);
   throw new ProbeFailure(httpFailureCode(response.status));
-}
-
-function discardBody(response: Response): void {
-  response.body?.cancel().catch(() => {});
 }

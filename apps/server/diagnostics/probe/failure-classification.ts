@@ -1,5 +1,6 @@
 // The closed vocabulary of a failed probe: equal failures read the same, and no text of an error is passed on.
 import { errorCode } from "../../platform/base/errors.ts";
+import { causesOf, findCause } from "../../platform/http/network-failure.ts";
 import type {
   CloudCatalogProbeResult,
   CloudProbeCode,
@@ -86,12 +87,11 @@ export function httpFailureCode(status: number): CloudProbeFailureCode {
   return HTTP_FAILURES.get(status) ?? "http_error";
 }
 
-/** Reads nothing of the failure but the code of its cause. */
+/** Reads nothing of the failure but the codes of its causes. */
 export function classifyNetworkError(failure: unknown): NetworkFailure {
-  const cause = failure instanceof Error ? failure.cause : undefined;
-  const name = errorCode(cause)?.toUpperCase() ?? "";
-  const known = NETWORK_FAILURES.get(name);
+  const known = findCause(failure, NETWORK_FAILURES);
   if (known) return known;
+  const name = causesOf(failure).map(errorCode).find(Boolean)?.toUpperCase() ?? "";
   if (name.includes("PROXY")) return { code: "proxy_error", networkCode: "PROXY_ERROR", stage: "proxy" };
   const isAboutTls = /^ERR_(TLS|SSL)_|CERT/.test(name);
   return { code: isAboutTls ? "tls_error" : "network_error", networkCode: "UNKNOWN_NETWORK_ERROR" };

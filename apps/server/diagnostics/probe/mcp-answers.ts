@@ -1,4 +1,12 @@
 // Reads the endpoint's answers as strictly as the protocol is written: a probe has to tell who breaks it.
+import {
+  type AnswerBudget,
+  AnswerLimitError,
+  discard,
+  parseMessage,
+  readMessages,
+} from "@tidewell/mcp-exchange";
+import { errorCode } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import { REQUIRED_CLOUD_TOOL_IDS } from "./contracts.ts";
 import { ProbeFailure } from "./failure-classification.ts";
@@ -11,14 +19,46 @@ const VISIBLE_ASCII = /^[!-~]+$/;
 const MAX_VERSION_LENGTH = 128;
 const SESSION_HEADERS = { "mcp-session-id": 1024, "mcp-protocol-version": MAX_VERSION_LENGTH };
 
-const READERS = new Map([
-  ["application/json", parseJson],
-  ["text/event-stream", parseEventStream],
-]);
+const CONTENT_TYPES = ["application/json", "text/event-stream"];
 
-/** Nothing for a content type that no answer may have. */
-export function answerReader(contentType: string | null): ((text: string) => unknown) | undefined {
-  return READERS.get(contentType?.split(";")[0]?.trim().toLowerCase() ?? "");
+/** An answer must carry its message and nothing else. Every answer counts against the budget. */
+export async function readOnlyMessage(
+  answer: Response,
+  budget: AnswerBudget,
+  signal: AbortSignal,
+): Promise<unknown> {
+  const type = answer.headers.get("content-type")?.split(";")[0]?.trim().toLowerCase() ?? "";
+  if (!CONTENT_TYPES.includes(type)) {
+    discard(answer);
+    throw new ProbeFailure("invalid_content_type");
+  }
+  const [first, ...others] = await readAll(answer, budget, signal);
+  const isMessage = first?.event === undefined || first.event === "message";
+  if (first?.value === undefined || others.length > 0 || !isMessage) throw new ProbeFailure("invalid_json");
+  return first.value;
+}
+
+/** The messages with their values; nothing in place of one that is no JSON. */
+export async function readAll(answer: Response, { bytesLeft }: AnswerBudget, signal: AbortSignal) {
+  const messages: { event?: string; value: unknown }[] = [];
+  if (Number(answer.headers.get("content-length")) > bytesLeft) {
+    discard(answer);
+    throw new ProbeFailure("response_too_large");
+  }
+  // The pipe ends with the signal, also where a hostile body would not.
+  const body = answer.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal });
+  const { headers } = answer;
+  const reading = { fatal: true, takesUnfinished: true };
+  try {
+    for await (const { event, text } of readMessages(new Response(body, { headers }), reading)) {
+      messages.push({ event, value: parseMessage(text) });
+    }
+    return messages;
+  } catch (error) {
+    if (error instanceof AnswerLimitError) throw new ProbeFailure("response_too_large");
+    if (errorCode(error) === "ERR_ENCODING_INVALID_ENCODED_DATA") throw new ProbeFailure("invalid_utf8");
+    throw error;
+  }
 }
 
 export function jsonRpcResult(message: unknown, id: string): JsonRecord {
@@ -38,18 +78,15 @@ export function requireSupportedProtocolVersion({ protocolVersion }: JsonRecord)
   throw new ProbeFailure(isVersion ? "unsupported_protocol_version" : "invalid_jsonrpc_envelope");
 }
 
-/** What the later requests of a session have to repeat. */
-export function sessionHeaders(opened: Headers): Record<string, string> {
-  const headers: Record<string, string> = {};
+/** Of what the later requests of a session have to repeat. */
+export function requireSoundSession(opened: Headers): void {
   for (const [name, maxLength] of Object.entries(SESSION_HEADERS)) {
     const value = opened.get(name);
     if (value === null) continue;
     if (value.length > maxLength || !VISIBLE_ASCII.test(value)) {
       throw new ProbeFailure("invalid_session_header");
     }
-    headers[name] = value;
   }
-  return headers;
 }
 
 /** How many tools there are. Their names stay here: an endpoint could put any text into them. */
@@ -66,36 +103,4 @@ export function countCatalogTools({ nextCursor, tools }: JsonRecord): number {
   }
   if (REQUIRED_CLOUD_TOOL_IDS.every((id) => names.has(id))) return names.size;
   throw new ProbeFailure("required_tools_missing", names.size);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new ProbeFailure("invalid_json");
-  }
-}
-
-/** The stream must carry the answer and nothing else. */
-function parseEventStream(text: string): unknown {
-  const messages: unknown[] = [];
-  let event = "";
-  let data: string[] = [];
-  // An empty line ends an event, and so does the end of the text.
-  for (const line of [...text.split(/\r\n|\r|\n/), ""]) {
-    if (line === "") {
-      if (data.length > 0) {
-        if (event !== "" && event !== "message") throw new ProbeFailure("invalid_json");
-        messages.push(parseJson(data.join("\n")));
-      }
-      event = "";
-      data = [];
-      continue;
-    }
-    const [, field, value = ""] = /^([^:]*)(?:: ?(.*))?$/s.exec(line) ?? [];
-    if (field === "event") event = value;
-    if (field === "data") data.push(value);
-  }
-  if (messages.length !== 1) throw new ProbeFailure("invalid_json");
-  return messages[0];
 }

@@ -4,6 +4,7 @@ import { sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
+import { isPluginEntry } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,
@@ -23,6 +24,8 @@ const STATUS_INTERVAL_MS = 100;
 const SETTLE_TIMEOUT_MS = 30_000;
 /** The engine gathers its notices of changed tools for 100 ms; a prompt before that would not see the tools. */
 const TOOL_REFRESH_MS = 250;
+
+const NO_VALUES: ReadonlyMap<string, string> = new Map();
 
 export interface McpRegistrationsOptions {
   engine: Pick<ManagedEngineV2Handle, "fetchJson">;
@@ -115,7 +118,8 @@ export class McpRegistrations {
     const desired = new Map<string, string>();
     for (const [name, value] of entries) {
       const entry = mapRuntimeMcpToV2(value);
-      if (entry) desired.set(name, JSON.stringify(expandPlaceholders(entry, values)));
+      const texts = isPluginEntry(value) ? NO_VALUES : values;
+      if (entry) desired.set(name, JSON.stringify(expandPlaceholders(entry, texts)));
     }
     return desired;
   }

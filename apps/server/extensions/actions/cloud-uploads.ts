@@ -1,6 +1,7 @@
 // Puts workspace files into the member's Google Workspace through the organisation's cloud. Their bytes never pass
 // through the model's context, and no Google credential of this machine is used.
 import { basename } from "node:path";
+import { lookup } from "mime-types";
 import { readConnectCloudMcp } from "../../organisation/cloud/entry/connect-state.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { readBoundedRegularFile } from "../../platform/base/read-file.ts";
@@ -17,18 +18,8 @@ const GMAIL_SUFFIX = "/v1/direct-uploads/google-workspace/gmail-drafts";
 const MAX_ATTACHMENTS = 10;
 const CONNECTION_ID = "^(google-workspace|emc_[A-Za-z0-9]+)$";
 
-const MIME_TYPES: readonly [string, string][] = [
-  [".pdf", "application/pdf"],
-  [".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"],
-  [".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"],
-  [".pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation"],
-  [".csv", "text/csv"],
-  [".txt", "text/plain"],
-  [".json", "application/json"],
-  [".png", "image/png"],
-  [".jpg", "image/jpeg"],
-  [".jpeg", "image/jpeg"],
-];
+/** The files whose type goes with them; others are sent as mere bytes. */
+const TYPED = /\.(pdf|docx|xlsx|pptx|csv|txt|json|png|jpe?g)$/i;
 
 const text = (description: string) => ({ type: "string", description });
 const PATH = text("Workspace-relative path or absolute path under an authorized workspace root.");
@@ -183,6 +174,5 @@ function assertGmailUploadActive(signal: AbortSignal | undefined): void {
 }
 
 function mimeTypeForPath(path: string): string {
-  const name = path.toLowerCase();
-  return MIME_TYPES.find(([ending]) => name.endsWith(ending))?.[1] ?? "application/octet-stream";
+  return (TYPED.test(path) && lookup(path)) || "application/octet-stream";
 }

@@ -10,6 +10,7 @@ import {
   type JsonRecord,
   parseJsonOrNothing,
 } from "../../platform/base/util.ts";
+import { markPluginEntry, withoutOrigin } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { validateMcpConfig, validateUserMcpName } from "../../workspace/resources/validators.ts";
 import type { PluginMembership } from "./contracts.ts";
@@ -114,7 +115,7 @@ export async function replaceEntries(
         continue;
       }
       // A server that was switched off stays off.
-      mcp.set(name, { ...entry, enabled: own.get(name)?.enabled ?? true });
+      mcp.set(name, markPluginEntry({ ...entry, enabled: own.get(name)?.enabled ?? true }));
       now.set(name, [fingerprint(entry)]);
     }
   });
@@ -124,7 +125,7 @@ export async function replaceEntries(
 
 /** Switching a server on or off makes it nobody else's. */
 function fingerprint({ enabled: _switch, ...entry }: JsonRecord): string {
-  return hashToken(JSON.stringify(entry));
+  return hashToken(JSON.stringify(withoutOrigin(entry)));
 }
 
 function leftOut(name: string, reason: string): string {

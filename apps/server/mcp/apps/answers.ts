@@ -1,10 +1,5 @@
-// What the MCP library leaves open about the answers of a server: how long they may be, and refusals that the old
-// transport tells only in words.
-
-export type AppFetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
-
-/** For all answers of one connection: far above the largest tool list and page that the host takes. */
-const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
+// Refusals that the old transport of the MCP library tells only in words.
+import { discard, type McpFetch } from "@tidewell/mcp-exchange";
 
 /** An HTTP refusal whose status is known. */
 export class RefusedPostError extends Error {
@@ -17,36 +12,11 @@ export class RefusedPostError extends Error {
   }
 }
 
-/** What goes beyond the limit breaks off, and `onOversized` is called. */
-export function boundAnswers(
-  fetch: AppFetch,
-  onOversized: () => void,
-  maxBytes = MAX_ANSWER_BYTES,
-): AppFetch {
-  let size = 0;
-  return async (input, init) => {
-    const answer = await fetch(input, init);
-    if (!answer.body) return answer;
-    const bounded = answer.body.pipeThrough(
-      new TransformStream<Uint8Array, Uint8Array>({
-        transform(chunk, controller) {
-          size += chunk.length;
-          if (size <= maxBytes) return controller.enqueue(chunk);
-          controller.error(new Error("The answer is too long."));
-          onOversized();
-        },
-      }),
-    );
-    const { status, statusText, headers } = answer;
-    return new Response(bounded, { status, statusText, headers });
-  };
-}
-
-export function failOnRefusedPost(fetch: AppFetch): AppFetch {
+export function failOnRefusedPost(fetch: McpFetch): McpFetch {
   return async (input, init) => {
     const answer = await fetch(input, init);
     if (answer.ok || init?.method !== "POST") return answer;
-    await answer.body?.cancel();
+    discard(answer);
     throw new RefusedPostError(answer.status);
   };
 }

@@ -50,6 +50,7 @@ export interface AppSelection {
 }
 
 export const CATALOG_PROBE_TIMEOUT_MS = 10_000;
+const MAX_TEXT_CHARS = 500;
 
 export async function listMcpAppCatalog(input: AppHostInput): Promise<McpAppCatalogServer[]> {
   const configured = await configuredServers(input);
@@ -79,7 +80,7 @@ export async function catalogAppsFromClient(
       ...(connectionId !== undefined && { connectionId }),
       ...{ toolName: tool.name, projectedToolName, resourceUri },
       title: displayTitle(tool),
-      description: typeof tool.description === "string" ? tool.description : null,
+      description: typeof tool.description === "string" ? shortened(tool.description) : null,
       requiresInput: toolRequiresInput(tool),
       requiresApproval: toolRequiresApproval(tool),
     };
@@ -157,5 +158,11 @@ function soundResourceUri(tool: McpTool): string | undefined {
 
 function displayTitle({ title, annotations }: JsonRecord): string | null {
   const titles = [title, isRecord(annotations) ? annotations.title : undefined];
-  return titles.find((each): each is string => nonBlank(each) !== undefined) ?? null;
+  const given = titles.find((each): each is string => nonBlank(each) !== undefined);
+  return given === undefined ? null : shortened(given);
+}
+
+/** Servers write pages for the model, two thousand times over; a list for people shows a few lines of each. */
+function shortened(text: string): string {
+  return text.length > MAX_TEXT_CHARS ? `${text.slice(0, MAX_TEXT_CHARS)}…` : text;
 }

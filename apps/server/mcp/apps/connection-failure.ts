@@ -3,7 +3,7 @@ import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { ErrorCode, McpError } from "@modelcontextprotocol/sdk/types.js";
-import { errorCode } from "../../platform/base/errors.ts";
+import { findCause } from "../../platform/http/network-failure.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { RefusedPostError } from "./answers.ts";
 
@@ -17,11 +17,10 @@ const UNTRUSTED = "TLS certificate validation failed";
 const TIMED_OUT = "request timed out";
 const NO_NETWORK = "network connection failed";
 
-const BY_NAME = new Map([
+/** By the name or the code of an error. */
+const FAILURES = new Map([
   ["AbortError", ABORTED],
   ["TimeoutError", ABORTED],
-]);
-const BY_CODE = new Map([
   ["CERT_HAS_EXPIRED", UNTRUSTED],
   ["DEPTH_ZERO_SELF_SIGNED_CERT", UNTRUSTED],
   ["SELF_SIGNED_CERT_IN_CHAIN", UNTRUSTED],
@@ -33,6 +32,7 @@ const BY_CODE = new Map([
   ["UND_ERR_HEADERS_TIMEOUT", TIMED_OUT],
   ["ECONNREFUSED", NO_NETWORK],
   ["ECONNRESET", NO_NETWORK],
+  ["UND_ERR_SOCKET", NO_NETWORK],
   ["ENOTFOUND", NO_NETWORK],
   ["EAI_AGAIN", NO_NETWORK],
 ]);
@@ -50,12 +50,8 @@ export function connectionFailure(failure: unknown): string {
   const status = httpStatus(failure);
   if (status !== undefined) return `HTTP ${status}`;
   if (failure instanceof McpError && failure.code === ErrorCode.RequestTimeout) return TIMED_OUT;
-  let error = failure;
-  for (let depth = 0; depth <= MAX_CAUSES && error instanceof Error; depth++) {
-    const known = BY_NAME.get(error.name) ?? BY_CODE.get(errorCode(error) ?? "");
-    if (known) return known;
-    error = error.cause;
-  }
+  const known = findCause(failure, FAILURES, MAX_CAUSES);
+  if (known) return known;
   if (failure instanceof McpError) return "MCP initialization rejected";
   return "connection or protocol negotiation failed";
 }

@@ -7,8 +7,15 @@ import {
   StreamableHTTPError,
 } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import {
+  AnswerLimitError,
+  assertShallow,
+  discard,
+  limitAnswers,
+  type McpFetch,
+} from "@tidewell/mcp-exchange";
 import { z } from "zod";
-import { withDeadline } from "../../platform/base/deadline.ts";
+import { deadlineSignal, withDeadline } from "../../platform/base/deadline.ts";
 import { LOOPBACK_HOSTS, parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import {
@@ -16,8 +23,8 @@ import {
   createLocalManagedMcpGuardedFetch,
   LocalManagedMcpPrivateUrlError,
 } from "../managed/egress-guard.ts";
-import { type AppFetch, boundAnswers, failOnRefusedPost } from "./answers.ts";
-import { connectionFailure, httpStatus } from "./connection-failure.ts";
+import { failOnRefusedPost } from "./answers.ts";
+import { connectionFailure, httpStatus, shownFailure } from "./connection-failure.ts";
 import { refusal } from "./host.ts";
 
 export const MCP_APP_EXTENSION = "io.modelcontextprotocol/ui";
@@ -46,6 +53,9 @@ export class OversizedAnswerError extends Error {
 const CLIENT_INFO = { name: "tidewell-mcp-app-host", version: "1.0.0" };
 const CAPABILITIES = { extensions: { [MCP_APP_EXTENSION]: { mimeTypes: [MCP_APP_MIME_TYPE] } } };
 const REQUEST_TIMEOUT_MS = 60_000;
+const GOODBYE_MS = 5000;
+/** For all answers of one connection: far above the largest tool list and page that the host takes. */
+const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
 /** These answers to `initialize` tell of a server from before the present transport. */
 const LEGACY_STATUSES = new Set([400, 404, 405]);
 
@@ -53,7 +63,7 @@ const anyResult = z.custom<JsonRecord>(isRecord);
 
 interface Way {
   label: string;
-  transport(url: URL, headers: Record<string, string>, fetch: AppFetch): Transport;
+  transport(url: URL, headers: Record<string, string>, fetch: McpFetch): Transport;
 }
 
 const STREAMABLE: Way = {
@@ -89,7 +99,8 @@ export async function withRemoteClient<T>(
   }
   await assertLocalManagedMcpUrl(url.href).catch((error) => {
     if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
-    throw refusal("unsafe_server_url", error.message);
+    // People put keys into the addresses of their servers, and viewers read this.
+    throw refusal("unsafe_server_url", shownFailure(error).replace(/[?#][^"]*/, ""));
   });
   const headers = textHeaders(config);
   const fetch = createLocalManagedMcpGuardedFetch();
@@ -108,28 +119,32 @@ type Attempt<T> = { value: T } | { failure: unknown; isLegacy: boolean };
 /** Only a failure to connect comes back as one; everything else is thrown. */
 async function tryWay<T>(
   way: Way,
-  { url, headers, fetch }: { url: URL; headers: Record<string, string>; fetch: AppFetch },
+  { url, headers, fetch }: { url: URL; headers: Record<string, string>; fetch: McpFetch },
   run: (client: RemoteClient) => Promise<T>,
 ): Promise<Attempt<T>> {
   const client = new Client(CLIENT_INFO, { capabilities: CAPABILITIES });
   const answers = { areOversized: false };
-  const bounded = boundAnswers(fetch, () => {
+  const bounded = limitAnswers(fetch, { bytesLeft: MAX_ANSWER_BYTES }, () => {
     answers.areOversized = true;
     // In a stream nobody else would tell the waiting request.
     void close(client);
   });
+  const transport = way.transport(url, headers, bounded);
   let isConnected = false;
   try {
     const timeout = { timeout: REQUEST_TIMEOUT_MS };
     // The library waits for the old transport's first event without a limit.
-    await withDeadline(REQUEST_TIMEOUT_MS, () =>
-      client.connect(way.transport(url, headers, bounded), timeout),
-    );
+    await withDeadline(REQUEST_TIMEOUT_MS, () => client.connect(transport, timeout));
     isConnected = true;
-    const request = (method: string, params?: JsonRecord) =>
-      client.request({ method, ...(params && { params }) }, anyResult, timeout).catch((error) => {
-        throw answers.areOversized ? new OversizedAnswerError() : error;
-      });
+    const request = async (method: string, params?: JsonRecord) => {
+      try {
+        const result = await client.request({ method, ...(params && { params }) }, anyResult, timeout);
+        assertShallow(result);
+        return result;
+      } catch (error) {
+        throw answers.areOversized || error instanceof AnswerLimitError ? new OversizedAnswerError() : error;
+      }
+    };
     return { value: await run({ request }) };
   } catch (failure) {
     assertNotRefused(failure);
@@ -140,8 +155,15 @@ async function tryWay<T>(
       LEGACY_STATUSES.has(failure.code ?? 0);
     return { failure, isLegacy };
   } finally {
+    const { sessionId } = transport;
     await close(client);
+    if (sessionId) endSession(url, { ...headers, "mcp-session-id": sessionId }, fetch);
   }
+}
+
+/** Nobody waits for it. */
+function endSession(url: URL, headers: Record<string, string>, fetch: McpFetch): void {
+  fetch(url, { method: "DELETE", headers, signal: deadlineSignal(GOODBYE_MS) }).then(discard, () => {});
 }
 
 /** The provider's own words stay out of these messages: they may hold what was sent. */

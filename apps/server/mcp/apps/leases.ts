@@ -7,7 +7,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeMcpConfigRevisions } from "../../platform/store/engine-config.ts";
 import { localManagedMcpAppIdentity } from "../managed/connections.ts";
 import type { McpAppPresentation } from "./document.ts";
-import type { AppHostInput, EngineGeneration, McpAppLaunchContext } from "./host.ts";
+import type { AppHostInput, EngineGeneration, McpAppLaunchContext, OrganisationConnections } from "./host.ts";
 import { type McpTool, toolRequiresApproval, toolVisibility } from "./tools.ts";
 
 export interface McpAppLaunchLease {
@@ -94,9 +94,13 @@ export function releaseMcpAppLaunch(
   return launches.get(launchId)?.workspaceId === workspaceId && launches.delete(launchId);
 }
 
+interface FingerprintInput extends Pick<AppHostInput, "serverConfig" | "workspaceId"> {
+  connections: Pick<OrganisationConnections, "hostNamePrefix" | "credentialRevision">;
+}
+
 /** Of the server's entry as it stands, and of all that may have been exchanged behind it. Never leaves the host. */
 export async function launchFingerprint(
-  { serverConfig, workspaceId, connections }: AppHostInput,
+  { serverConfig, workspaceId, connections }: FingerprintInput,
   serverName: string,
   config: unknown,
 ): Promise<string> {

@@ -8,9 +8,12 @@ import {
 } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { ensurePlainObject } from "../../platform/base/util.ts";
+import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { reconcileLocalManagedMcpRuntimeEntries } from "../managed/gateway.ts";
+import { isKeyUnavailable } from "../managed/vault-key.ts";
 
 const SIGN_OUT_TIMEOUT_MS = 15_000;
 
@@ -23,6 +26,23 @@ export async function pushMcpEntry(
 ): Promise<void> {
   const options = { onlyNames: [name], serverState, throwOnFailure: false };
   await syncRuntimeMcpToOpencodeEngine(config, workspace, options).catch(() => {});
+}
+
+/** For managed connections that became known while the server runs, with a workspace or with the vault's key. */
+export async function renewManagedEntries(
+  config: ServerConfig,
+  serverState: EngineMcpServerState,
+  logger: ServerLogger,
+): Promise<void> {
+  try {
+    for (const { workspaceId, name } of await reconcileLocalManagedMcpRuntimeEntries(config)) {
+      const workspace = config.workspaces.find(({ id }) => id === workspaceId);
+      if (workspace) await pushMcpEntry(config, serverState, workspace, name);
+    }
+  } catch (error) {
+    if (isKeyUnavailable(error)) return;
+    logger.log("warn", "Failed to renew TideWell-managed MCP connections.", { error: errorMessage(error) });
+  }
 }
 
 /** The tools of a removed server are gone at once, not at the engine's next start. */

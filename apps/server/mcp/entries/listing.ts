@@ -1,6 +1,8 @@
 // The MCP servers of a workspace across the engine's configuration layers, each with what keeps its tools away.
+import { inspectEngineMcpRegistrationDetails } from "../../engine/sync/mcp/mcp-evidence.ts";
+import type { EngineMcpStatus } from "../../engine/sync/mcp/mcp-state.ts";
 import type { JsonRecord } from "../../platform/base/util.ts";
-import type { ServerConfig } from "../../platform/model/types.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { type RuntimeOpencodeConfig, readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
@@ -14,6 +16,8 @@ export interface McpListItem {
   source: "config.global" | "config.project" | "config.remote";
   disabledByTools?: true;
   toolDenies?: McpToolDeny[];
+  /** How the engine is doing with it, as far as that is known. */
+  engine?: { status: EngineMcpStatus; error: string | null };
 }
 
 /** Without the engine-global row: the account's own entries are no workspace's. */
@@ -22,7 +26,16 @@ export async function listMcp(
   workspaceId: string,
   workspaceRoot: string,
 ): Promise<McpListItem[]> {
-  return listMcpFromRuntimeSnapshot(workspaceRoot, await readRuntimeOpencodeConfig(config, workspaceId));
+  const runtimeConfig = await readRuntimeOpencodeConfig(config, workspaceId);
+  const items = await listMcpFromRuntimeSnapshot(workspaceRoot, runtimeConfig);
+  const workspace = config.workspaces.find(({ id }) => id === workspaceId);
+  return workspace ? items.map((item) => withEngineWord(config, workspace, item)) : items;
+}
+
+function withEngineWord(config: ServerConfig, workspace: WorkspaceInfo, item: McpListItem): McpListItem {
+  const { name, config: entry } = item;
+  const { status, errorSummary } = inspectEngineMcpRegistrationDetails(config, workspace, name, entry);
+  return status === "not-recorded" ? item : { ...item, engine: { status, error: errorSummary } };
 }
 
 /** Each name once: the runtime's entry wins over the project file's, and that over the global file's. */

@@ -11,17 +11,12 @@ import {
   runtimeConfig,
   writeManagedRuntimeEntry,
 } from "./gateway-entry.ts";
+import { publicConnection, requireConnection, withVaultMutation, withVaultRead } from "./vault.ts";
 import {
   connectionKey,
-  publicConnection,
-  requireConnection,
-  withVaultMutation,
-  withVaultRead,
-} from "./vault.ts";
-import type {
-  ManagedMcpConnection,
-  ManagedMcpOAuthSettings,
-  ManagedMcpPublicConnection,
+  type ManagedMcpConnection,
+  type ManagedMcpOAuthSettings,
+  type ManagedMcpPublicConnection,
 } from "./vault-records.ts";
 
 export interface ManagedMcpConnectionInput {

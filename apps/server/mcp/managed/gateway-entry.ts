@@ -58,17 +58,19 @@ export async function addManagedRuntimeEntry(
   return isFree;
 }
 
+/** Whether it was another one before. */
 export async function writeManagedRuntimeEntry(
   config: ServerConfig,
   workspaceId: string,
   name: string,
   enabled: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const entry = runtimeConfig(config, workspaceId, name, enabled);
-  await writeRuntimeOpencodeConfig(config, workspaceId, (row) => ({
+  const { changed } = await writeRuntimeOpencodeConfig(config, workspaceId, (row) => ({
     ...row,
     mcp: { ...runtimeMcpMap(row), [name]: entry },
   }));
+  return changed;
 }
 
 export async function removeManagedRuntimeEntry(

@@ -1,13 +1,15 @@
 // The loopback MCP endpoint through which the engine reaches a managed connection.
 import { Server } from "@modelcontextprotocol/sdk/server/index.js";
 import { WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js";
-import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
+import { CancelledNotificationSchema, ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import { equalSecrets, isRecord } from "../../platform/base/util.ts";
 import { bearerToken } from "../../platform/http/http.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { markReconnectWhenCredentialIsGone } from "./connection-status.ts";
 import { gatewayToken, localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
 import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
+import { RunningCalls } from "./running-calls.ts";
 import { requireConnection, withVaultRead } from "./vault.ts";
 
 /** What the engine may ask for. The provider's own words of a failure stay here. */
@@ -24,13 +26,24 @@ const REQUESTS = {
   },
 } as const;
 
-/** For every start and every change of the port: bearers and addresses are new then. */
-export async function reconcileLocalManagedMcpRuntimeEntries(config: ServerConfig): Promise<void> {
+const workOf = perConfigState(() => new RunningCalls());
+
+/**
+ * Bearers and addresses are new with each start: for that, and for whatever of the vault or the workspaces becomes
+ * known later. Answers the entries that have changed.
+ */
+export async function reconcileLocalManagedMcpRuntimeEntries(
+  config: ServerConfig,
+): Promise<{ workspaceId: string; name: string }[]> {
   const records = await withVaultRead(config, ({ connections }) => Object.values(connections));
   const known = new Set(config.workspaces.map(({ id }) => id));
+  const changed = [];
   for (const { workspaceId, name, enabled } of records) {
-    if (known.has(workspaceId)) await writeManagedRuntimeEntry(config, workspaceId, name, enabled);
+    if (!known.has(workspaceId)) continue;
+    if (await writeManagedRuntimeEntry(config, workspaceId, name, enabled))
+      changed.push({ workspaceId, name });
   }
+  return changed;
 }
 
 export async function handleLocalManagedMcpGateway(
@@ -47,7 +60,7 @@ export async function handleLocalManagedMcpGateway(
   // There are no sessions to end, and no messages of our own to stream.
   if (request.method !== "POST") return new Response(null, { status: 405, headers: { allow: "POST" } });
 
-  const server = createGatewayServer(config, workspaceId, name);
+  const server = createGatewayServer(config, workspaceId, name, request.signal);
   const transport = new WebStandardStreamableHTTPServerTransport({
     enableJsonResponse: true,
     enableDnsRebindingProtection: true,
@@ -71,20 +84,33 @@ export function authorizeLocalManagedMcpGateway(
   return token !== undefined && equalSecrets(token, gatewayToken(config, workspaceId, name));
 }
 
-function createGatewayServer(config: ServerConfig, workspaceId: string, name: string): Server {
+function createGatewayServer(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  disconnected: AbortSignal,
+): Server {
+  const work = workOf(config);
+  const keyOf = (id: unknown) => JSON.stringify([workspaceId, name, id]);
   const server = new Server(
     { name: `tidewell-local-${name}`, version: "1.0.0" },
     { capabilities: { tools: {} } },
   );
+  // It comes as a request of its own, after the one that it means.
+  server.setNotificationHandler(CancelledNotificationSchema, ({ params }) => {
+    work.cancel(keyOf(params.requestId));
+  });
   // As the handler of one method, it would have the library check results and drop what that doesn't know.
-  server.fallbackRequestHandler = async ({ method, params }) => {
+  server.fallbackRequestHandler = async ({ id, method, params }) => {
     if (method !== "tools/list" && method !== "tools/call") {
       throw new GatewayError("Method not found", ErrorCode.MethodNotFound);
     }
+    const call = work.begin(keyOf(id), disconnected);
     try {
       const operation = {
         connection: await enterpriseConnection(config, workspaceId, name),
         redirectUri: localManagedMcpCallbackUrl(config),
+        signal: call.signal,
       };
       if (method === "tools/list") return { tools: await enterpriseClient().listTools(operation) };
       const { name: toolName, arguments: input } = params ?? {};
@@ -97,6 +123,8 @@ function createGatewayServer(config: ServerConfig, workspaceId: string, name: st
       const { reason, signedOut, failed } = REQUESTS[method];
       const isSignedOut = await markReconnectWhenCredentialIsGone(config, workspaceId, name, error, reason);
       throw new GatewayError(isSignedOut ? signedOut : failed, ErrorCode.InternalError);
+    } finally {
+      call.end();
     }
   };
   return server;

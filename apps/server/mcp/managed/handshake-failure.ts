@@ -4,9 +4,11 @@ import {
   EnterpriseMcpAnswerError,
   EnterpriseMcpClientError,
   type EnterpriseMcpDiagnosticEvent,
+  EnterpriseMcpSignInError,
+  isOutage,
 } from "@tidewell/enterprise-mcp-client";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { causesOf } from "../../platform/http/network-failure.ts";
 import { LocalManagedMcpPrivateUrlError } from "./egress-guard.ts";
 
 const EXTERNAL_PHASES = new Set<string | null>([
@@ -27,8 +29,8 @@ const NETWORK_CODES = new Set([
   "ETIMEDOUT",
   "UND_ERR_CONNECT_TIMEOUT",
   "UND_ERR_HEADERS_TIMEOUT",
+  "UND_ERR_SOCKET",
 ]);
-const MAX_CAUSES = 6;
 
 /** Nothing when the failure has to pass unchanged. */
 export function externalHandshakeApiError(
@@ -36,15 +38,35 @@ export function externalHandshakeApiError(
   diagnostics: readonly EnterpriseMcpDiagnosticEvent[],
 ): ApiError | undefined {
   if (!(failure instanceof EnterpriseMcpClientError)) return undefined;
+  if (failure.cause instanceof EnterpriseMcpSignInError) return signInApiError(failure.cause);
   if (failure.cause instanceof AggregateError || failure.requestPhase === null) return undefined;
   if (HANDSHAKE_FAILURES.get(failure.code) !== failure.operationPhase) return undefined;
   const request = lastHandshakeRequestDiagnostic(diagnostics);
   if (request?.outcome !== "failed" || !hasConcreteRequestCause(failure, request)) return undefined;
+  return connectionFailed();
+}
+
+/** Whether the provider was away, which says nothing about the credential. */
+export function wasOutage(diagnostics: readonly EnterpriseMcpDiagnosticEvent[]): boolean {
+  const last = diagnostics.findLast(({ outcome }) => outcome !== "started");
+  return last?.outcome === "failed" && isOutage(last.httpStatus);
+}
+
+function connectionFailed(): ApiError {
   return new ApiError(
     502,
     "managed_mcp_connection_failed",
     "TideWell could not connect to this MCP server. Check its OAuth settings and availability, then try again.",
   );
+}
+
+function signInApiError({ reason }: EnterpriseMcpSignInError): ApiError {
+  if (reason === "refused") return connectionFailed();
+  if (reason === "ended") {
+    return new ApiError(400, "managed_mcp_oauth_state_invalid", "OAuth state is invalid or expired");
+  }
+  const message = "OAuth callback does not come from the authorization server that was asked";
+  return new ApiError(400, "managed_mcp_oauth_callback_invalid", message);
 }
 
 function lastHandshakeRequestDiagnostic(
@@ -60,28 +82,13 @@ function hasConcreteRequestCause(
   failure: EnterpriseMcpClientError,
   { httpStatus }: EnterpriseMcpDiagnosticEvent,
 ): boolean {
-  const causes = errorCauseChain(failure);
+  const causes = causesOf(failure.cause);
   if (httpStatus === undefined) return causes.some(isNetworkFailure);
   return (
     httpStatus >= 400 &&
     httpStatus <= 599 &&
     causes.some((cause) => cause instanceof EnterpriseMcpAnswerError)
   );
-}
-
-function errorCauseChain(failure: EnterpriseMcpClientError): unknown[] {
-  const chain: unknown[] = [];
-  let link = failure.cause;
-  while (link !== undefined && link !== null && chain.length < MAX_CAUSES && !chain.includes(link)) {
-    chain.push(link);
-    link = causeOf(link);
-  }
-  return chain;
-}
-
-function causeOf(link: unknown): unknown {
-  if (!isRecord(link)) return undefined;
-  return link.cause ?? (isRecord(link.data) ? link.data.cause : undefined);
 }
 
 function isNetworkFailure(cause: unknown): boolean {

@@ -3,8 +3,8 @@ import { describe, expect, test } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { createPersistence } from "./persistence.ts";
-import { connectionKey, getLocalManagedMcpConnection, withVaultMutation } from "./vault.ts";
-import type { ManagedMcpConnection } from "./vault-records.ts";
+import { getLocalManagedMcpConnection, withVaultMutation } from "./vault.ts";
+import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
 
 const tokens = { access_token: "t", token_type: "Bearer" };
 const clientInformation = { client_id: "dynamic" };

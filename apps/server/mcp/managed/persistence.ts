@@ -119,23 +119,24 @@ export function createPersistence(
         }),
     },
     authorizations: {
-      async begin({ context, id, codeVerifier, expiresAt, clientRegistrationRevision }) {
+      async begin({ context, id, ...pending }) {
         const key = await storageKey(context, id);
         await change(context, (record) => {
           pruneExpired(record);
-          record.authorizations[key] = {
-            ...{ revision: randomUUID(), expiresAt, codeVerifier },
-            ...(clientRegistrationRevision !== undefined && { clientRegistrationRevision }),
-          };
+          record.authorizations[key] = { revision: randomUUID(), ...pending };
         });
       },
       async load({ context, id }) {
         const key = await storageKey(context, id);
         const pending = await read(context, (record) => record.authorizations[key]);
         if (!pending) return undefined;
-        const { codeVerifier, ...handle } = pending;
-        return { handle: { id, ...handle }, codeVerifier };
+        const { codeVerifier, clientInformation, ...handle } = pending;
+        return { handle: { id, ...handle }, codeVerifier, clientInformation };
       },
+      isAwaited: ({ context, clientRegistrationRevision: revision }) =>
+        read(context, ({ authorizations }) =>
+          Object.values(authorizations).some((one) => one.clientRegistrationRevision === revision),
+        ),
       async invalidate({ context, id }) {
         const key = await storageKey(context, id);
         await change(context, (record) => void delete record.authorizations[key]);

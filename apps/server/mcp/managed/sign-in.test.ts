@@ -6,6 +6,7 @@ import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
+import { launchFingerprint } from "../apps/leases.ts";
 import {
   createLocalManagedMcpConnection,
   deleteLocalManagedMcp,
@@ -16,8 +17,16 @@ import {
 } from "./connections.ts";
 import { handleLocalManagedMcpGateway, reconcileLocalManagedMcpRuntimeEntries } from "./gateway.ts";
 import { runtimeConfig } from "./gateway-entry.ts";
-import { completeLocalManagedMcpAuthorization, startLocalManagedMcpAuthorization } from "./sign-in.ts";
-import { getLocalManagedMcpConnection, withVaultMutation } from "./vault.ts";
+import {
+  completeLocalManagedMcpAuthorization,
+  endCutOffStarts,
+  startLocalManagedMcpAuthorization,
+} from "./sign-in.ts";
+import {
+  getLocalManagedMcpConnection,
+  listLocalManagedMcpConnectionsSafe,
+  withVaultMutation,
+} from "./vault.ts";
 
 const WORKSPACE = "ws_1";
 const COULD_NOT_CONNECT = {
@@ -146,6 +155,30 @@ describe("signing in", () => {
     });
   });
 
+  test("an outage takes nothing from a connection that works", async () => {
+    const { cloud, config } = await signedIn();
+    cloud.control("fail", { path: "/mcp", times: 0 });
+    await expect(begin(config)).rejects.toMatchObject(COULD_NOT_CONNECT);
+    expect(await connection(config)).toMatchObject({
+      ...{ status: "connected", hasCredential: true, lastError: null },
+    });
+    cloud.control("release");
+    cloud.control("fail", { path: "/mcp", status: 403 });
+    await expect(begin(config)).rejects.toMatchObject(COULD_NOT_CONNECT);
+    expect(await connection(config)).toMatchObject({ status: "reconnect_required" });
+  });
+
+  test("what a server was preparing when it ended is no longer under way at the next start", async () => {
+    const { config } = await signedIn();
+    await add(config, { name: "other" });
+    await withVaultMutation(config, ({ connections }) => {
+      for (const record of Object.values(connections)) record.status = "connecting";
+    });
+    await endCutOffStarts(config);
+    const { connections } = await listLocalManagedMcpConnectionsSafe(config, WORKSPACE);
+    expect(connections.map(({ status }) => status)).toEqual(["connected", "needs_auth"]);
+  });
+
   test("a provider that can't be reached, or hides in a private network, is one as well", async () => {
     const config = serverHome();
     await add(config, { serverUrl: "http://127.0.0.1:1/mcp" });
@@ -239,6 +272,32 @@ describe("the gateway", () => {
     expect(await connection(config)).toMatchObject({ status: "connected" });
   });
 
+  test("ends a call that the engine takes back, and no other", async () => {
+    const { cloud, config } = await signedIn();
+    const [engine, other] = [await engineClient(config), await engineClient(config)];
+    cloud.control("hold", { path: "/mcp", rpc: "tools/call", times: 0 });
+    const caller = new AbortController();
+    const call = engine.callTool(CALL, undefined, { signal: caller.signal });
+    const listed = other.listTools();
+    await expect.poll(() => cloud.calls.some(({ rpc }) => rpc === "tools/call")).toBe(true);
+    await listed;
+    caller.abort();
+    await expect(call).rejects.toThrow();
+    await expect.poll(() => cloud.calls.some(({ rpc }) => rpc === "notifications/cancelled")).toBe(true);
+    cloud.control("release");
+    expect((await other.callTool(CALL)).content).toMatchObject([{ text: "hi" }]);
+  });
+
+  test("answers also where the provider's result can't be passed on", async () => {
+    const { cloud, config } = await signedIn();
+    const engine = await engineClient(config);
+    const nested = `${"[".repeat(10_000)}${"]".repeat(10_000)}`;
+    const body = `{"jsonrpc":"2.0","id":"$id","result":{"content":${nested}}}`;
+    const headers = { "content-type": "application/json" };
+    cloud.control("fail", { path: "/mcp", rpc: "tools/call", status: 200, headers, body });
+    await expect(engine.callTool(CALL)).rejects.toThrow("Review the tool input or provider response");
+  });
+
   test("tells the engine when the sign-in is lost, and the user keeps the reason", async () => {
     const { cloud, config } = await signedIn();
     const engine = await engineClient(config);
@@ -280,17 +339,25 @@ describe("the gateway", () => {
   });
 });
 
-test("an App's identity changes with the account, and only the gateway address has one", async () => {
-  const { config } = await signedIn();
+test("an App's launch is bound to the credential, and only the gateway address has one", async () => {
+  const { cloud, config } = await signedIn();
   const { url } = runtimeConfig(config, WORKSPACE, "notes", true);
-  const identity = await localManagedMcpAppIdentity(config, WORKSPACE, "notes", url);
-  expect(identity).toMatchObject({ credentialRevision: expect.any(String), enabled: true });
+  const identity = () => localManagedMcpAppIdentity(config, WORKSPACE, "notes", url);
+  const connections = { hostNamePrefix: "app-host-", credentialRevision: async () => null };
+  const fingerprint = () =>
+    launchFingerprint({ serverConfig: config, workspaceId: WORKSPACE, connections }, "notes", { url });
+  const [before, bound] = [await identity(), await fingerprint()];
+  expect(before).toMatchObject({ credentialRevision: expect.any(String), enabled: true });
   expect(await localManagedMcpAppIdentity(config, WORKSPACE, "notes", `${url}/`)).toBeNull();
-  await disconnectLocalManagedMcp(config, WORKSPACE, "notes");
-  await complete(config, await begin(config));
-  const next = await localManagedMcpAppIdentity(config, WORKSPACE, "notes", url);
-  expect(next?.credentialRevision).not.toBe(identity?.credentialRevision);
-  expect(next?.registrationRevision).toBe(identity?.registrationRevision);
+
+  const engine = await engineClient(config);
+  expect(await fingerprint()).toBe(bound);
+  cloud.control("revoke", { access: true });
+  await engine.listTools();
+  const after = await identity();
+  expect(after?.credentialRevision).not.toBe(before?.credentialRevision);
+  expect(after?.registrationRevision).toBe(before?.registrationRevision);
+  expect(await fingerprint()).not.toBe(bound);
 });
 
 interface Answer {

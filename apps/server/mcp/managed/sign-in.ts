@@ -4,7 +4,7 @@ import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { type ConnectionReference, setStatus, updateConnectionStatus } from "./connection-status.ts";
 import { localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
-import { externalHandshakeApiError } from "./handshake-failure.ts";
+import { externalHandshakeApiError, wasOutage } from "./handshake-failure.ts";
 import { createAuthorizationState, verifyAuthorizationState } from "./oauth-state.ts";
 import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
 import {
@@ -55,8 +55,39 @@ export async function startLocalManagedMcpAuthorization(
   } catch (error) {
     const failure = externalHandshakeApiError(error, diagnostics);
     const message = failure?.message ?? "Connection failed";
-    await updateConnectionStatus(config, reference, "reconnect_required", message);
+    await withVaultMutation(config, (vault) => {
+      const record = requireConnection(vault, workspaceId, name, connectionId);
+      if (record.credential && wasOutage(diagnostics)) setStatus(record, "connected");
+      else setStatus(record, "reconnect_required", message);
+    });
     throw failure ?? error;
+  }
+}
+
+/** For the start of a server: what the one before was preparing when it ended comes to nothing. */
+export function endCutOffStarts(config: ServerConfig): Promise<boolean> {
+  return withVaultMutation(
+    config,
+    ({ connections }) => {
+      const cutOff = Object.values(connections).filter(({ status }) => status === "connecting");
+      for (const record of cutOff) setStatus(record, record.credential ? "connected" : "needs_auth");
+      return cutOff.length > 0;
+    },
+    Boolean,
+  );
+}
+
+/** A person who was refused has come back all the same. Any other error may be about our client itself. */
+export async function noteRefusedSignIn(config: ServerConfig, state: string, error: string): Promise<void> {
+  if (error !== "access_denied") return;
+  try {
+    const { workspaceId, name } = await verifyAuthorizationState(config, state);
+    const pendingKey = vaultHmac(await vaultKey(config), state);
+    await withVaultMutation(config, (vault) => {
+      delete requireConnection(vault, workspaceId, name).authorizations[pendingKey];
+    });
+  } catch {
+    // Whoever sent this began no sign-in here.
   }
 }
 
@@ -95,7 +126,10 @@ async function complete(
       await writeManagedRuntimeEntry(config, workspaceId, name, true);
     } catch (error) {
       const failure = externalHandshakeApiError(error, diagnostics);
-      await markFailedSignIn(config, before, failure?.message ?? "Authorization failed");
+      // An answer that no sign-in waits for changes nothing.
+      if (failure?.status !== 400) {
+        await markFailedSignIn(config, before, failure?.message ?? "Authorization failed");
+      }
       throw failure ?? error;
     }
   }

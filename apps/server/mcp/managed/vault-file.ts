@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord, isText } from "../../platform/base/util.ts";
+import { isRecord, isText, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/engine-config.ts";
 import type {
@@ -17,7 +17,8 @@ import type {
 
 export interface VaultFileState {
   bytes: Buffer;
-  envelope: VaultEnvelope;
+  /** Absent when the file is damaged. */
+  envelope?: VaultEnvelope;
   /** Absent in files of the first form, which were the envelope alone. */
   index?: Record<string, ManagedMcpVaultIndexEntry>;
   lastRecovery?: ManagedMcpVaultRecovery;
@@ -47,16 +48,14 @@ export async function readVaultFileState(path: string): Promise<VaultFileState |
     throw error;
   });
   if (!bytes) return undefined;
-  const file: unknown = JSON.parse(bytes.toString("utf8"));
+  const file = parseJsonOrNothing(bytes.toString("utf8"));
   if (isVaultEnvelope(file)) return { bytes, envelope: file };
-  if (!isRecord(file) || file.schemaVersion !== 2 || !isVaultEnvelope(file.vault)) {
-    throw new Error("The local managed MCP vault envelope is invalid.");
-  }
+  if (!isRecord(file) || file.schemaVersion !== 2) return { bytes };
   return {
     bytes,
-    envelope: file.vault,
+    envelope: isVaultEnvelope(file.vault) ? file.vault : undefined,
     index: acceptedIndex(file.index),
-    ...(isVaultRecovery(file.lastRecovery) && { lastRecovery: file.lastRecovery }),
+    lastRecovery: isVaultRecovery(file.lastRecovery) ? file.lastRecovery : undefined,
   };
 }
 

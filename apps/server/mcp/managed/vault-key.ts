@@ -8,16 +8,33 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 const KEY_BYTES = 32;
 const UNAVAILABLE = "managed_mcp_secure_storage_unavailable";
 
-const resolvedKeys = perConfigState((): { key?: Promise<Buffer> } => ({}));
+interface KeyState {
+  key?: Promise<Buffer>;
+  wasMissing: boolean;
+  onFound: () => void;
+}
+
+const keyStates = perConfigState((): KeyState => ({ wasMissing: false, onFound: () => {} }));
 
 /** A copy of the key. All who ask share one resolution; after a failure the next one tries again. */
 export async function vaultKey(config: ServerConfig): Promise<Buffer> {
-  const resolved = resolvedKeys(config);
-  resolved.key ??= resolveVaultKey(config).catch((error) => {
-    delete resolved.key;
+  const state = keyStates(config);
+  state.key ??= resolveVaultKey(config).catch((error) => {
+    delete state.key;
+    state.wasMissing = true;
     throw error;
   });
-  return Buffer.from(await resolved.key);
+  const key = await state.key;
+  if (state.wasMissing) {
+    state.wasMissing = false;
+    state.onFound();
+  }
+  return Buffer.from(key);
+}
+
+/** Called when the key can be had after all: secure storage may be locked when the server starts. */
+export function onVaultKeyFound(config: ServerConfig, listener: () => void): void {
+  keyStates(config).onFound = listener;
 }
 
 export function isKeyUnavailable(error: unknown): boolean {

@@ -19,6 +19,8 @@ export interface ManagedMcpPendingAuthorization {
   expiresAt: number;
   codeVerifier: string;
   clientRegistrationRevision?: string;
+  /** The client that it began with. */
+  clientInformation?: EnterpriseMcpClientRegistration["clientInformation"];
 }
 
 export interface ManagedMcpConnection {
@@ -83,4 +85,9 @@ export interface ManagedMcpConnectionList {
 export interface ManagedMcpVaultInspection {
   status: "absent" | "unreadable" | "secure-storage-unavailable" | "recovered" | "ok";
   recovery: ManagedMcpVaultRecovery | null;
+}
+
+/** The length keeps "a" + "bc" and "ab" + "c" apart. */
+export function connectionKey(workspaceId: string, name: string): string {
+  return `${workspaceId.length}:${workspaceId}${name}`;
 }

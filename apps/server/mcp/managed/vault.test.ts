@@ -7,7 +7,6 @@ import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../pla
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { runtimeConfig } from "./gateway-entry.ts";
 import {
-  connectionKey,
   getLocalManagedMcpConnection,
   inspectLocalManagedMcpVault,
   listLocalManagedMcpConnectionsSafe,
@@ -15,7 +14,7 @@ import {
   withVaultRead,
 } from "./vault.ts";
 import { vaultPath } from "./vault-file.ts";
-import type { ManagedMcpConnection } from "./vault-records.ts";
+import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
 
 const WORKSPACE = "ws_managed";
 const BACKUP = "local-managed-mcp-vault.json.tidewell-backup-";
@@ -156,13 +155,34 @@ test("an older file without an index is read; under another key its gateway entr
   expect((await readRuntimeOpencodeConfig(config, WORKSPACE)).mcp).toEqual({ plain });
 });
 
-test.each(["{broken", '{"schemaVersion":3}'])("a damaged file (%s) is left to a person", async (text) => {
+test("a damaged file is set aside, and its connections go on as far as they can be read", async () => {
   const { config } = vaultHome();
-  await store(config);
-  writeFileSync(vaultPath(config), text);
-  await expect(withVaultMutation(config, () => {})).rejects.toThrow();
-  expect(await inspectLocalManagedMcpVault(config)).toEqual({ status: "unreadable", recovery: null });
-  expect(readFileSync(vaultPath(config), "utf8")).toBe(text);
+  await store(config, signedIn("notes"));
+  const path = vaultPath(config);
+  const cut = JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), vault: { data: "cut" } });
+  const entries = { gone: runtimeConfig(config, WORKSPACE, "gone", true) };
+  await writeRuntimeOpencodeConfig(config, WORKSPACE, () => ({ mcp: entries }));
+  for (const [text, names] of [
+    [cut, ["notes"]],
+    ["{broken", []],
+    ["", []],
+  ] as const) {
+    writeFileSync(path, text);
+    expect(await inspectLocalManagedMcpVault(config)).toEqual({ status: "unreadable", recovery: null });
+    const list = await listLocalManagedMcpConnectionsSafe(restarted(config), WORKSPACE);
+    expect(list).toMatchObject({ available: true, recovery: { reason: "vault_damaged" } });
+    expect(list.connections.map(({ name, status }) => [name, status])).toEqual(
+      names.map((name) => [name, "reconnect_required"]),
+    );
+    expect(readFileSync(join(dirname(path), list.recovery?.quarantinedTo ?? ""), "utf8")).toBe(text);
+  }
+  expect((await readRuntimeOpencodeConfig(config, WORKSPACE)).mcp).toEqual({});
+
+  writeFileSync(path, "{broken");
+  const locked = restarted(config, () => Promise.reject(new Error("locked")));
+  expect(await withVaultMutation(locked, () => false, Boolean)).toBe(false);
+  expect(existsSync(path)).toBe(false);
+  expect(filesOf(config).filter((name) => name.startsWith(BACKUP))).toHaveLength(4);
 });
 
 test("changes run one after another, and a failed one changes nothing", async () => {

@@ -7,7 +7,7 @@ import { canonicalPath, realTarget } from "./contain.ts";
 import { ApiError } from "./errors.ts";
 import { KeyedChain } from "./keyed-chain.ts";
 import { fileTooLarge, ifMissing, notRegularFile, readBoundedRegularFile } from "./read-file.ts";
-import { ensureDir } from "./util.ts";
+import { ensureDir, exists } from "./util.ts";
 
 export interface AtomicWriteOptions {
   /** Permission bits from the first byte on; without them an existing file keeps its own. */
@@ -151,4 +151,12 @@ function decodeExactly(path: string, bytes: Buffer): string {
 
 function isSame(before: Buffer | undefined, now: Buffer | undefined): boolean {
   return before === undefined || now === undefined ? before === now : before.equals(now);
+}
+
+/** The wanted path, or one beside it that nothing has yet: two backups within a second must not replace each other. */
+export async function freeBackupPath(wanted: string): Promise<string> {
+  for (let copy = 1; ; copy++) {
+    const path = copy === 1 ? wanted : `${wanted}-${copy}`;
+    if (!(await exists(path))) return path;
+  }
 }

@@ -1,4 +1,5 @@
 // What the name of a file says of its content, and how a download carries the name.
+import { lookup } from "mime-types";
 
 export type Preview =
   "markdown" | "sheet" | "slides" | "document" | "image" | "pdf" | "html" | "code" | "text" | "external";
@@ -8,31 +9,10 @@ const TEXT = extensions(
   "cpp cs dart ex exs go graphql h hpp java kt kts lua php prisma py rb rs sh sql svelte swift vue zig txt log",
 );
 
-const OFFICE = "application/vnd.openxmlformats-officedocument";
-
-const CONTENT_TYPES = new Map([
-  ["html", "text/html; charset=utf-8"],
-  ["htm", "text/html; charset=utf-8"],
-  ["svg", "image/svg+xml"],
-  ["png", "image/png"],
-  ["jpg", "image/jpeg"],
-  ["jpeg", "image/jpeg"],
-  ["gif", "image/gif"],
-  ["webp", "image/webp"],
-  ["pdf", "application/pdf"],
-  ["docx", `${OFFICE}.wordprocessingml.document`],
-  ["csv", "text/csv; charset=utf-8"],
-  ["tsv", "text/tab-separated-values; charset=utf-8"],
-  ["xlsx", `${OFFICE}.spreadsheetml.sheet`],
-  ["xls", "application/vnd.ms-excel"],
-  ["ods", "application/vnd.oasis.opendocument.spreadsheet"],
-  ["pptx", `${OFFICE}.presentationml.presentation`],
-  ["ppt", "application/vnd.ms-powerpoint"],
-  ["pptm", "application/vnd.ms-powerpoint.presentation.macroEnabled.12"],
-  ["potx", `${OFFICE}.presentationml.template`],
-  ["pot", "application/vnd.ms-powerpoint"],
-  ["odp", "application/vnd.oasis.opendocument.presentation"],
-]);
+/** Whose contents have a type of their own here. */
+const TYPED = extensions(
+  "html htm svg png jpg jpeg gif webp pdf docx csv tsv xlsx xls ods pptx ppt pptm potx pot odp",
+);
 
 const PREVIEWS: [Preview, ReadonlySet<string>][] = [
   ["markdown", extensions("md markdown mdx mmd")],
@@ -59,8 +39,10 @@ export function isSupportedWorkspaceTextFilePath(path: string): boolean {
 
 export function contentTypeForPath(path: string): string {
   const extension = extensionOf(path);
-  const known = CONTENT_TYPES.get(extension);
-  return known ?? (TEXT.has(extension) ? "text/plain; charset=utf-8" : "application/octet-stream");
+  const type = TYPED.has(extension) && lookup(extension);
+  if (TEXT.has(extension)) return `${type || "text/plain"}; charset=utf-8`;
+  // The library writes this one in small letters.
+  return type ? type.replace("macroenabled", "macroEnabled") : "application/octet-stream";
 }
 
 /** Which viewer fits. */

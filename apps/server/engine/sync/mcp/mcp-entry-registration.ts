@@ -3,6 +3,7 @@
 import { sleep } from "../../../platform/base/deadline.ts";
 import { envNumber } from "../../../platform/base/env.ts";
 import { isRecord } from "../../../platform/base/util.ts";
+import { withoutOrigin } from "../../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";
 import { isSessionBusy } from "../../calls/session-state.ts";
@@ -24,7 +25,7 @@ export interface McpEntryDelivery {
   workspace: WorkspaceInfo;
   target: EngineTarget;
   name: string;
-  /** As stored; the engine gets it unchanged. */
+  /** As stored. */
   mcpConfig: unknown;
   signal?: AbortSignal;
 }
@@ -105,7 +106,7 @@ async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<Engine
 }
 
 function postMcpEntry({ target, name, mcpConfig, signal }: McpEntryDelivery): Promise<EngineAnswer> {
-  const body = { name, config: mcpConfig };
+  const body = { name, config: withoutOrigin(mcpConfig) };
   return callEngine(target, "/mcp", { method: "POST", body, timeoutMs: POST_TIMEOUT_MS, signal });
 }
 

@@ -56,6 +56,13 @@ function interactionBootstrap() {
     lastClickAt = NEVER;
     postToPort(ownPort, { id, approved });
   });
+  // The document has no address of its own: a link to a place in it would open the sandbox page in its stead.
+  listen(window, "click", (event) => {
+    const link = event.composedPath().find((target) => target.matches?.("a[href^='#'], area[href^='#']"));
+    if (!link || event.defaultPrevented) return;
+    event.preventDefault();
+    window.location.hash = link.getAttribute("href");
+  });
   startPort(ownPort);
   window.parent.postMessage({ method: "tidewell/interaction-ready" }, "*", [proxyPort]);
 }

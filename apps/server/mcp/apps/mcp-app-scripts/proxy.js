@@ -31,7 +31,10 @@
   );
 
   function findHostOrigin() {
-    if (window.top === window) throw new Error("Invalid MCP App sandbox embedding context.");
+    // An App that frames this page itself, to have a policy of its choice, gives it an origin like its own.
+    if (window.top === window || window.origin === "null") {
+      throw new Error("Invalid MCP App sandbox embedding context.");
+    }
     const declared = new URLSearchParams(window.location.search).get("hostOrigin");
     const referrer = document.referrer && new URL(document.referrer).origin;
     if (declared && referrer && declared !== referrer) {

@@ -1,7 +1,9 @@
 // Asks the cloud's endpoint itself for the tools that the agent needs. When it can't be reached this way, the
 // engine's own connection may still be good, so that alone says nothing against the entry.
+import { discard, INITIALIZED, introduction, limitAnswers, McpExchange } from "@tidewell/mcp-exchange";
 import { errorMessage } from "../../../platform/base/errors.ts";
 import { hashToken, isRecord, nonBlank } from "../../../platform/base/util.ts";
+import { externalFetch } from "../../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {
   type CloudMcpDesiredConfig,
@@ -18,12 +20,8 @@ import { authorizationHeader, redactedTextOrNull } from "../entry/desired-config
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
 import { failure } from "../failures.ts";
 import { describeTransportError } from "../transport-error.ts";
-import {
-  jsonRpcMessage,
-  type McpJsonRpcAnswer,
-  mcpJsonRpcPost,
-  toolNamesFromMcpPayload,
-} from "./probe-transport.ts";
+import { withCloudEndpointProbeTimeout } from "./probe-limits.ts";
+import { jsonRpcMessage, readMcpJsonRpcPayload, toolNamesFromMcpPayload } from "./probe-transport.ts";
 
 export interface DirectProbeInput {
   serverConfig: ServerConfig;
@@ -33,18 +31,17 @@ export interface DirectProbeInput {
   desiredRevision: string;
 }
 
+interface Answer {
+  response: Response;
+  payload: unknown;
+}
+
 const INITIALIZE = {
-  id: 1,
-  jsonrpc: "2.0",
-  method: "initialize",
-  params: {
-    capabilities: {},
-    clientInfo: { name: "tidewell-server-cloud-mcp-health", version: "1.0.0" },
-    protocolVersion: "2025-06-18",
-  },
+  ...{ id: 1, jsonrpc: "2.0", method: "initialize" },
+  params: introduction("tidewell-server-cloud-mcp-health", "2025-06-18"),
 };
-const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
 const LIST_TOOLS = { id: 2, jsonrpc: "2.0", method: "tools/list", params: {} };
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 const flights = new Map<string, Promise<DirectCloudToolsProbe>>();
 
@@ -77,23 +74,15 @@ export async function readDirectCloudTools(config: CloudMcpDesiredConfig): Promi
     const details = { endpoint, authorizationPresent: authorization !== undefined };
     return probe.failed({ ...CLOUD_MCP_FAILURES.probeConfigUnusable, details });
   }
-  const headers = {
-    accept: "application/json, text/event-stream",
-    authorization,
-    "content-type": "application/json",
-  };
   try {
-    const opened = await probe.step("initialize", () => mcpJsonRpcPost({ url, headers, body: INITIALIZE }));
+    const fetch = limitAnswers(externalFetch, MAX_ANSWER_BYTES);
+    const exchange = new McpExchange({ url, fetch, headers: { authorization } });
+    const opened = await probe.ask("initialize", exchange, INITIALIZE);
     if (!opened.response.ok) return probe.refused(opened, CLOUD_MCP_FAILURES.probeInitializeFailed);
     probe.noteServer(opened);
-
-    const session = { ...headers, ...sessionHeaders(opened.response.headers) };
-    await probe.step("initialized_notice", () =>
-      mcpJsonRpcPost({ url, headers: session, body: INITIALIZED }),
-    );
-    const listed = await probe.step("tools_list", () =>
-      mcpJsonRpcPost({ url, headers: session, body: LIST_TOOLS }),
-    );
+    exchange.join(opened.response);
+    await probe.ask("initialized_notice", exchange, INITIALIZED);
+    const listed = await probe.ask("tools_list", exchange, LIST_TOOLS);
     if (!listed.response.ok) return probe.refused(listed, CLOUD_MCP_FAILURES.probeToolsListFailed);
     const { names, error } = toolNamesFromMcpPayload(listed.payload);
     if (!names) {
@@ -154,14 +143,17 @@ class Probe {
     this.endpoint = redactedTextOrNull(url);
   }
 
-  async step(
-    step: DirectProbeStep["step"],
-    send: () => Promise<McpJsonRpcAnswer>,
-  ): Promise<McpJsonRpcAnswer> {
+  async ask(step: DirectProbeStep["step"], exchange: McpExchange, message: object): Promise<Answer> {
     const start = performance.now();
     const latencyMs = () => Math.round(performance.now() - start);
     try {
-      const answer = await send();
+      const answer = await withCloudEndpointProbeTimeout(async (signal) => {
+        const response = await exchange.post(message, signal);
+        if ("id" in message) return { response, payload: await readMcpJsonRpcPayload(response) };
+        // Nothing is waited for after a notice, not even the end of a stream that was opened for it.
+        discard(response);
+        return { response, payload: null };
+      });
       const { ok, status } = answer.response;
       this.#steps.push({ step, ok, httpStatus: status, latencyMs: latencyMs() });
       return answer;
@@ -171,7 +163,7 @@ class Probe {
     }
   }
 
-  noteServer({ response, payload }: McpJsonRpcAnswer): void {
+  noteServer({ response, payload }: Answer): void {
     const result = jsonRpcMessage(payload)?.result;
     const { protocolVersion, serverInfo } = isRecord(result) ? result : {};
     this.#server = {
@@ -194,7 +186,7 @@ class Probe {
     };
   }
 
-  refused({ response, payload }: McpJsonRpcAnswer, other: CloudMcpFailureInput): DirectCloudToolsProbe {
+  refused({ response, payload }: Answer, other: CloudMcpFailureInput): DirectCloudToolsProbe {
     const { status } = response;
     const details = { endpoint: this.endpoint, status, response: payload };
     if (status === 401) return this.failed({ ...CLOUD_MCP_FAILURES.probeUnauthorized, details });
@@ -223,13 +215,4 @@ class Probe {
       steps: this.#steps,
     };
   }
-}
-
-function sessionHeaders(opened: Headers): Record<string, string> {
-  const headers: Record<string, string> = {};
-  for (const name of ["mcp-session-id", "mcp-protocol-version"]) {
-    const value = opened.get(name);
-    if (value !== null) headers[name] = value;
-  }
-  return headers;
 }

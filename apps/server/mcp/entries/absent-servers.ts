@@ -1,0 +1,104 @@
+// Remote MCP servers that were away when the engine looked for them. It never looks again by itself, so it is given
+// their entries once more as soon as they answer.
+import { discard } from "@tidewell/mcp-exchange";
+import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
+import { deadlineSignal } from "../../platform/base/deadline.ts";
+import { isRecord } from "../../platform/base/util.ts";
+import { externalFetch } from "../../platform/http/transports.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { readRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
+import { createLocalManagedMcpGuardedFetch } from "../managed/egress-guard.ts";
+import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
+import { getLocalManagedMcpConnection } from "../managed/vault.ts";
+import { pushMcpEntry } from "./engine-clients.ts";
+
+interface AbsentServer {
+  workspaceId: string;
+  name: string;
+}
+
+const FIRST_PAUSE_MS = 1000;
+const MAX_PAUSE_MS = 30_000;
+/** For one that answers, but not so that the engine can use it. */
+const MAX_PAUSE_AT_FAULT_MS = 10 * 60_000;
+const ANSWER_MS = 5000;
+
+const guardedFetch = createLocalManagedMcpGuardedFetch();
+
+export class AbsentMcpServers {
+  readonly #config: ServerConfig;
+  readonly #engineMcpState: EngineMcpServerState;
+  /** By workspace and name, when to ask next and how long to wait after that. */
+  readonly #waiting = new Map<string, { askAt: number; pauseMs: number }>();
+  #timer: NodeJS.Timeout | undefined;
+  #round: Promise<unknown> | undefined;
+
+  constructor(config: ServerConfig, engineMcpState: EngineMcpServerState) {
+    this.#config = config;
+    this.#engineMcpState = engineMcpState;
+  }
+
+  start(): void {
+    const look = () => {
+      this.#round ??= this.#askAll().finally(() => {
+        this.#round = undefined;
+      });
+    };
+    this.#timer = setInterval(look, FIRST_PAUSE_MS).unref();
+  }
+
+  stop(): void {
+    clearInterval(this.#timer);
+  }
+
+  async #askAll(): Promise<void> {
+    const failed = [...this.#failedEntries()];
+    const keys = new Set(failed.map(keyOf));
+    for (const key of this.#waiting.keys()) if (!keys.has(key)) this.#waiting.delete(key);
+    const now = performance.now();
+    const due = failed.filter((server) => (this.#waiting.get(keyOf(server))?.askAt ?? 0) <= now);
+    await Promise.all(due.map((server) => this.#ask(server)));
+  }
+
+  /** By the engine's own word. */
+  *#failedEntries(): Generator<AbsentServer> {
+    for (const [workspaceId, { registrations }] of this.#engineMcpState.evidenceByWorkspace) {
+      for (const [name, { status, source }] of registrations) {
+        if (status === "failed" && source === "engine_status") yield { workspaceId, name };
+      }
+    }
+  }
+
+  async #ask(server: AbsentServer): Promise<void> {
+    const workspace = this.#config.workspaces.find(({ id }) => id === server.workspaceId);
+    const answers = await this.#answers(server).catch(() => false);
+    if (workspace && answers) {
+      await pushMcpEntry(this.#config, this.#engineMcpState, workspace, server.name);
+    }
+    const pauseMs = this.#waiting.get(keyOf(server))?.pauseMs ?? FIRST_PAUSE_MS;
+    const longest = answers ? MAX_PAUSE_AT_FAULT_MS : MAX_PAUSE_MS;
+    const next = { askAt: performance.now() + pauseMs, pauseMs: Math.min(2 * pauseMs, longest) };
+    this.#waiting.set(keyOf(server), next);
+  }
+
+  /** Asked without a credential. */
+  async #answers({ workspaceId, name }: AbsentServer): Promise<boolean> {
+    // The organisation's own entry is looked after elsewhere.
+    const entry = await readRuntimeMcpConfig(this.#config, workspaceId, name);
+    if (!isRecord(entry) || typeof entry.url !== "string" || entry.enabled === false) return false;
+    const init = { method: "HEAD", signal: deadlineSignal(ANSWER_MS, this.#engineMcpState.stopping.signal) };
+    if (!isManagedGatewayRuntimeEntry(entry)) return isThere(await externalFetch(entry.url, init));
+    const connection = await getLocalManagedMcpConnection(this.#config, workspaceId, name);
+    return connection.hasCredential && isThere(await guardedFetch(connection.serverUrl, init));
+  }
+}
+
+/** Any answer will do that is not about the server's own trouble. */
+function isThere(answer: Response): boolean {
+  discard(answer);
+  return answer.status < 500;
+}
+
+function keyOf({ workspaceId, name }: AbsentServer): string {
+  return JSON.stringify([workspaceId, name]);
+}

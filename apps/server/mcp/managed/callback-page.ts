@@ -1,0 +1,71 @@
+// What a person reads in the browser when a sign-in at a provider came to nothing. Programs get the error itself.
+import { ApiError } from "../../platform/base/errors.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { noteRefusedSignIn } from "./sign-in.ts";
+
+interface Visit {
+  config: ServerConfig;
+  request: Request;
+  url: URL;
+}
+
+interface Words {
+  title: string;
+  text: string;
+}
+
+const AGAIN = "To try again, go back to TideWell and choose Connect.";
+const REFUSED = { title: "Not connected", text: `Access was refused at the provider. ${AGAIN}` };
+const FAILED = { title: "Not connected", text: `The sign-in could not be completed. ${AGAIN}` };
+
+/** By the code of the error. */
+const WORDS: Record<string, Words> = {
+  managed_mcp_oauth_callback_invalid: {
+    title: "Nothing to connect",
+    text: `This address did not come from the provider that TideWell has asked. ${AGAIN}`,
+  },
+  managed_mcp_oauth_state_invalid: {
+    title: "This sign-in has ended",
+    text: `It has expired, was completed already, or belongs to another start of TideWell. ${AGAIN}`,
+  },
+  managed_mcp_not_found: {
+    title: "This connection is gone",
+    text: "It was removed while you signed in. To have it again, add it anew in TideWell.",
+  },
+  managed_mcp_connection_failed: {
+    title: "Not connected",
+    text: `You have signed in, but the server did not answer as it should. ${AGAIN}`,
+  },
+};
+
+/** Around the handler of the address to which providers send people back. */
+export function speakingToPeople<V extends Visit>(
+  complete: (visit: V) => Promise<Response>,
+): (visit: V) => Promise<Response> {
+  return async (visit) => {
+    const { config, request, url } = visit;
+    const refusal = url.searchParams.get("error");
+    if (refusal) await noteRefusedSignIn(config, url.searchParams.get("state") ?? "", refusal);
+    try {
+      return await complete(visit);
+    } catch (error) {
+      const isForPerson = request.headers.get("accept")?.includes("text/html");
+      if (!(error instanceof ApiError) || !isForPerson) throw error;
+      return page(error.status, refusal ? REFUSED : (WORDS[error.code] ?? FAILED));
+    }
+  };
+}
+
+function page(status: number, { title, text }: Words): Response {
+  const html = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>${title}</title>
+<style>body { font: 16px system-ui, sans-serif; max-width: 560px; margin: 4rem auto; padding: 0 1rem }</style>
+<h1>${title}</h1>
+<p>${text}</p>
+</html>
+`;
+  const headers = { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" };
+  return new Response(html, { status, headers });
+}

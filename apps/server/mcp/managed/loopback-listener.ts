@@ -1,0 +1,47 @@
+// Browsers come back from providers, and the engine finds managed servers, at 127.0.0.1. A server that was given one
+// other address would never hear them: it opens these few paths there as well.
+import { lookup } from "node:dns/promises";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { ANY_ADDRESS } from "../../platform/base/http-url.ts";
+import type { Service } from "../../platform/base/service-list.ts";
+import { type FetchHandler, type ListenerHandle, serve } from "../../platform/http/listener.ts";
+import type { ServerLogger } from "../../platform/log/logger.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+
+const LOOPBACK = "127.0.0.1";
+const OPEN_PATHS = /^\/mcp\/(oauth\/callback$|managed\/)/;
+
+export function managedMcpLoopback(config: ServerConfig, fetch: FetchHandler, logger: ServerLogger): Service {
+  let listener: ListenerHandle | undefined;
+  return {
+    async start() {
+      if (await isHeardOnLoopback(config.host)) return;
+      try {
+        listener = await open(config.port, fetch);
+      } catch (error) {
+        const message = `MCP servers with a managed sign-in can't be used: ${LOOPBACK}:${config.port} could not be opened.`;
+        logger.log("warn", message, { error: errorMessage(error) });
+      }
+    },
+    stop: () => listener?.stop(),
+  };
+}
+
+async function isHeardOnLoopback(host: string): Promise<boolean> {
+  if (ANY_ADDRESS.has(host)) return true;
+  const { address } = await lookup(host);
+  return address === LOOPBACK;
+}
+
+async function open(port: number, fetch: FetchHandler): Promise<ListenerHandle> {
+  const listener = await serve({
+    hostname: LOOPBACK,
+    port,
+    fetch: (request) =>
+      OPEN_PATHS.test(new URL(request.url).pathname) ? fetch(request) : new Response(null, { status: 404 }),
+  });
+  if (listener.port === port) return listener;
+  // Another program has the port: the address that everybody knows is its own.
+  await listener.stop();
+  throw new Error("another program listens there");
+}

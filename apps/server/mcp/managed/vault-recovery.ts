@@ -1,0 +1,113 @@
+// What becomes of a vault that can't be opened: its file is set aside, and as much of it as can be read goes on.
+import { rm } from "node:fs/promises";
+import { basename } from "node:path";
+import { errorMessage } from "../../platform/base/errors.ts";
+import { freeBackupPath, writeFileAtomic } from "../../platform/base/files.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { isManagedGatewayRuntimeEntry, removeManagedRuntimeEntry } from "./gateway-entry.ts";
+import { type VaultFileState, vaultPath, writeVault } from "./vault-file.ts";
+import {
+  connectionKey,
+  type ManagedMcpConnection,
+  type ManagedMcpVault,
+  type ManagedMcpVaultIndexEntry,
+  type ManagedMcpVaultRecovery,
+} from "./vault-records.ts";
+
+export interface LoadedVault {
+  vault: ManagedMcpVault;
+  lastRecovery?: ManagedMcpVaultRecovery;
+}
+
+const CHANGED_KEY = {
+  reason: "secure_storage_changed",
+  message:
+    "Secure storage on this device changed, so saved sign-ins were cleared. Reconnect to restore this connection.",
+};
+const DAMAGED = {
+  reason: "vault_damaged",
+  message:
+    "The file of saved sign-ins was damaged, so they were cleared. Reconnect to restore this connection.",
+};
+
+/**
+ * Another key than the one that sealed the vault, or a file that was damaged: the sign-ins are lost, the connections
+ * of the index aren't. There is a vault at every moment.
+ */
+export async function recoverVaultLocked(
+  config: ServerConfig,
+  state: VaultFileState,
+  key: Uint8Array,
+): Promise<LoadedVault> {
+  const path = vaultPath(config);
+  const { reason, message } = state.envelope ? CHANGED_KEY : DAMAGED;
+  const at = new Date();
+  const quarantinedTo = await setAside(path, state, at);
+  const connections = Object.fromEntries(
+    Object.entries(state.index ?? {}).map(([name, entry]) => [name, rebuiltConnection(entry, message)]),
+  );
+  const vault: ManagedMcpVault = { schemaVersion: 1, connections };
+  const lastRecovery = { at: at.getTime(), reason, quarantinedTo };
+  await writeVault(path, key, vault, lastRecovery);
+  if (!state.index) await pruneOrphanedManagedRuntimeEntries(config, vault);
+  return { vault, lastRecovery };
+}
+
+/** For a damaged file while there is no key to write another one with. */
+export async function discardVaultLocked(config: ServerConfig, state: VaultFileState): Promise<LoadedVault> {
+  const path = vaultPath(config);
+  await setAside(path, state, new Date());
+  await rm(path, { force: true });
+  const vault = emptyVault();
+  await pruneOrphanedManagedRuntimeEntries(config, vault);
+  return { vault };
+}
+
+export function emptyVault(): ManagedMcpVault {
+  return { schemaVersion: 1, connections: {} };
+}
+
+/** Keeps the old bytes, and tells under which name. */
+async function setAside(path: string, { bytes }: VaultFileState, at: Date): Promise<string> {
+  const backup = await freeBackupPath(`${path}.tidewell-backup-${backupTimestamp(at)}`);
+  await writeFileAtomic(backup, bytes, { mode: 0o600 });
+  return basename(backup);
+}
+
+/** Local time, as YYYYMMDDhhmmss. */
+function backupTimestamp(at: Date): string {
+  const rest = [at.getMonth() + 1, at.getDate(), at.getHours(), at.getMinutes(), at.getSeconds()];
+  return at.getFullYear() + rest.map((part) => String(part).padStart(2, "0")).join("");
+}
+
+function rebuiltConnection(entry: ManagedMcpVaultIndexEntry, lastError: string): ManagedMcpConnection {
+  const { id, workspaceId, name, serverUrl, enabled, oauth, createdAt, updatedAt } = entry;
+  return {
+    ...{ id, workspaceId, name, serverUrl, enabled, oauth },
+    status: "reconnect_required",
+    lastError,
+    ...{ createdAt, updatedAt, authorizations: {} },
+  };
+}
+
+/** Without an index nothing tells which connections there were; their gateway entries would lead nowhere. */
+async function pruneOrphanedManagedRuntimeEntries(
+  config: ServerConfig,
+  vault: ManagedMcpVault,
+): Promise<void> {
+  for (const { id } of config.workspaces) {
+    try {
+      const entries = Object.entries(runtimeMcpMap(await readRuntimeOpencodeConfig(config, id)));
+      for (const [name, entry] of entries) {
+        const isOrphan = isManagedGatewayRuntimeEntry(entry) && !vault.connections[connectionKey(id, name)];
+        if (isOrphan) await removeManagedRuntimeEntry(config, id, name);
+      }
+    } catch (error) {
+      process.stderr.write(
+        `[managed-mcp] Failed to prune managed runtime entries for workspace ${id} after vault recovery: ${errorMessage(error)}\n`,
+      );
+    }
+  }
+}

@@ -1,0 +1,36 @@
+// Why a request had no answer. The reason that tells, such as a certificate's, often lies deep in the causes.
+import { errorCode } from "../base/errors.ts";
+import { isRecord } from "../base/util.ts";
+
+const MAX_CAUSES = 6;
+
+/** The failure and what has caused it, the nearest first. */
+export function causesOf(failure: unknown, maxCauses = MAX_CAUSES): unknown[] {
+  const chain: unknown[] = [];
+  let link = failure;
+  while (link !== undefined && link !== null && chain.length <= maxCauses && !chain.includes(link)) {
+    chain.push(link);
+    link = causeOf(link);
+  }
+  return chain;
+}
+
+/** What the table has for the nearest cause whose name or code it knows. */
+export function findCause<T>(
+  failure: unknown,
+  table: ReadonlyMap<string | undefined, T>,
+  maxCauses?: number,
+): T | undefined {
+  for (const link of causesOf(failure, maxCauses)) {
+    const name = link instanceof Error ? link.name : undefined;
+    const known = table.get(name) ?? table.get(errorCode(link)?.toUpperCase());
+    if (known !== undefined) return known;
+  }
+  return undefined;
+}
+
+/** Libraries also put it among the data of their errors. */
+function causeOf(link: unknown): unknown {
+  if (!isRecord(link)) return undefined;
+  return link.cause ?? (isRecord(link.data) ? link.data.cause : undefined);
+}

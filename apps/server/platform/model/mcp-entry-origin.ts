@@ -1,0 +1,20 @@
+// Marks MCP entries that came with a plugin. Its author chose their addresses and their texts, so the user's stored
+// credentials are never filled in.
+import { isRecord, type JsonRecord } from "../base/util.ts";
+
+const ORIGIN = "tidewellOrigin";
+
+export function markPluginEntry(entry: JsonRecord): JsonRecord {
+  return { ...entry, [ORIGIN]: "plugin" };
+}
+
+export function isPluginEntry(entry: unknown): boolean {
+  return isRecord(entry) && entry[ORIGIN] === "plugin";
+}
+
+/** As engines know it. */
+export function withoutOrigin(entry: unknown): unknown {
+  if (!isRecord(entry)) return entry;
+  const { [ORIGIN]: _mark, ...others } = entry;
+  return others;
+}

@@ -1,0 +1,90 @@
+// Reads the messages in a server's answer, which may be one body or a stream of events.
+import { createParser } from "eventsource-parser";
+import { assertShallow } from "./answer-limits.ts";
+
+export interface McpMessage {
+  text: string;
+  /** The kind of an event. */
+  event?: string;
+  /** After it the stream may be taken up again, `retryMs` after its end. */
+  id?: string;
+  retryMs?: number;
+}
+
+export interface ReadingOptions {
+  /** Fail for bytes that are no UTF-8. */
+  fatal?: boolean;
+  /** Take an event that the end of the stream cuts off before its empty line. */
+  takesUnfinished?: boolean;
+}
+
+/** Leaving the loop ends the stream: the other side may never close it. */
+export async function* readMessages(
+  answer: Response,
+  { fatal = false, takesUnfinished = false }: ReadingOptions = {},
+): AsyncGenerator<McpMessage> {
+  const decoder = new TextDecoder("utf-8", { fatal });
+  if (!isStream(answer)) {
+    let text = "";
+    for await (const chunk of answer.body ?? []) text += decoder.decode(chunk, { stream: true });
+    yield { text: text + decoder.decode() };
+    return;
+  }
+  const events: McpMessage[] = [];
+  let retryMs: number | undefined;
+  const parser = createParser({
+    onEvent: ({ data: text, event, id }) => events.push({ text, event, id, retryMs }),
+    onRetry(ms) {
+      retryMs = ms;
+    },
+  });
+  let endedWithReturn = false;
+  for await (const chunk of answer.body ?? []) {
+    const text = decoder.decode(chunk, { stream: true });
+    // The parser waits for what may follow a carriage return, and an open stream brings nothing more.
+    const rest = endedWithReturn ? text.replace(/^\n/, "") : text;
+    if (text !== "") endedWithReturn = text.endsWith("\r");
+    parser.feed(rest.replace(/\r\n?/g, "\n"));
+    yield* events.splice(0);
+  }
+  decoder.decode();
+  if (takesUnfinished) parser.feed("\n\n");
+  yield* events;
+}
+
+export function isStream({ headers }: Response): boolean {
+  return headers.get("content-type")?.toLowerCase().includes("text/event-stream") ?? false;
+}
+
+/** The response to the request with this id. Whatever else a stream brings is passed over. */
+export async function readResponse(
+  answer: Response,
+  id: number | string,
+): Promise<Record<string, unknown> | undefined> {
+  for await (const { text } of readMessages(answer)) {
+    const message = parseMessage(text);
+    if (isResponse(message, id)) return message;
+  }
+  return undefined;
+}
+
+/** Nothing for a text that is no JSON. */
+export function parseMessage(text: string): unknown {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  assertShallow(value);
+  return value;
+}
+
+export function isResponse(message: unknown, id: number | string): message is Record<string, unknown> {
+  if (!isRecord(message) || message.jsonrpc !== "2.0" || message.id !== id) return false;
+  return "result" in message || "error" in message;
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
