@@ -82,11 +82,20 @@ test("a revoked token ends its streams at once, even when that cannot be stored 
   onTestFinished(() => void engine.close());
   const opencodeBaseUrl = `http://127.0.0.1:${(engine.address() as AddressInfo).port}`;
   const { call, home, id, url, stop } = await startTestServer({ opencodeBaseUrl });
-  const { body: issued } = await call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } });
+  const issue = async () =>
+    (await call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } })).body;
+  const openStream = (token: string) =>
+    fetch(`${url}/workspace/${id}/opencode/event`, { headers: { Authorization: `Bearer ${token}` } });
+  // Another server may be the one to revoke it.
+  const shared = await issue();
+  const watched = await openStream(shared.token);
+  const other = await startTestServer({ configPath: join(home, "server.json") });
+  expect((await other.call("DELETE", `/tokens/${shared.id}`, { as: "host" })).status).toBe(200);
+  await expect(watched.text()).rejects.toThrow();
+
+  const issued = await issue();
   const as = issued.token;
-  const stream = await fetch(`${url}/workspace/${id}/opencode/event`, {
-    headers: { Authorization: `Bearer ${as}` },
-  });
+  const stream = await openStream(as);
   const write = call("POST", `/workspace/${id}/opencode/session`, { as, body: {} });
   await until("the write has reached the engine", () => held.length === 1);
 
@@ -162,7 +171,7 @@ test("parallel issues are all kept, and a damaged token file is never overwritte
 
   await writeFile(join(home, "tokens.json"), "{ damaged");
   const other = await startTestServer({ configPath: join(home, "server.json") });
-  expect((await other.call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).status).toBe(500);
+  expect((await other.call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).status).toBe(409);
   expect((await other.call("GET", "/tokens", { as: "host" })).body.items).toEqual([]);
   expect(await readFile(join(home, "tokens.json"), "utf8")).toBe("{ damaged");
 });

@@ -1,4 +1,6 @@
 // A build that enforces policies refuses on every road of a request.
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { FakeEngine } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import { managedDesktopPolicy } from "../apps/server/organisation/policy/service.ts";
@@ -19,9 +21,9 @@ it("lets nothing through that the organisation forbids", async () => {
   const cloud = await startCloud({ state: { policy } });
   const engine = await FakeEngine.start();
   onTestFinished(engine.close);
-  const { config, id, call } = await startTestServer({ opencodeBaseUrl: engine.url });
-  const session = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
-  await managedDesktopPolicy(config).setSession(session);
+  const { config, folder, id, call } = await startTestServer({ opencodeBaseUrl: engine.url });
+  const member = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
+  await managedDesktopPolicy(config).setSession(member);
 
   const terminal = { command: "ls" };
   const provider = { opencode: { provider: { own: {} } } };
@@ -39,4 +41,30 @@ it("lets nothing through that the organisation forbids", async () => {
   }
   expect(engine.seen("/session/s/shell")).toEqual([]);
   expect((await call("GET", `/workspace/${id}/config`)).body.opencode).not.toHaveProperty("provider");
+
+  // Nor by a link that leads to the engine's files, or by what the workspace allows itself.
+  await mkdir(join(folder, ".opencode/agents"), { recursive: true });
+  await symlink(".opencode", join(folder, "notes"));
+  const file = { path: "notes/agents/own.md", content: "" };
+  const denied = { status: 403, body: { code: "organization_policy_denied" } };
+  expect(await call("POST", `/workspace/${id}/files/content`, { body: file })).toMatchObject(denied);
+  const { body: session } = await call("POST", `/workspace/${id}/files/sessions`, { body: { write: true } });
+  const operations = [{ type: "mkdir", path: "notes/agents/x" }];
+  const ops = `/files/sessions/${session.session?.id}/ops`;
+  expect(await call("POST", ops, { body: { operations } })).toMatchObject(denied);
+
+  const prompt = () => call("POST", `/workspace/${id}/opencode/session/s/message`, { body: { parts: [] } });
+  for (const [name, content] of [
+    ["opencode.json", '{"permission": {"*": "ask"}}'],
+    ["opencode.jsonc", '{"agent": {"own": {"permission": {"bash": {"ls *": "allow"}}}}}'],
+    [".opencode/agents/own.md", "---\npermission: allow\n---\n"],
+  ] as const) {
+    await writeFile(join(folder, name), content);
+    expect(await prompt(), name).toMatchObject(denied);
+    await writeFile(
+      join(folder, name),
+      name.endsWith(".md") ? "" : '{"permission": {"bash": "deny", "edit": "allow"}}',
+    );
+    expect(await prompt(), name).not.toMatchObject(denied);
+  }
 });

@@ -57,6 +57,19 @@ test("in the desktop app a person opens a folder, sends a prompt, allows a write
   expect(await readFile(join(folder, "plan.md"), "utf8")).toBe("Tulips first");
 });
 
+test("the address that the start prints signs one browser in, for as long as its tab", async () => {
+  const env = { TIDEWELL_WEB_ROOT: PAGE, TIDEWELL_WEB_BOOTSTRAP_TOKEN: "0" };
+  const program = await startProgram({ env });
+  const [address = ""] = /http\S+\?code=\S+/.exec(program.output.stdout) ?? [];
+  const page = await openPage(address);
+  await isReady(page);
+  expect(await page.evaluate("location.href")).toBe(`${program.url}/`);
+  await page.evaluate("location.reload()");
+  await isReady(page);
+  const other = await openPage(address);
+  await shows(other, "access token");
+});
+
 test("a prompt is answered, and a file is written once the person allows it", async () => {
   const { program, page } = await openServedPage();
   await ask(page, "Good morning");

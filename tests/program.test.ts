@@ -46,6 +46,26 @@ test("a start that fails says so in one sentence, after what it did not understa
   ]);
 });
 
+test("says what will not do as it was meant, and starts without it", async () => {
+  const home = await temporaryFolder();
+  const missing = join(home, "missing");
+  const damaged = join(home, "env.json");
+  await writeFile(damaged, '{"variables": [],}');
+  await writeFile(join(home, "token"), "a-token-of-a-good-length\n");
+  const env = { TIDEWELL_WEB_ROOT: missing, TIDEWELL_ENV_STORE: damaged };
+  const args = ["--workspace", home, "--token-file", join(home, "token")];
+  const program = await spawnProgram({ home, env, args });
+  await until(() => program.output.stdout.includes("Workspaces: "));
+  const lines = program.output.stdout.split("\n");
+  const told = (text: string) => lines.filter((line) => line.includes(text));
+  expect(told("can be guessed")).toEqual([expect.stringContaining("The host token has fewer than 16")]);
+  expect(told(missing)).toHaveLength(1);
+  expect(told(damaged)).toEqual([expect.stringMatching(/invalid JSON.*; correct the file or move it away/)]);
+  const [, url = ""] = /server listening on (\S+)/.exec(program.output.stdout) ?? [];
+  expect((await fetch(`${url}/nothing`)).status).toBe(404);
+  expect(await readFile(damaged, "utf8")).toBe('{"variables": [],}');
+});
+
 test("an unexpected failure ends the program, but not without its engine", async () => {
   const fail = "process.on('SIGUSR2', () => { throw new Error('planted') })";
   const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(fail)}`;
@@ -95,7 +115,7 @@ test.runIf(process.platform === "linux")("answers and logs on when what it print
   const { call } = await connect(program, url);
   await writeFile(join(home, "tokens.json"), "{ damaged");
   expect((await call("GET", "/tokens", { as: "host" })).status).toBe(200);
-  expect((await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).status).toBe(500);
+  expect((await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).status).toBe(409);
   await until(async () => (await log()).includes("tokens.json is not valid JSON"));
   for (let message = 1; message <= 3; message++) {
     const [refused] = await once(request(url, { method: "TRACE" }).end(), "response");

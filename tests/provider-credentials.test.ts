@@ -1,6 +1,8 @@
 // A stored key reaches every engine that the server launches before it serves, and lies in no other file.
 import { execFileSync } from "node:child_process";
-import { stat } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { FakeEngine, sendJson } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import { startProgram } from "./support/program.ts";
@@ -31,6 +33,31 @@ it("gives a new engine the keys of the managed providers", async () => {
   expect(file).toMatch(/env\.json$/);
   expect(others).toEqual([]);
   expect((await stat(file)).mode & 0o777).toBe(0o600);
+});
+
+it("takes a deleted key from the engine, and out of what an engine of a killed server was told", async () => {
+  const engine = await FakeEngine.start();
+  onTestFinished(engine.close);
+  engine.on.set("/session/status", (_request, response) => sendJson(response, {}));
+  engine.on.set("/instance/dispose", (_request, response) => sendJson(response, true));
+  const { call, home } = await startTestServer({ opencodeBaseUrl: engine.url });
+  const left = join(home, "opencode-v2/state/config/opencode.json");
+  await mkdir(dirname(left), { recursive: true });
+  const host = { as: "host" } as const;
+  const provider = { own: { env: ["OWN_API_KEY"] }, other: { env: ["OTHER_API_KEY"] } };
+  for (const key of ["OWN_API_KEY", "OTHER_API_KEY"]) {
+    await call("PUT", "/env", { ...host, body: { key, value: KEY } });
+  }
+  await call("PATCH", "/runtime-config/providers", { ...host, body: { provider } });
+  await writeFile(left, KEY);
+  engine.requests.length = 0;
+  expect((await call("DELETE", "/env/OWN_API_KEY", host)).status).toBe(200);
+  const changes = engine.requests.filter(({ method }) => method !== "GET");
+  expect(changes.map(({ method, path }) => `${method} ${path}`)).toEqual([
+    "DELETE /auth/own",
+    "POST /instance/dispose",
+  ]);
+  await until(() => !existsSync(left));
 });
 
 it("tells the host whether the engine has read its providers, and does not forget a reload that has failed", async () => {

@@ -137,7 +137,7 @@ export async function composeApp() {
   });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({ app, desk, createMainWindow, applyNativeTheme: mainWindow.applyNativeTheme }),
-    ...workspaceCommands(workspaceStore),
+    ...workspaceCommands(workspaceStore, () => runtimeManager.assertMayAddWorkspace()),
     ...serverCommands(runtimeManager, runtimeBoot),
     ...organisationCommands(workspaceStore, connectLinks),
     ...controlCommands(app),

@@ -5,6 +5,7 @@
 import { cliWarnings, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import { describeStartFailure } from "./core/start-failure.ts";
+import { webSignInUrl } from "./core/web-sign-in.ts";
 import { serverUrl } from "./platform/base/http-url.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { guardStandardOutputs, limitWaitingErrors } from "./platform/log/stdout.ts";
@@ -80,6 +81,8 @@ function announce(config: ServerConfig, logger: ServerLogger, verbose: boolean):
       ? "No workspaces configured. Add --workspace or update server.json."
       : `Workspaces: ${workspaces.length}`,
   ];
+  const signInUrl = webSignInUrl(config);
+  if (signInUrl) lines.push(`Web interface, signs in one browser: ${signInUrl}`);
   if (verbose) {
     lines.push(
       `Config path: ${config.configPath ?? "unknown"}`,

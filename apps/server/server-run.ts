@@ -2,6 +2,7 @@
 // in-process start have in common.
 
 import { join } from "node:path";
+import { startWarnings } from "./core/start-warnings.ts";
 import { expectEngine } from "./engine/process/expected-engine.ts";
 import { minSpawnIntervalMs } from "./engine/process/pool/tunables.ts";
 import { noteEnginesEnded, stopTaskRecovery } from "./engine/recovery/index.ts";
@@ -76,6 +77,7 @@ export class ServerRun {
 
   async #start(): Promise<void> {
     const config = this.#config;
+    for (const warning of await startWarnings(config)) this.#options.logger.log("warn", warning);
     if (!config.readOnly) {
       // The second generation reads its providers, keys included, from there.
       await removeLeftOverFiles([...stateFolders(config), join(engineV2StateFolder(config), "config")]);

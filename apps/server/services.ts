@@ -16,17 +16,20 @@ import {
   invalidateEngineMcpServerState,
 } from "./engine/sync/mcp/mcp-state.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
+import { forgetMirroredProviders } from "./engine/v2/provider-mirror.ts";
 import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
 import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
+import { finishCloudSignOut } from "./organisation/cloud/sign-out.ts";
 import {
   resetManagedProviderAuthCache,
   seedEngineCredentials,
 } from "./organisation/providers/credential-delivery.ts";
 import {
   createServerProviderSync,
+  followVariables,
   startServerProviderSync,
   stopServerProviderSync,
 } from "./organisation/providers/server-sync.ts";
@@ -52,7 +55,7 @@ export function createServices(
 ): CreatedServices {
   const list = new ServiceList();
   const logger = createServerLogger(config);
-  const env = new EnvService();
+  const env = new EnvService({ warn: (message) => logger.log("warn", message) });
   setEnvServiceForConfig(config, env);
   const reloadEvents = new ReloadEventStore();
 
@@ -69,6 +72,9 @@ export function createServices(
 
   setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
 
+  const finishSignOut = () => void finishCloudSignOut(config, engineMcpState).catch(() => {});
+  list.add({ start: config.readOnly ? undefined : finishSignOut });
+
   setCredentialDelivery(config, seedEngineCredentials);
   list.add({ start: resetManagedProviderAuthCache });
 
@@ -78,6 +84,11 @@ export function createServices(
     start: () => startServerProviderSync(providerSync, syncOptions),
     stop: () => stopServerProviderSync(providerSync, config),
   });
+  list.add({ stop: followVariables(providerSync, syncOptions) });
+
+  const tokens = new TokenService(config);
+  // An unusable file is told of now, not with the first request that needs it.
+  list.add({ start: () => void tokens.ensureLoaded() });
 
   const reaper = createReaper(config, engineMcpState, logger);
   list.add({ start: () => reaper.start(), stop: () => closeReaper(config, reaper) });
@@ -89,11 +100,13 @@ export function createServices(
     deferStart: true,
   });
   list.add({ start: () => engineV2Preview.start(), stop: () => engineV2Preview.stop().catch(() => {}) });
+  const forgetKeys = () => (engineV2Preview.connection() ? undefined : forgetMirroredProviders(config));
+  list.add({ stop: env.onChange(forgetKeys) });
 
   const services: ServerServices = {
     config,
     logger,
-    tokens: new TokenService(config),
+    tokens,
     approvals: new ApprovalService(config.approval),
     uiControl: new UiControlMailbox(),
     reloadEvents,

@@ -57,6 +57,8 @@ export interface RuntimeManager {
   tidewellServerInfo(): Promise<DesktopServerInfo>;
   tidewellServerRestart(options?: Record<string, unknown>): Promise<DesktopServerInfo>;
   opencodeMcpAuth(projectDir: string, serverName: string): Promise<unknown>;
+  /** Fails with the organisation's refusal. */
+  assertMayAddWorkspace(): Promise<void>;
   sandboxCleanupTidewellContainers(): Promise<{ candidates: string[]; removed: string[]; errors: string[] }>;
   prepareFreshRuntime(): Promise<unknown>;
   /** The system's certificate authorities as PEM texts. */

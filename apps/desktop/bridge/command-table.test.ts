@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { appCommands } from "../app/commands.ts";
 import { createAutomations } from "../automation-runner/index.ts";
 import { controlCommands } from "../control/commands.ts";
@@ -76,6 +76,17 @@ it("reads arguments as generously as the page gives them", async () => {
   await invoke("connectLinkVerify");
   await invoke("connectLinkAccept", "tidewell://connect ");
   expect(links).toEqual(["", "tidewell://connect "]);
+});
+
+it("adds no workspace that the organisation forbids", async () => {
+  const add = vi.fn(async () => ({ selectedId: "", watchedId: null, activeId: null, workspaces: [] }));
+  const store = { createWorkspace: add, createRemoteWorkspace: add, importConfig: add };
+  const refuse = () => Promise.reject(new Error("restricted"));
+  const commands = workspaceCommands(Object.assign(Object.create(null), store), refuse);
+  for (const name of ["workspaceCreate", "workspaceCreateRemote", "workspaceImportConfig"] as const) {
+    await expect(Reflect.apply(commands[name], undefined, [undefined, {}])).rejects.toThrow("restricted");
+  }
+  expect(add).not.toHaveBeenCalled();
 });
 
 it("answers for the app, and names what it does not have yet", async () => {

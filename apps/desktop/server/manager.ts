@@ -1,7 +1,11 @@
 // The local server and its engine, inside this process.
 import { join, resolve } from "node:path";
 import { desktopBootstrapPath } from "@tidewell/paths";
-import type { DesktopEngineInfo, DesktopServerInfo } from "@tidewell/types";
+import {
+  DESKTOP_POLICY_ENFORCEMENT_ENABLED,
+  type DesktopEngineInfo,
+  type DesktopServerInfo,
+} from "@tidewell/types";
 import { resolveServerConfig } from "../../server/core/config.ts";
 import { describeStartFailure } from "../../server/core/start-failure.ts";
 import type { EmbeddedServerHandle, EmbeddedServerOptions } from "../../server/embedded.ts";
@@ -107,6 +111,12 @@ class InProcessRuntime implements RuntimeManager {
     if (!id) throw new Error("The engine does not serve this workspace.");
     const path = `/workspace/${encodeURIComponent(id)}/opencode/mcp/${encodeURIComponent(serverName)}/auth`;
     return callServer(server, "POST", path);
+  }
+
+  async assertMayAddWorkspace(): Promise<void> {
+    const server = this.#running?.server;
+    if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED || !server) return;
+    await callServer(server, "POST", "/managed-policy/evaluate", { action: "workspace", input: {} });
   }
 
   /** This app runs no containers, so that there are none to remove. */

@@ -1,5 +1,5 @@
 // What the page may ask of the person's workspaces.
-import { ensurePlainObject, isRecord, nonBlank } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
 
@@ -19,14 +19,24 @@ type WorkspaceCommand =
   | "workspaceImportConfig"
   | "resetTidewellState";
 
-export function workspaceCommands(store: WorkspaceStore): CommandHandlers<WorkspaceCommand> {
+/** `assertMayAdd` fails with the reason when the organisation allows no further workspace. */
+export function workspaceCommands(
+  store: WorkspaceStore,
+  assertMayAdd: () => Promise<void> = async () => {},
+): CommandHandlers<WorkspaceCommand> {
+  const adding =
+    <T>(add: (input: JsonRecord) => Promise<T>) =>
+    async (_: unknown, input: unknown) => {
+      await assertMayAdd();
+      return add(ensurePlainObject(input));
+    };
   return {
     workspaceBootstrap: () => store.readWorkspaceState(),
     workspaceSetSelected: (_, id) => store.setSelectedWorkspace(typeof id === "string" ? id : ""),
     workspaceSetRuntimeActive: (_, id) =>
       store.setRuntimeActiveWorkspace(typeof id === "string" && nonBlank(id) ? id : null),
-    workspaceCreate: (_, input) => store.createWorkspace(ensurePlainObject(input)),
-    workspaceCreateRemote: (_, input) => store.createRemoteWorkspace(ensurePlainObject(input)),
+    workspaceCreate: adding(store.createWorkspace),
+    workspaceCreateRemote: adding(store.createRemoteWorkspace),
     workspaceUpdateRemote: (_, input) => store.updateRemoteWorkspace(ensurePlainObject(input)),
     workspaceUpdateDisplayName: (_, input) => store.updateWorkspaceDisplayName(ensurePlainObject(input)),
     workspaceForget: (_, id) => store.forgetWorkspace(textOf(id)),
@@ -41,7 +51,7 @@ export function workspaceCommands(store: WorkspaceStore): CommandHandlers<Worksp
       );
     },
     workspaceExportConfig: (_, input) => store.exportConfig(ensurePlainObject(input)),
-    workspaceImportConfig: (_, input) => store.importConfig(ensurePlainObject(input)),
+    workspaceImportConfig: adding(store.importConfig),
     resetTidewellState: () => store.resetTidewellState(),
   };
 }

@@ -15,6 +15,9 @@ export interface CliArgs {
   port?: number;
   token?: string;
   hostToken?: string;
+  /** Files that hold the tokens: other users can read the options of a running program. */
+  tokenFile?: string;
+  hostTokenFile?: string;
   approvalMode?: ApprovalMode;
   approvalTimeoutMs?: number;
   opencodeBaseUrl?: string;
@@ -44,6 +47,8 @@ const OPTIONS = new Map<string, (value: string | undefined, args: CliArgs) => Pa
   ["--port", (value, { port }) => ({ port: toNumber(value) ?? port })],
   ["--token", (token) => ({ token })],
   ["--host-token", (hostToken) => ({ hostToken })],
+  ["--token-file", (tokenFile) => ({ tokenFile })],
+  ["--host-token-file", (hostTokenFile) => ({ hostTokenFile })],
   ["--approval", (value, { approvalMode }) => ({ approvalMode: toApprovalMode(value) ?? approvalMode })],
   ["--approval-timeout", (value, args) => ({ approvalTimeoutMs: toNumber(value) ?? args.approvalTimeoutMs })],
   ["--opencode-base-url", (opencodeBaseUrl) => ({ opencodeBaseUrl })],

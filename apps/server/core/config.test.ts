@@ -63,6 +63,19 @@ describe("sources", () => {
     });
   });
 
+  it("may give the tokens in files, which have to hold one", async () => {
+    const path = join(folder, "token");
+    writeFileSync(path, "from-a-file\n");
+    setEnv({ TIDEWELL_TOKEN: "env" });
+    const config = await resolveWith("--token-file", path, "--host-token-file", path, "--host-token", "cli");
+    expect(config).toMatchObject({ token: "from-a-file", tokenSource: "cli", hostToken: "cli" });
+    for (const text of ["", "two words"]) {
+      writeFileSync(path, text);
+      await expect(resolveWith("--token-file", path)).rejects.toThrow(`${path} does not hold one token`);
+    }
+    await expect(resolveWith("--token-file", folder)).rejects.toThrow(`${folder} can't be read (EISDIR)`);
+  });
+
   it("are passed over where an address or a token is empty", async () => {
     save({ host: "file", token: "file", hostToken: "" });
     setEnv({ TIDEWELL_HOST: "", TIDEWELL_TOKEN: " ", TIDEWELL_HOST_TOKEN: "" });

@@ -1,4 +1,5 @@
 // The configuration of one server: command line over environment over server.json over defaults.
+import { readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { tidewellServerConfigPath } from "@tidewell/paths";
 import { parseFlag } from "../platform/base/env.ts";
@@ -19,6 +20,7 @@ import {
   workspaceEntryFromJson,
 } from "../platform/model/workspace-records.ts";
 import type { CliArgs } from "./cli.ts";
+import { webSignInCode } from "./web-sign-in.ts";
 
 const DEFAULT_HOST = "127.0.0.1";
 const DEFAULT_PORT = 8787;
@@ -38,8 +40,10 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const engine = engineSettings(cli, file);
   const entries = withEngineSettings(workspaceEntries(cli, file, configPath), engine);
   const workspaces = buildWorkspaceInfos(entries, configDir);
-  const token = resolveToken(cli.token, env.TIDEWELL_TOKEN, file.token);
-  const hostToken = resolveToken(cli.hostToken, env.TIDEWELL_HOST_TOKEN, file.hostToken);
+  const givenToken = firstFilled(cli.token) ?? (await readTokenFile(cli.tokenFile));
+  const token = resolveToken(givenToken, env.TIDEWELL_TOKEN, file.token);
+  const givenHostToken = firstFilled(cli.hostToken) ?? (await readTokenFile(cli.hostTokenFile));
+  const hostToken = resolveToken(givenHostToken, env.TIDEWELL_HOST_TOKEN, file.hostToken);
 
   return {
     host: firstFilled(cli.host, env.TIDEWELL_HOST, file.host) ?? DEFAULT_HOST,
@@ -56,6 +60,7 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     startedAt: Date.now(),
     tokenSource: token.source,
     hostTokenSource: hostToken.source,
+    webSignInCode: webSignInCode(),
     logFormat:
       cli.logFormat ??
       normalizeLogFormat(env.TIDEWELL_LOG_FORMAT) ??
@@ -74,6 +79,16 @@ async function readConfigFile(path: string): Promise<JsonRecord> {
   if (content === undefined) return {};
   if (!isRecord(content)) throw unusable(path, "does not hold a JSON object");
   return content;
+}
+
+async function readTokenFile(path: string | undefined): Promise<string | undefined> {
+  if (!path) return undefined;
+  const text = await readFile(path, "utf8").catch((cause) => {
+    throw unusable(path, `can't be read (${errorCode(cause)})`, cause);
+  });
+  // Passing an empty one over would open the server to another token than the person believes.
+  if (!/^\s*\S+\s*$/.test(text)) throw unusable(path, "does not hold one token");
+  return text.trim();
 }
 
 function unusable(path: string, fault: string, cause?: unknown): Error {

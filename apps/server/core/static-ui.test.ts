@@ -91,6 +91,22 @@ test("the token is left out when there is none or the operator says so", async (
   expect((await visit("/"))?.text).not.toContain("__TIDEWELL_BOOTSTRAP__");
 });
 
+test("a code in the address gives the token out once, and to nobody who asks for it under a foreign name", async () => {
+  vi.stubEnv("TIDEWELL_WEB_BOOTSTRAP_TOKEN", "0");
+  const config = testConfig({ port: 8787, token: "client-token", webSignInCode: "the-code" });
+  const open = async (path: string, host = "127.0.0.1:8787") => {
+    const request = new Request(`http://127.0.0.1:8787${path}`, { headers: { host } });
+    const answer = await serveStaticUi(request, config);
+    const text = await answer?.response.text();
+    return [text?.includes("client-token"), answer?.response.headers.get("cache-control")];
+  };
+  expect(await open("/?code=the-cod")).toEqual([false, "no-cache"]);
+  expect(await open("/?code=the-code", "rebound.example:8787")).toEqual([false, "no-cache"]);
+  expect(await open("/?code=the-code")).toEqual([true, "no-store"]);
+  expect(await open("/?code=the-code")).toEqual([false, "no-cache"]);
+  expect(await open("/?code=")).toEqual([false, "no-cache"]);
+});
+
 const ownAddress = Object.values(networkInterfaces())
   .flatMap((entries) => entries ?? [])
   .find((entry) => !entry.internal && entry.family === "IPv4")?.address;
@@ -126,12 +142,12 @@ test("paths that are malformed or leave the web root are refused", async () => {
   });
 });
 
-test("what is not for the app is declined, and a web root that is missing is told", async () => {
+test("what is not for the app is declined, and everything without a web root", async () => {
   expect(await visit("/assets/gone.js")).toBeUndefined();
   expect(await visit("/w/some/page")).toBeUndefined();
   expect(await visit("/", { method: "POST" })).toBeUndefined();
   vi.stubEnv("TIDEWELL_WEB_ROOT", " ");
   expect(await visit("/")).toBeUndefined();
   vi.stubEnv("TIDEWELL_WEB_ROOT", join(root, "missing"));
-  await expect(visit("/")).rejects.toThrow("ENOENT");
+  expect(await visit("/")).toBeUndefined();
 });

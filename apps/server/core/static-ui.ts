@@ -4,10 +4,12 @@ import { extname } from "node:path";
 import { resolveWithinRoot } from "../platform/base/contain.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError, formatError } from "../platform/base/errors.ts";
+import { ifMissing } from "../platform/base/read-file.ts";
 import { DirectResponse } from "../platform/http/direct-response.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { maySeeBootstrapToken } from "./bootstrap-host.ts";
+import { pageCarriesToken, redeemSignInCode } from "./web-sign-in.ts";
 
 export interface StaticAnswer {
   response: Response;
@@ -54,7 +56,8 @@ export async function serveStaticUi(
     // The app has routes of its own, such as "/settings/general".
     return await serveFile(root, INDEX_PAGE, request, config);
   } catch (error) {
-    if (!(error instanceof ApiError)) throw error;
+    // A web root that is missing was told of at the start.
+    if (!(error instanceof ApiError)) return ifMissing(error);
     return { response: jsonResponse(formatError(error), error.status), private: false };
   }
 }
@@ -78,6 +81,8 @@ async function serveFile(
   const content = await readFile(path);
   const token = file === INDEX_PAGE ? bootstrapToken(request, config) : undefined;
   if (!token) return { response: new DirectResponse(content, { headers }), private: false };
+  // What is given out once must not lie in the browser's cache.
+  if (!pageCarriesToken()) headers["Cache-Control"] = "no-store";
   const page = injectScript(content.toString("utf8"), bootstrapScript(token));
   return { response: new DirectResponse(page, { headers }), private: true };
 }
@@ -89,9 +94,8 @@ async function findFile(root: string, file: string): Promise<string | undefined>
 }
 
 function bootstrapToken(request: Request, config: ServerConfig): string | undefined {
-  const setting = envText("TIDEWELL_WEB_BOOTSTRAP_TOKEN")?.toLowerCase();
-  if (setting === "0" || setting === "false") return undefined;
   if (!maySeeBootstrapToken(request.headers.get("host"), config.host)) return undefined;
+  if (!pageCarriesToken() && !redeemSignInCode(request, config)) return undefined;
   return config.token.trim() || undefined;
 }
 

@@ -2,11 +2,14 @@
 import { timingSafeEqual } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
-import { jsonFileText, writeFileAtomic } from "../platform/base/files.ts";
+import { ApiError, errorCode, errorMessage } from "../platform/base/errors.ts";
+import { jsonFileText } from "../platform/base/files.ts";
 import { KeyedChain } from "../platform/base/keyed-chain.ts";
-import { hashToken, isRecord, nonBlank, readJsonFile, shortId } from "../platform/base/util.ts";
+import { hashToken, isRecord, nonBlank, parseJsonOrNothing, shortId } from "../platform/base/util.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
+import { createServerLogger } from "../platform/log/logger.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
+import { SharedFile } from "../platform/store/shared-file.ts";
 
 const TOKEN_SCOPES = ["owner", "collaborator", "viewer"] as const;
 
@@ -30,66 +33,68 @@ export function isTokenScope(value: unknown): value is TokenScope {
   return TOKEN_SCOPES.some((scope) => scope === value);
 }
 
+interface TokenStore {
+  /** Newest first. */
+  tokens: TokenRecord[];
+  byHash: Map<string, TokenRecord>;
+}
+
+const EMPTY: TokenStore = { tokens: [], byHash: new Map() };
+
+/** Several servers may have the file in common: what one of them issues or revokes holds for all. */
 export class TokenService {
   readonly path: string;
   readonly #config: ServerConfig;
-  readonly #writes = new KeyedChain();
-  readonly #byHash = new Map<string, TokenRecord>();
+  readonly #file: SharedFile<TokenStore>;
+  readonly #changes = new KeyedChain<"changes">();
   /** Reads that are being answered, by the digest of their token. */
   readonly #openReads = new Map<string, Set<IncomingRequest>>();
-  /** Revoked tokens that the file may still hold. */
+  /** Revoked tokens that the file may still hold, by their ids. */
   readonly #unstoredRevocations = new Set<string>();
+  #stopWatching?: () => void;
   /** The configured token with its digest. */
   #client?: { token: string; hash: Buffer };
-  #tokens: TokenRecord[] = [];
-  #loading?: Promise<void>;
-  /** Why the file's records are unknown; such a file is never overwritten. */
-  #damage?: Error;
 
   constructor(config: ServerConfig) {
     this.#config = config;
     this.path = resolveTokenStorePath(config);
+    this.#file = new SharedFile({
+      path: this.path,
+      parse: parseTokenStore,
+      render: renderTokenStore,
+      unusable: (cause) => unusable(this.path, cause),
+      onDamage: ({ message }) => createServerLogger(config).log("warn", message),
+    });
   }
 
-  /** One read of the file serves everybody who waits for it. */
-  ensureLoaded(): Promise<void> {
-    this.#loading ??= this.#load();
-    return this.#loading;
+  /** Never fails: an unusable file holds no tokens, and is told of. */
+  async ensureLoaded(): Promise<void> {
+    this.#stored();
   }
 
   async list(): Promise<TokenListing[]> {
-    await this.ensureLoaded();
-    return this.#tokens.map(({ hash: _hash, ...listing }) => listing);
+    const { tokens } = this.#stored();
+    return tokens.filter((record) => this.#isValid(record)).map(({ hash: _hash, ...listing }) => listing);
   }
 
   async create(scope: TokenScope, options: { label?: string | undefined } = {}): Promise<IssuedToken> {
-    await this.ensureLoaded();
     const token = `twk_${shortId().replaceAll("-", "")}`;
     const label = nonBlank(options.label);
     const listing: TokenListing = { id: shortId(), scope, createdAt: Date.now(), ...(label && { label }) };
     const record: TokenRecord = { ...listing, hash: hashToken(token) };
-    this.#tokens.unshift(record);
-    this.#byHash.set(record.hash, record);
-    try {
-      await this.#save();
-    } catch (error) {
-      // Nobody will ever hold this token's text.
-      this.#forget(record);
-      throw error;
-    }
+    await this.#change(({ tokens }) => storeOf([record, ...tokens]));
     return { ...listing, token };
   }
 
   async revoke(id: string): Promise<boolean> {
-    await this.ensureLoaded();
-    const record = this.#tokens.find((token) => token.id === id);
+    const record = this.#stored().tokens.find((token) => token.id === id);
     if (!record && !this.#unstoredRevocations.has(id)) return false;
-    if (record) {
-      this.#forget(record);
-      this.#unstoredRevocations.add(id);
-      for (const read of this.#openReads.get(record.hash) ?? []) read.cutOff();
-    }
-    await this.#save();
+    this.#unstoredRevocations.add(id);
+    this.#endInvalidReads();
+    await this.#change(({ tokens }) => {
+      const kept = tokens.filter((token) => token.id !== id);
+      return kept.length < tokens.length ? storeOf(kept) : undefined;
+    });
     this.#unstoredRevocations.delete(id);
     return true;
   }
@@ -97,12 +102,17 @@ export class TokenService {
   /** An event stream or download ends when its token is revoked. A write that is under way is finished. */
   endWithToken(request: Request, tokenHash: string): void {
     const isRead = request.method === "GET" || request.method === "HEAD";
-    if (!isRead || !(request instanceof IncomingRequest) || !this.#byHash.has(tokenHash)) return;
+    if (!isRead || !(request instanceof IncomingRequest) || !this.#issued(tokenHash)) return;
     const reads = this.#openReads.get(tokenHash) ?? new Set();
     this.#openReads.set(tokenHash, reads.add(request));
+    // Another server may revoke it.
+    this.#stopWatching ??= this.#file.onChange(() => this.#endInvalidReads());
     request.onAnswered(() => {
       reads.delete(request);
       if (reads.size === 0) this.#openReads.delete(tokenHash);
+      if (this.#openReads.size > 0) return;
+      this.#stopWatching?.();
+      this.#stopWatching = undefined;
     });
   }
 
@@ -116,8 +126,7 @@ export class TokenService {
     if (token === "") return undefined;
     const tokenHash = hashToken(token);
     if (this.#isClientToken(tokenHash)) return { tokenHash, scope: "collaborator" };
-    await this.ensureLoaded();
-    const scope = this.#byHash.get(tokenHash)?.scope;
+    const scope = this.#issued(tokenHash)?.scope;
     return scope && { tokenHash, scope };
   }
 
@@ -129,26 +138,31 @@ export class TokenService {
     return timingSafeEqual(Buffer.from(hash), this.#client.hash);
   }
 
-  #forget(record: TokenRecord): void {
-    this.#tokens = this.#tokens.filter((token) => token !== record);
-    this.#byHash.delete(record.hash);
-  }
-
-  async #load(): Promise<void> {
+  #stored(): TokenStore {
     try {
-      this.#tokens = parseTokenRecords(await readJsonFile(this.path));
-    } catch (error) {
-      this.#damage = new Error(`${this.path} cannot be read and is left as it is`, { cause: error });
+      return this.#file.read();
+    } catch {
+      return EMPTY;
     }
-    for (const record of this.#tokens) this.#byHash.set(record.hash, record);
   }
 
-  #save(): Promise<void> {
-    return this.#writes.run(this.path, async () => {
-      if (this.#damage) throw this.#damage;
-      const content = { schemaVersion: 1, updatedAt: Date.now(), tokens: this.#tokens };
-      await writeFileAtomic(this.path, jsonFileText(content));
-    });
+  #issued(tokenHash: string): TokenRecord | undefined {
+    const record = this.#stored().byHash.get(tokenHash);
+    return record && this.#isValid(record) ? record : undefined;
+  }
+
+  #isValid({ id }: TokenRecord): boolean {
+    return !this.#unstoredRevocations.has(id);
+  }
+
+  #endInvalidReads(): void {
+    for (const [hash, reads] of this.#openReads) {
+      if (!this.#issued(hash)) for (const read of [...reads]) read.cutOff();
+    }
+  }
+
+  #change(edit: (store: TokenStore) => TokenStore | undefined): Promise<boolean> {
+    return this.#changes.run("changes", () => this.#file.change(edit));
   }
 }
 
@@ -159,10 +173,28 @@ function resolveTokenStorePath(config: ServerConfig): string {
   return join(configPath ? dirname(configPath) : tidewellConfigDir(), "tokens.json");
 }
 
+function unusable(path: string, cause: unknown): ApiError {
+  const fault = errorCode(cause) === undefined ? errorMessage(cause) : `can't be read (${errorCode(cause)})`;
+  const advice =
+    "correct the file or move it away. Until then issued tokens may be refused, and none can be issued";
+  return new ApiError(409, "invalid_token_store", `${path} ${fault}; ${advice}.`);
+}
+
+function storeOf(tokens: TokenRecord[]): TokenStore {
+  return { tokens, byHash: new Map(tokens.map((record) => [record.hash, record])) };
+}
+
+function renderTokenStore({ tokens }: TokenStore): string {
+  return jsonFileText({ schemaVersion: 1, updatedAt: Date.now(), tokens });
+}
+
 /** Every sound record of the file; the others are passed over. */
-function parseTokenRecords(stored: unknown): TokenRecord[] {
-  if (!isRecord(stored) || !Array.isArray(stored.tokens)) return [];
-  return stored.tokens.flatMap((entry: unknown) => {
+function parseTokenStore(text: string | undefined): TokenStore {
+  if (text === undefined) return EMPTY;
+  const stored = parseJsonOrNothing(text.replace(/^\uFEFF/, ""));
+  if (stored === undefined) throw new Error("is not valid JSON");
+  if (!isRecord(stored) || !Array.isArray(stored.tokens)) throw new Error("holds no list of tokens");
+  const records = stored.tokens.flatMap((entry: unknown) => {
     if (!isRecord(entry) || !isTokenScope(entry.scope)) return [];
     const { id, hash, scope, createdAt, label } = entry;
     if (typeof id !== "string" || !id || typeof hash !== "string" || !hash) return [];
@@ -176,4 +208,5 @@ function parseTokenRecords(stored: unknown): TokenRecord[] {
       },
     ];
   });
+  return storeOf(records);
 }

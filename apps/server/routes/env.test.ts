@@ -9,6 +9,7 @@ import { CLIENT, serveRoutes } from "./routes.fixture.ts";
 let folder: string;
 let path: string;
 const onVariablesStored = vi.fn(async () => {});
+const onVariableDeleted = vi.fn(async (_key: string) => {});
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "env-routes-"));
@@ -19,7 +20,9 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 function start(readOnly = false) {
   const env = new EnvService({ path });
-  return serveRoutes({ readOnly }, (routes) => registerEnvRoutes(routes, { env, onVariablesStored })).call;
+  return serveRoutes({ readOnly }, (routes) =>
+    registerEnvRoutes(routes, { env, onVariablesStored, onVariableDeleted }),
+  ).call;
 }
 
 test("variables are stored, listed with or without values, revealed and deleted", async () => {
@@ -44,7 +47,9 @@ test("variables are stored, listed with or without values, revealed and deleted"
   expect((await call("GET", "/env")).body).toMatchObject({ items: [{ value: "" }, { value: "v" }] });
   expect((await call("GET", "/env/keys")).body).toEqual({ keys: ["EMPTY", "keys"] });
   expect((await call("GET", "/env/EMPTY")).body).toMatchObject({ item: { key: "EMPTY", value: "" } });
+  onVariableDeleted.mockRejectedValueOnce(new Error("the engine is away"));
   expect((await call("DELETE", "/env/EMPTY")).body).toEqual({ ok: true });
+  expect(onVariableDeleted.mock.calls).toEqual([["EMPTY"]]);
   expect(await call("DELETE", "/env/EMPTY")).toMatchObject({ status: 404, body: { code: "env_not_found" } });
   expect(onVariablesStored).toHaveBeenCalledTimes(1);
 });

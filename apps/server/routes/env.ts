@@ -19,9 +19,14 @@ export interface EnvRouteOptions {
   env: EnvService;
   /** Runs before `PUT /env` answers, so that changed credentials are in use by then; its failure is ignored. */
   onVariablesStored?: () => Promise<void>;
+  /** The same for `DELETE /env/:key`. */
+  onVariableDeleted?: (key: string) => Promise<void>;
 }
 
-export function registerEnvRoutes(route: AddRoute, { env, onVariablesStored }: EnvRouteOptions): void {
+export function registerEnvRoutes(
+  route: AddRoute,
+  { env, onVariablesStored, onVariableDeleted }: EnvRouteOptions,
+): void {
   /** Runtimes that run with older variables than the stored ones, as the host tells us. */
   const pendingRuntimes = new Set<string>();
 
@@ -70,7 +75,10 @@ export function registerEnvRoutes(route: AddRoute, { env, onVariablesStored }: E
   });
 
   route("DELETE /env/:key", HOST, async ({ params }) => {
-    if (!(await readable(env.delete(validKey(params.key))))) throw notFound();
+    const key = validKey(params.key);
+    if (!(await readable(env.delete(key)))) throw notFound();
+    // What the engine has not given back yet stays owed.
+    await onVariableDeleted?.(key).catch(() => {});
     return jsonResponse({ ok: true });
   });
 }

@@ -1,6 +1,9 @@
 // The whole table. The order is part of the contract: the first route that matches wins.
 import type { Route } from "../core/route-table.ts";
-import { bringVariablesToEngine } from "../organisation/providers/provider-changes.ts";
+import {
+  bringVariablesToEngine,
+  takeVariableFromEngine,
+} from "../organisation/providers/provider-changes.ts";
 import { registerApprovalRoutes } from "./approvals.ts";
 import { registerAuthorizedFolderRoutes } from "./authorized-folders.ts";
 import { registerCloudMcpRoutes } from "./cloud-mcp.ts";
@@ -48,6 +51,7 @@ const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
     registerEnvRoutes(route, {
       env: services.env,
       onVariablesStored: () => bringVariablesToEngine(services, services.providerSync),
+      onVariableDeleted: (key) => takeVariableFromEngine(services, services.providerSync, key),
     }),
   registerWorkspaceRoutes,
   registerSessionGroupRoutes,

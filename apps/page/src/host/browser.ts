@@ -4,8 +4,13 @@ import { type Host, TokenMissing } from "./host.ts";
 
 const TOKEN = "velmora:token";
 
-/** A typed token is kept for as long as the browser's tab. */
-export function createBrowserHost({ location, sessionStorage, __TIDEWELL_BOOTSTRAP__ }: Window): Host {
+/** A typed token, or one that came for a one-time code, is kept for as long as the browser's tab. */
+export function createBrowserHost(window: Window): Host {
+  const { location, sessionStorage, __TIDEWELL_BOOTSTRAP__ } = window;
+  if (new URLSearchParams(location.search).has("code")) {
+    if (__TIDEWELL_BOOTSTRAP__) sessionStorage.setItem(TOKEN, __TIDEWELL_BOOTSTRAP__.token);
+    window.history.replaceState(null, "", location.pathname);
+  }
   const address = () => {
     const token = sessionStorage.getItem(TOKEN) || __TIDEWELL_BOOTSTRAP__?.token;
     if (!token) throw new TokenMissing("This page needs an access token.");

@@ -167,8 +167,16 @@ it("keeps the engine's providers and keys as they are configured", async () => {
   expect(preview.status().lastError).toBeUndefined();
   expect(JSON.stringify(preview.status())).not.toContain("secret");
 
+  // While it is off nobody would take a deleted key out of its configuration.
+  const configFile = join(storage.rootDir, "config", "opencode.json");
+  const told = () => readFile(configFile, "utf8").catch(() => "");
+  expect(await told()).toContain("secret");
+  await preview.setEnabled(false);
+  expect(await told()).not.toContain("secret");
+
   await writeGlobalRuntimeOpencodeConfig(storage.config, () => ({}));
-  await preview.ensureWorkspaceReady(storage.folder);
+  await preview.setEnabled(true);
+  await mirrored();
   expect(preview.status()).toMatchObject({ mirroredProviderIds: [], catalogModelIds: [] });
 });
 

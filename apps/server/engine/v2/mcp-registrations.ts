@@ -111,7 +111,7 @@ export class McpRegistrations {
   async #desiredEntries(workspaceId: string): Promise<Map<string, string>> {
     const { config, env } = this.#options;
     const runtime = await readEffectiveRuntimeOpencodeConfig(config, workspaceId);
-    const values = new Map((await env?.list())?.map(({ key, value }) => [key, value]));
+    const values = (await env?.usableValues()) ?? new Map();
     const entries = [runtimeMcpMap(runtime), ensurePlainObject(config.builtinMcp)].flatMap((map) =>
       Object.entries(map),
     );

@@ -1,5 +1,7 @@
 // Keeps the engine's model providers and their keys as the managed configuration has them, and knows when the
 // engine has taken them over.
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/util.ts";
@@ -7,6 +9,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
+import { engineV2StateFolder } from "./cloud-skills.ts";
 import type { EngineV2Answer, ManagedEngineV2Handle } from "./launcher.ts";
 import { catalogModelIds, type EngineV2ProviderSpec, mapRuntimeProvidersToV2Specs } from "./providers.ts";
 
@@ -39,15 +42,25 @@ export interface ProviderMirrorOptions {
   signal: AbortSignal;
 }
 
+/** For a change of credentials while no engine runs: one whose server was killed has left its configuration. */
+export async function forgetMirroredProviders(config: ServerConfig): Promise<void> {
+  await rm(join(engineV2StateFolder(config), "config", "opencode.json"), { force: true });
+}
+
 export class ProviderMirror {
   readonly #options: ProviderMirrorOptions;
   readonly #readyLocations = new Map<string, Promise<void>>();
   #specs: EngineV2ProviderSpec[] = [];
   #requested = false;
   #running: Promise<void> | undefined;
+  #takingBack: Promise<void> | undefined;
 
   constructor(options: ProviderMirrorOptions) {
     this.#options = options;
+    const takeBack = () => {
+      this.#takingBack = this.#takeBack();
+    };
+    options.signal.addEventListener("abort", takeBack, { once: true });
   }
 
   /** Requests during a run are answered together by one more run. */
@@ -59,6 +72,7 @@ export class ProviderMirror {
 
   async settled(): Promise<void> {
     await this.#running;
+    await this.#takingBack;
   }
 
   /** The engine reads its configuration for each folder by itself; until then it knows no provider there. */
@@ -89,11 +103,16 @@ export class ProviderMirror {
     this.#running = undefined;
   }
 
+  /** The engine's configuration outlives it: keys that are deleted meanwhile must not lie on there. */
+  async #takeBack(): Promise<void> {
+    await this.#running;
+    await this.#options.engine.setProviders([]).catch(() => {});
+  }
+
   async #mirror(): Promise<void> {
     const { engine, config, env, report } = this.#options;
     const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
-    const credentials = new Map((await env?.list())?.map(({ key, value }) => [key, value]));
-    const { specs, skippedProviderIds } = mapRuntimeProvidersToV2Specs(providers, credentials);
+    const { specs, skippedProviderIds } = mapRuntimeProvidersToV2Specs(providers, await env?.usableValues());
     await engine.setProviders(specs);
     this.#specs = specs;
     this.#readyLocations.clear();

@@ -6,8 +6,10 @@ import {
 } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState, EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
 import { sleep } from "../../platform/base/deadline.ts";
+import { envNumber } from "../../platform/base/env.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
-import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { reconcileTideWellConnectMcpServers } from "./connections/connections.ts";
 import {
   type CloudMcpDesiredConfig,
@@ -20,9 +22,8 @@ import {
 } from "./contracts.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { calculateCloudMcpDesiredRevision } from "./entry/desired-state.ts";
-import { CLOUD_MCP_FAILURES } from "./failure-catalogue.ts";
-import { failure, statusFailure } from "./failures.ts";
-import { successfulDirectCloudToolsProbe } from "./health/direct-probe.ts";
+import { registrationFailure, statusFailure } from "./failures.ts";
+import { readDirectCloudTools, successfulDirectCloudToolsProbe } from "./health/direct-probe.ts";
 import {
   cloudStatus,
   type DirectProbeReuse,
@@ -35,19 +36,31 @@ import {
   healthWithFailure,
   missingPrerequisite,
   readTidewellCloudMcpHealth,
+  undeliveredEntry,
 } from "./health/health.ts";
+
+const WATCH_INTERVAL_MS = 12_000;
 
 export interface CloudMcpDeliveryTarget extends CloudMcpTarget {
   /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
   engineMcpState?: EngineMcpServerState | null;
 }
 
-/** One entry on its way into the engine of one workspace. */
+/** What the engine of each workspace was last given, as far as this run of the server knows. */
+const heldEntries = perConfigState(() => new Map<string, CloudMcpDesiredConfig>());
+
+/** At sign-out: nobody looks any more whether an old credential still works. */
+export function forgetHeldEntries(config: ServerConfig): void {
+  heldEntries(config).clear();
+}
+
+/** One entry on its way into the engine of one workspace; `earlier` is what was stored before it. */
 export class CloudMcpDelivery {
   readonly #target: CloudMcpDeliveryTarget;
   readonly #directory: string | null;
   readonly #entry: CloudMcpDesiredConfig;
   readonly #revision: string;
+  readonly #earlier: CloudMcpDesiredConfig | undefined;
   #catalogDiagnostic: ConnectMcpCatalogDiagnostic | undefined;
   #goodProbe: DirectProbeReuse | undefined;
 
@@ -55,8 +68,10 @@ export class CloudMcpDelivery {
     target: CloudMcpDeliveryTarget,
     entry: CloudMcpDesiredConfig,
     metadata: CloudMcpDesiredMetadata,
+    earlier?: CloudMcpDesiredConfig,
   ) {
     this.#target = target;
+    this.#earlier = earlier;
     this.#directory = resolveOpencodeDirectory(target.workspace);
     this.#entry = entry;
     this.#revision = calculateCloudMcpDesiredRevision(entry, metadata);
@@ -71,7 +86,7 @@ export class CloudMcpDelivery {
     const catalog = await reconcileConnectMcpCatalog(this.#target, this.#entry, appHostAuthorization);
     this.#catalogDiagnostic = catalog.diagnostic;
     cloudMcpDeliveryState.markRegistering(workspace, this.#directory, this.#revision);
-    const { failures } = await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME]);
+    const failures = await this.#register();
     if (failures.length > 0) return this.#failed(registrationFailure(failures));
     registerInBackground(this.#target, catalog.directNames);
     const notConnected = await pollConnected(this.#target, this.#entry);
@@ -82,6 +97,38 @@ export class CloudMcpDelivery {
     if (report.firstFailure) return this.#failed(report.firstFailure);
     cloudMcpDeliveryState.markReady(workspace, this.#directory, this.#revision);
     return this.#report();
+  }
+
+  async #register(): Promise<readonly EngineMcpSyncFailure[]> {
+    const { config, workspace } = this.#target;
+    const { failures } = await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME]);
+    const held = heldEntries(config).get(workspace.id) ?? this.#earlier;
+    if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
+    if (!held || !failures.some(({ deferredForActivity }) => deferredForActivity)) return failures;
+
+    heldEntries(config).set(workspace.id, held);
+    if (await isRefused(held)) return this.#replace();
+    void this.#replaceOnceRefused(held).catch(() => {});
+    return failures;
+  }
+
+  /** A running turn can't use the old connection any more, so that it loses nothing. */
+  async #replace(): Promise<readonly EngineMcpSyncFailure[]> {
+    const { config, workspace } = this.#target;
+    await disconnect(this.#target, workspace, TIDEWELL_CLOUD_MCP_NAME);
+    const { failures } = await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME]);
+    if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
+    return failures;
+  }
+
+  async #replaceOnceRefused(held: CloudMcpDesiredConfig): Promise<void> {
+    const { config, workspace, engineMcpState } = this.#target;
+    const stopping = engineMcpState?.stopping.signal;
+    const isWaiting = () => !stopping?.aborted && heldEntries(config).get(workspace.id) === held;
+    while (isWaiting() && undeliveredEntry(config, workspace).length > 0) {
+      await sleep(envNumber("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", WATCH_INTERVAL_MS), stopping);
+      if (isWaiting() && (await isRefused(held))) return void (await this.#replace());
+    }
   }
 
   async #failed(firstFailure: CloudMcpFailure): Promise<CloudMcpHealth> {
@@ -96,6 +143,10 @@ export class CloudMcpDelivery {
     const report = await readTidewellCloudMcpHealth(input);
     return { ...report, ...(diagnostic && { connectCatalogDiagnostic: diagnostic }) };
   }
+}
+
+async function isRefused(entry: CloudMcpDesiredConfig): Promise<boolean> {
+  return (await readDirectCloudTools(entry)).failure?.stage === "transport_auth";
 }
 
 export async function reconcileConnectMcpCatalog(
@@ -136,11 +187,6 @@ export function register(
 /** How the organisation's connections are says nothing of the cloud's entry, so nobody waits for them. */
 export function registerInBackground(target: CloudMcpDeliveryTarget, names: string[]): void {
   if (names.length > 0) register(target, target.workspace, names).catch(() => {});
-}
-
-function registrationFailure(failures: readonly EngineMcpSyncFailure[]): CloudMcpFailure {
-  const retryable = failures.some(({ status }) => status === undefined || status >= 500);
-  return failure({ ...CLOUD_MCP_FAILURES.registrationFailed, retryable, details: { failures } });
 }
 
 const SETTLED_STATUSES = ["disabled", "needs_auth", "needs_client_registration", "failed"];

@@ -276,6 +276,15 @@ export const CLOUD_MCP_FAILURES = {
     message: "Failed to dynamically register tidewell-cloud with OpenCode.",
     aliases: ["cloud_registration_failed"],
   },
+  registrationHeldBack: {
+    code: "opencode_mcp_sync_failed",
+    stage: "engine_delivery",
+    retryable: true,
+    recommendedAction: "Wait for the running turn to end, or stop it",
+    message:
+      "tidewell-cloud waits for a running turn: OpenCode takes the new configuration once it has ended.",
+    aliases: ["cloud_registration_held_back"],
+  },
 
   // The endpoint itself, asked without the engine
   probeConfigUnusable: {

@@ -1,4 +1,5 @@
 // Makes failure records, and finds out from what an engine says which failure it is.
+import type { EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
 import type { McpToolDeny } from "../../mcp/entries/tool-denies.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/util.ts";
@@ -82,6 +83,18 @@ export function thrownOpencodeFailure(
     ...CLOUD_MCP_FAILURES.engineUnreachable,
     stage,
     details: { path, error: errorMessage(error) },
+  });
+}
+
+/** For an entry that the engine has not taken. */
+export function registrationFailure(failures: readonly EngineMcpSyncFailure[]): CloudMcpFailure {
+  const { registrationFailed, registrationHeldBack } = CLOUD_MCP_FAILURES;
+  const isHeldBack = failures.every(({ deferredForActivity }) => deferredForActivity);
+  const retryable = failures.some(({ status }) => status === undefined || status >= 500);
+  return failure({
+    ...(isHeldBack ? registrationHeldBack : registrationFailed),
+    retryable,
+    details: { failures },
   });
 }
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import { sendJson, until } from "../../engine/proxy/proxy.fixture.ts";
 import {
@@ -10,8 +10,9 @@ import { sleep } from "../../platform/base/deadline.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
+import { readTidewellCloudMcpHealth } from "./health/health.ts";
 import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
-import { signOutOfCloud } from "./sign-out.ts";
+import { finishCloudSignOut, signOutOfCloud } from "./sign-out.ts";
 
 const NAME = "tidewell-cloud";
 const DISCONNECT = `/mcp/${NAME}/disconnect`;
@@ -73,6 +74,31 @@ it("keeps the entry when the engine does not take it, and says so", async () => 
   expect(await stored()).toEqual(cloudEntry(cloud.origin));
 });
 
+it("is not ready while a turn holds up a new credential, and replaces one that is refused at once", async () => {
+  vi.stubEnv("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", "20");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { config, workspace, sessions } = server;
+  const signIn = (token: string) => reconcile({ config: cloudEntry(cloud.origin, token) });
+  const health = () => readTidewellCloudMcpHealth({ config, workspace });
+  cloud.control("set", { tokens: { tw_mcp_at_second: "active", tw_mcp_at_third: "active" } });
+  expect((await reconcile()).phase).toBe("ready");
+  sessions.set("s", { type: "busy" });
+  const waits = {
+    usable: false,
+    firstFailure: { message: expect.stringContaining("waits for a running turn"), retryable: true },
+    delivery: { appliedRevision: null },
+  };
+  expect(await signIn("tw_mcp_at_second")).toMatchObject(waits);
+  expect(await health()).toMatchObject(waits);
+
+  // The turn goes on, but its calls to the cloud would all fail.
+  cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
+  await until(async () => (await health()).phase === "ready");
+  cloud.control("set", { tokens: { tw_mcp_at_second: "revoked" } });
+  expect((await signIn("tw_mcp_at_third")).phase).toBe("ready");
+  expect(server.posted()).toHaveLength(3);
+});
+
 it("delivers an entry towards an unknown host to its own workspace only", async () => {
   const { config, workspace } = server;
   const entry = cloudEntry("https://other.example");
@@ -82,6 +108,29 @@ it("delivers an entry towards an unknown host to its own workspace only", async 
   await reconcilePersistedTidewellCloudMcp({ config, workspace, trigger: "startup" });
   expect(server.posted()).toEqual([NAME]);
   expect(await stored()).toBeNull();
+});
+
+it("has an engine that was away at the sign-out drop its client later, unless somebody has signed in", async () => {
+  const { config, engine, clients, state } = server;
+  await reconcile();
+  const disconnect = engine.on.get(DISCONNECT);
+  engine.on.set(DISCONNECT, (_request, response) => sendJson(response, {}, 503));
+  await signOutOfCloud(config, state);
+  expect(clients.get(NAME)).toEqual({ status: "connected" });
+  if (disconnect) engine.on.set(DISCONNECT, disconnect);
+  await finishCloudSignOut(config, state);
+  expect(clients.get(NAME)).toEqual({ status: "disabled" });
+  const asked = engine.seen(DISCONNECT).length;
+  await finishCloudSignOut(config, state);
+  expect(engine.seen(DISCONNECT)).toHaveLength(asked);
+
+  engine.on.set(DISCONNECT, (_request, response) => sendJson(response, {}, 503));
+  await reconcile();
+  await signOutOfCloud(config, state);
+  await reconcile();
+  if (disconnect) engine.on.set(DISCONNECT, disconnect);
+  await finishCloudSignOut(config, state);
+  expect(clients.get(NAME)).toEqual({ status: "connected" });
 });
 
 it("leaves no client in the engine when somebody signs out during a delivery", async () => {

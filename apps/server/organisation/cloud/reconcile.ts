@@ -38,8 +38,9 @@ export async function reconcileTidewellCloudMcp(
   if (problem) {
     return healthWithFailure(await readTidewellCloudMcpHealth({ ...target, probe: true }), failure(problem));
   }
+  const earlier = await readPersistedDesiredConfig(config, target.workspace.id);
   const { changed } = await persistDesiredConfig(config, entry);
-  const delivery = new CloudMcpDelivery(target, entry, metadata);
+  const delivery = new CloudMcpDelivery(target, entry, metadata, earlier);
   if (changed) await redeliverElsewhere(target);
   return delivery.run(nonBlank(body.appHostAuthorization));
 }

@@ -1,7 +1,12 @@
 // Signing out of the organisation's cloud: nothing of it stays stored, and no engine keeps a client.
+import { deleteEngineMcpRegistration } from "../../engine/sync/mcp/mcp-evidence.ts";
+import { disconnectMcpFromOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
-import { dropMcpClient } from "../../mcp/entries/engine-clients.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
+import { forgetHeldEntries } from "./delivery.ts";
+import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 import { removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
 
 /** False when no engine can have had the entry. */
@@ -9,15 +14,40 @@ export async function signOutOfCloud(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
 ): Promise<boolean> {
+  forgetHeldEntries(config);
   const { changed, removedNames } = await removeTidewellCloudMcpDesiredConfig(config);
-  if (!changed) return false;
+  if (changed) await dropClients(config, engineMcpState, removedNames);
+  return changed;
+}
+
+/** At the start: an engine that somebody else runs outlives the server, and may have been away at the sign-out. */
+export async function finishCloudSignOut(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+): Promise<void> {
+  const { clients } = await readCloudSignOut(config);
+  if (clients.length === 0) return;
+  // Whoever has signed in since has replaced them.
+  const isSignedIn = (await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME)) !== null;
+  await dropClients(config, engineMcpState, isSignedIn ? [] : clients);
+}
+
+async function dropClients(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+  names: readonly string[],
+): Promise<void> {
+  const left = new Set<string>();
   await Promise.all(
     config.workspaces.map((workspace) =>
       // In its turn: a delivery that has read the entry before would bring the client back.
       engineMcpState.registrationChain.run(workspace.id, async () => {
-        for (const name of removedNames) await dropMcpClient(config, engineMcpState, workspace, name);
+        for (const name of names) {
+          deleteEngineMcpRegistration(config, engineMcpState, workspace, name);
+          await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => left.add(name));
+        }
       }),
     ),
   );
-  return true;
+  await noteCloudSignOut(config, { clients: [...left] });
 }

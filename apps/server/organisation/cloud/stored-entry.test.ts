@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, rename, rmdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
 import { cloudSkillsFolder } from "../../engine/v2/cloud-skills.ts";
 import {
@@ -96,6 +97,25 @@ it("keeps nothing after a sign-out, not even in unused parts of the database", a
   expect(existsSync(cloudSkillsFolder(config))).toBe(false);
   expect((await readFile(database)).includes("tw_mcp_at")).toBe(false);
   expect(await removeTidewellCloudMcpDesiredConfig(config)).toEqual({ changed: false, removedNames: [] });
+});
+
+it("finishes a sign-out that was cut short before anything can use what it has left", async () => {
+  const { config, database, stored } = await serverWith({ w: null });
+  await persistDesiredConfig(config, trusted);
+  const copy = join(dirname(database), "connect-state.json");
+  await rename(copy, `${copy}.kept`);
+  await mkdir(copy);
+  await expect(removeTidewellCloudMcpDesiredConfig(config)).rejects.toThrow();
+  await rmdir(copy);
+  await rename(`${copy}.kept`, copy);
+  expect(await readConnectCloudMcp(config)).toEqual(trusted);
+
+  expect(await migrateTidewellCloudMcpRuntimeConfig(config)).toEqual({ config: null, changed: false });
+  expect(await readConnectCloudMcp(config)).toBeNull();
+  expect(await stored()).toEqual({ w: { own }, [ENGINE_GLOBAL_RUNTIME_CONFIG_ID]: {} });
+  // It is over, so the next sign-in stays.
+  await persistDesiredConfig(config, trusted);
+  expect((await migrateTidewellCloudMcpRuntimeConfig(config)).config).toEqual(trusted);
 });
 
 it("never brings back what was signed out, or replaced, since it was read", async () => {

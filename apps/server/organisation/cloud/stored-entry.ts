@@ -26,6 +26,7 @@ import {
 } from "./entry/desired-config.ts";
 import { isTrustedCloudMcpEndpointForGlobalPersist } from "./entry/endpoint.ts";
 import { cloudEntryChanges } from "./entry/entry-changes.ts";
+import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 
 export interface CloudMcpMigration {
   /** The entry of all workspaces; null when there is none. */
@@ -76,26 +77,34 @@ export function renewDesiredConfig(
 
 /** At sign-out: whatever rides on the member's credential goes, of workspaces that are no longer listed too. */
 export function removeTidewellCloudMcpDesiredConfig(config: ServerConfig): Promise<CloudMcpRemoval> {
-  return cloudEntryChanges.run(config, async () => {
-    await forgetEveryConnection(config);
-    const removed = new Set<string>();
-    let changed = false;
-    for (const { workspaceId, value } of await listRuntimeOpencodeConfigRows(config)) {
-      const names = Object.keys(runtimeMcpMap(value)).filter(isCloudName);
-      if (names.length === 0) continue;
-      const written = await writeRuntimeOpencodeConfig(config, workspaceId, (row) =>
-        withoutEntries(row, isCloudName),
-      );
-      changed ||= written.changed;
-      for (const name of names) removed.add(name);
-    }
-    await writeConnectCloudMcp(config, null);
-    await removeCloudSkills(config);
-    return { changed, removedNames: [...removed].sort() };
+  return cloudEntryChanges.run(config, () => removeEntries(config));
+}
+
+async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
+  const rows = (await listRuntimeOpencodeConfigRows(config)).flatMap(({ workspaceId, value }) => {
+    const names = Object.keys(runtimeMcpMap(value)).filter(isCloudName);
+    return names.length > 0 ? [{ workspaceId, names }] : [];
   });
+  const removedNames = [...new Set(rows.flatMap(({ names }) => names))].sort();
+  // Should the server be killed before the end, the next one goes on with it.
+  const clients = [...new Set([...(await readCloudSignOut(config)).clients, ...removedNames])];
+  await noteCloudSignOut(config, { isUnfinished: true, clients });
+  await writeConnectCloudMcp(config, null);
+  await forgetEveryConnection(config);
+  let changed = false;
+  for (const { workspaceId } of rows) {
+    const written = await writeRuntimeOpencodeConfig(config, workspaceId, (row) =>
+      withoutEntries(row, isCloudName),
+    );
+    changed ||= written.changed;
+  }
+  await removeCloudSkills(config);
+  await noteCloudSignOut(config, { isUnfinished: false });
+  return { changed, removedNames };
 }
 
 async function migrate(config: ServerConfig): Promise<CloudMcpMigration> {
+  if (!config.readOnly && (await readCloudSignOut(config)).isUnfinished) await removeEntries(config);
   const rows = await listRuntimeOpencodeConfigRows(config);
   const shared = entryOf(rows.find(({ workspaceId }) => isEngineGlobalRuntimeConfigId(workspaceId)));
   const older = rows.filter(

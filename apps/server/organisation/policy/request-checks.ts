@@ -1,10 +1,14 @@
 // Which of the policy's actions a request stands for, with what the rules look at.
+import { relative, resolve } from "node:path";
 import { readEnginePath } from "../../engine/calls/path.ts";
 import { engineRequestBody } from "../../engine/proxy/gate.ts";
+import { canonicalPath, liesWithin } from "../../platform/base/contain.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import { decodePathSegment, JSON_BODY_MAX_BYTES, readBody } from "../../platform/http/http.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
 import { isReading, type PolicyAction, policyRequestActions } from "./actions.ts";
+import { writtenPaths } from "./rules.ts";
 
 export interface PolicyCheckInput {
   action: PolicyAction;
@@ -14,13 +18,38 @@ export interface PolicyCheckInput {
 const FILE_WRITE = /\/files\/(?:raw|content|sessions\/[^/]+\/ops)$/;
 
 /** For one of this server's own routes. The body stays for the handler. */
-export async function serverRequestChecks(request: Request, path: string): Promise<PolicyCheckInput[]> {
+export async function serverRequestChecks(
+  request: Request,
+  path: string,
+  config: ServerConfig,
+): Promise<PolicyCheckInput[]> {
   const { method } = request;
   const decoded = decodePathSegment(path);
   const checks = policyRequestActions(method, decoded).map((action) => ({ action, input: {} }));
   if (isReading(method) || !FILE_WRITE.test(decoded)) return checks;
   const input = parseInput(await readBody(request.clone(), JSON_BODY_MAX_BYTES));
-  return input ? [...checks, { action: "file_write", input }] : checks;
+  if (!input) return checks;
+  const operations = await linkedPlaces(writtenPaths(input), requestedFolders(config, decoded));
+  return [...checks, { action: "file_write", input }, { action: "file_write", input: { operations } }];
+}
+
+/** The local folders that a path may mean: a file session doesn't name its workspace. */
+export function requestedFolders({ workspaces }: ServerConfig, path: string): string[] {
+  const [, requestedId] = /^\/(?:workspace|w)\/([^/]+)/.exec(path) ?? [];
+  return workspaces
+    .filter(({ id, workspaceType }) => workspaceType === "local" && (requestedId ?? id).endsWith(id))
+    .map(({ path: folder }) => folder);
+}
+
+/** Where the paths really lead within the folders: a link must not hide the name of a place. */
+async function linkedPlaces(paths: readonly string[], folders: readonly string[]) {
+  const places = folders.flatMap((folder) =>
+    paths.map(async (path) => {
+      const [root, place] = [await canonicalPath(folder), await canonicalPath(resolve(folder, path.trim()))];
+      return liesWithin(root, place) ? [{ path: relative(root, place) }] : [];
+    }),
+  );
+  return (await Promise.all(places)).flat();
 }
 
 const TERMINALS = ["shell", "pty", "persistent-pty", "terminal"];
@@ -51,6 +80,23 @@ export async function engineRequestChecks(request: Request, path: string): Promi
   const model = isRecord(input.model) ? input.model : input;
   if (model.providerID !== undefined) checks.push({ action: "model", input: model });
   return checks;
+}
+
+const TURNS = new Set([
+  "message",
+  "prompt",
+  "prompt_async",
+  "command",
+  "shell",
+  "generate",
+  "init",
+  "summarize",
+]);
+
+/** Whether the agent begins to work on it. */
+export function beginsTurn(method: string, path: string): boolean {
+  const { sessionId, rest } = readEnginePath(path);
+  return !isReading(method) && sessionId !== undefined && TURNS.has(rest[0] ?? "");
 }
 
 /** "/auth/<id>…" and "/provider/<id>/oauth/authorize" or "…/callback". */

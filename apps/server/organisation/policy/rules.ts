@@ -131,7 +131,8 @@ function protectsEngineConfig(policy: DesktopConfig): boolean {
 
 const PATCH_PATH = /^\*\*\* (?:Add File|Update File|Delete File|Move to): (.*)$/gm;
 
-function writtenPaths({ filePath, path, patchText, patch, operations }: JsonRecord): string[] {
+/** As the input of a file write names them. */
+export function writtenPaths({ filePath, path, patchText, patch, operations }: JsonRecord): string[] {
   const patched = [patchText, patch]
     .filter((text) => typeof text === "string")
     .flatMap((text) => [...text.matchAll(PATCH_PATH)].map(([, named]) => named));

@@ -17,7 +17,8 @@ import { isSameSession, type OrvikSession } from "../providers/session.ts";
 import type { PolicyAction } from "./actions.ts";
 import { isAssignedModel } from "./assigned-models.ts";
 import { readOrvikJson } from "./control-plane-read.ts";
-import { engineRequestChecks, serverRequestChecks } from "./request-checks.ts";
+import { findForbiddenGrant } from "./engine-grants.ts";
+import { beginsTurn, engineRequestChecks, requestedFolders, serverRequestChecks } from "./request-checks.ts";
 import { ENGINE_PROVIDER, policyDenial } from "./rules.ts";
 
 export class ManagedDesktopPolicy {
@@ -74,11 +75,14 @@ export class ManagedDesktopPolicy {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return;
     const generation = this.#generation;
     try {
-      const checks = await (engine ? engineRequestChecks : serverRequestChecks)(request, path);
+      const checks = await (engine
+        ? engineRequestChecks(request, path)
+        : serverRequestChecks(request, path, this.#config));
       for (const { action, input } of checks) {
         this.#assertIdentity(generation);
         await this.assert(action, input);
       }
+      if (engine && beginsTurn(request.method, path)) await this.#assertNoGrants(request, generation);
     } finally {
       this.#assertIdentity(generation);
     }
@@ -135,6 +139,16 @@ export class ManagedDesktopPolicy {
     this.#assertIdentity(generation);
     if (!managedPolicy) return null;
     throw unavailable("Sign in to verify your organization's policy before continuing.");
+  }
+
+  async #assertNoGrants(request: Request, generation: number): Promise<void> {
+    const policy = await this.#policyInForce(generation);
+    for (const folder of requestedFolders(this.#config, new URL(request.url).pathname)) {
+      const grant = await findForbiddenGrant(folder, policy?.execution);
+      if (!grant) continue;
+      const message = `${grant.path} allows "${grant.tool}", which your organization limits. Remove that permission, or choose the default run mode.`;
+      throw new ApiError(403, "organization_policy_denied", message);
+    }
   }
 
   /** The engine must have the model from the organisation, not from somebody's own provider of the same name. */

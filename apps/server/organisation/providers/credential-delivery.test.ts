@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { clearEnginePoolForConfig, enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import { FakeEngine, sendJson, startProxyServer } from "../../engine/proxy/proxy.fixture.ts";
@@ -6,10 +7,12 @@ import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-co
 import { EnvService, setEnvServiceForConfig } from "../../platform/store/env-store.ts";
 import { readTidewellWorkspaceConfig } from "../../platform/store/workspace-config.ts";
 import {
+  hasCredentialsLeft,
   type ManagedProviderAuthInput,
   resetManagedProviderAuthCache,
   seedEngineCredentials,
   syncManagedProviderAuth,
+  withdrawCredential,
 } from "./credential-delivery.ts";
 
 const anthropic = { env: ["ANTHROPIC_API_KEY"] };
@@ -117,6 +120,32 @@ describe("an engine that somebody else has started", () => {
     expect(JSON.stringify(log.mock.calls)).not.toContain("sk-1");
   });
 
+  it("gives back what came from a deleted variable, as soon as it is there again, and gets nothing for it", async () => {
+    await setProviders({
+      anthropic,
+      other: { env: ["OTHER_API_KEY"] },
+      both: { env: ["B_API_KEY", "A_KEY"] },
+    });
+    for (const key of ["OTHER_API_KEY", "B_API_KEY", "A_KEY"]) await store(key, key);
+    await sync();
+    engine.requests.length = 0;
+    const withdraw = async (key: string) => {
+      await env.delete(key);
+      return withdrawCredential({ config, env, logger }, key);
+    };
+    expect(await withdraw("A_KEY")).toEqual({ hasChanged: false, isUnfinished: false });
+    expect(await withdraw("OTHER_API_KEY")).toEqual({ hasChanged: true, isUnfinished: false });
+    expect(sent()).toEqual(["DELETE /auth/other"]);
+
+    engine.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 503));
+    expect(await withdraw("ANTHROPIC_API_KEY")).toEqual({ hasChanged: false, isUnfinished: true });
+    engine.on.delete("/auth/anthropic");
+    resetManagedProviderAuthCache();
+    expect(await hasCredentialsLeft(config)).toBe(true);
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    expect(await hasCredentialsLeft(config)).toBe(false);
+  });
+
   it("that does not answer costs the time limit, and the removal stays owed", async () => {
     vi.stubEnv("TIDEWELL_PROVIDER_AUTH_TIMEOUT_MS", "50");
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -156,6 +185,13 @@ describe("engines of the server's own", () => {
     await expect(seedEngineCredentials(config, target)).rejects.toThrow(
       "Managed provider credential seed failed for anthropic",
     );
+    // One key that the engine refuses, or a file that can't be read, keeps it from nothing else.
+    standby.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 400));
+    await seedEngineCredentials(config, target);
+    writeFileSync(env.path, '{"variables": [],}');
+    env = new EnvService({ path: env.path });
+    setEnvServiceForConfig(config, env);
+    await seedEngineCredentials(config, target);
   });
 
   it("get nothing recorded that was on its way when another took over", async () => {

@@ -15,11 +15,12 @@ import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.t
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import { type EnvService, envServiceForConfig } from "../../platform/store/env-store.ts";
+import { readProviderEnvNames } from "./connection.ts";
 import {
-  readTidewellWorkspaceConfig,
-  writeTidewellWorkspaceConfig,
-} from "../../platform/store/workspace-config.ts";
-import { readProviderEnvNames, readStringList } from "./connection.ts";
+  type CredentialOwnership,
+  readCredentialOwnership,
+  writeCredentialOwnership,
+} from "./credential-ownership.ts";
 import {
   type EngineProcess,
   type ManagedProviderAuthTarget,
@@ -60,12 +61,10 @@ interface DeliveryState {
   lastDelivered: Map<string, string>;
 }
 
-interface Pass {
+interface Pass extends CredentialOwnership {
   input: ManagedProviderAuthInput;
   target: ManagedProviderAuthTarget;
   state: DeliveryState;
-  /** Providers whose credential may be removed from the engine. */
-  owned: Set<string>;
   isCurrent: () => boolean;
   result: ManagedProviderAuthResult;
 }
@@ -86,7 +85,45 @@ export async function hasCredentialsLeft(config: ServerConfig): Promise<boolean>
   const target = resolveManagedProviderAuthTarget(config);
   if (!target) return false;
   const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
-  return (await readOwned(config, target)).some((id) => !Object.hasOwn(providers, id));
+  const { owned, withdrawn } = await readCredentialOwnership(config, target);
+  return withdrawn.size > 0 || [...owned].some((id) => !Object.hasOwn(providers, id));
+}
+
+export interface CredentialWithdrawal {
+  /** The engine has given back a credential. */
+  hasChanged: boolean;
+  /** It has not answered, or another stored credential could take the place of one. */
+  isUnfinished: boolean;
+}
+
+/** After a stored variable was deleted: the engine gives back what came from it, and gets nothing in exchange. */
+export function withdrawCredential(
+  input: ManagedProviderAuthInput,
+  deletedKey: string,
+): Promise<CredentialWithdrawal> {
+  return passes.run(input.config, async () => {
+    const { config, env } = input;
+    const stored = filledNames(await env.values());
+    const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
+    const pass = await openPass(input);
+    if (!pass) return { hasChanged: false, isUnfinished: false };
+    const sourceOf = (id: string, available: string[]) =>
+      selectPrimaryCredentialEnvName(readProviderEnvNames(providers[id] ?? {}), available);
+    const bereft = [...pass.owned].filter((id) => sourceOf(id, [...stored, deletedKey]) === deletedKey);
+    if (bereft.length === 0) return { hasChanged: false, isUnfinished: false };
+    // Recorded first: an engine that is away gives them back later.
+    for (const id of bereft) {
+      pass.withdrawn.add(id);
+      // The same value may be stored again before the engine is back.
+      pass.state.delivered.delete(id);
+    }
+    await writeOwnership(pass);
+    for (const id of bereft) if (pass.isCurrent()) await remove(pass, id);
+    return {
+      hasChanged: pass.result.removed.length > 0,
+      isUnfinished: pass.withdrawn.size > 0 || bereft.some((id) => sourceOf(id, stored) !== undefined),
+    };
+  });
 }
 
 /** At every start of a server: engines may have been replaced unseen, so every value is sent again. */
@@ -94,7 +131,7 @@ export function resetManagedProviderAuthCache(): void {
   epoch += 1;
 }
 
-/** For an engine that is about to serve; fails unless it has every credential. */
+/** For an engine that is about to serve; fails unless it has taken or refused every credential. */
 export async function seedEngineCredentials(
   config: ServerConfig,
   engine: EngineStandbyTarget,
@@ -102,7 +139,8 @@ export async function seedEngineCredentials(
   const env = envServiceForConfig(config);
   if (!env) return;
   const logger = createServerLogger(config);
-  const input = { config, env, logger: warnErrorLogger(logger), target: engine };
+  const stored = { values: () => env.usableValues() };
+  const input = { config, env: stored, logger: warnErrorLogger(logger), target: engine };
   const { delivered, skipped, failed } = await syncManagedProviderAuth(input);
   if (delivered.length + skipped.length + failed.length === 0) return;
   logger.log("info", "Engine standby seeded with managed provider credentials.", {
@@ -111,8 +149,10 @@ export async function seedEngineCredentials(
     "provider.auth.skipped": skipped.length,
     "provider.auth.failed": failed.length,
   });
-  if (failed.length === 0) return;
-  const ids = failed.map(({ providerId }) => providerId).join(", ");
+  // The engine serves the other providers, whatever is wrong with one's key.
+  const unanswered = failed.filter(({ status }) => status === null || status >= 500);
+  if (unanswered.length === 0) return;
+  const ids = unanswered.map(({ providerId }) => providerId).join(", ");
   throw new Error(`Managed provider credential seed failed for ${ids}`);
 }
 
@@ -120,23 +160,11 @@ async function reconcileManagedProviderAuth(
   input: ManagedProviderAuthInput,
 ): Promise<ManagedProviderAuthResult> {
   const { config, env, retiredProviderIds = [] } = input;
-  const result: ManagedProviderAuthResult = {
-    delivered: [],
-    rotated: [],
-    unchanged: [],
-    removed: [],
-    skipped: [],
-    failed: [],
-  };
   const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
   const stored = await env.values();
-  const target = resolveManagedProviderAuthTarget(config, input.target);
-  if (!target) return result;
-
-  const state = stateFor(config, target);
-  const isCurrent = () => state.epoch === epoch && target.isCurrent();
-  const owned = new Set(await readOwned(config, target));
-  const pass: Pass = { input, target, state, owned, isCurrent, result };
+  const pass = await openPass(input);
+  if (!pass) return emptyResult();
+  const { owned, isCurrent, result } = pass;
   // Kept before anything else, as the caller may forget them afterwards.
   await claim(pass, retiredProviderIds);
 
@@ -149,6 +177,21 @@ async function reconcileManagedProviderAuth(
     await remove(pass, id);
   }
   return result;
+}
+
+/** Nothing without an engine. */
+async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefined> {
+  const { config } = input;
+  const target = resolveManagedProviderAuthTarget(config, input.target);
+  if (!target) return undefined;
+  const state = stateFor(config, target);
+  const isCurrent = () => state.epoch === epoch && target.isCurrent();
+  const ownership = await readCredentialOwnership(config, target);
+  return { input, target, state, ...ownership, isCurrent, result: emptyResult() };
+}
+
+function emptyResult(): ManagedProviderAuthResult {
+  return { delivered: [], rotated: [], unchanged: [], removed: [], skipped: [], failed: [] };
 }
 
 function freshState(): DeliveryState {
@@ -170,9 +213,9 @@ async function deliver(
 ): Promise<void> {
   const { input, state, owned, isCurrent, result } = pass;
   const envNames = readProviderEnvNames(entry);
+  const key = stored.get(selectPrimaryCredentialEnvName(envNames, filledNames(stored)) ?? "");
+  if (!key && pass.withdrawn.has(providerId)) return remove(pass, providerId);
   if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
-  const filled = [...stored.keys()].filter((name) => stored.get(name)?.trim());
-  const key = stored.get(selectPrimaryCredentialEnvName(envNames, filled) ?? "");
   if (!key) {
     const details = { provider_id: providerId, env_names: envNames };
     input.logger?.warn("managed provider credential missing from env store", details);
@@ -191,11 +234,16 @@ async function deliver(
     result.delivered.push(providerId);
     if (state.lastDelivered.get(providerId) !== digest) result.rotated.push(providerId);
     state.lastDelivered.set(providerId, digest);
+    if (pass.withdrawn.delete(providerId)) await writeOwnership(pass);
     return;
   }
   result.failed.push({ providerId, status });
   // Refused, so what the engine holds under this id is not ours. Without an answer nobody knows.
   if (isNew && status !== null) await disclaim(pass, providerId);
+}
+
+function filledNames(stored: ReadonlyMap<string, string>): string[] {
+  return [...stored.keys()].filter((name) => stored.get(name)?.trim());
 }
 
 async function remove(pass: Pass, providerId: string): Promise<void> {
@@ -237,23 +285,15 @@ async function claim(pass: Pass, providerIds: readonly string[]): Promise<void> 
   const added = providerIds.filter((id) => !pass.owned.has(id));
   if (added.length === 0) return;
   for (const id of added) pass.owned.add(id);
-  await writeOwned(pass);
+  await writeOwnership(pass);
 }
 
 async function disclaim(pass: Pass, providerId: string): Promise<void> {
   pass.owned.delete(providerId);
-  await writeOwned(pass);
+  pass.withdrawn.delete(providerId);
+  await writeOwnership(pass);
 }
 
-async function readOwned(config: ServerConfig, target: ManagedProviderAuthTarget): Promise<string[]> {
-  return readStringList((await readTidewellWorkspaceConfig(config, recordId(target))).providerIds);
-}
-
-async function writeOwned({ input: { config }, target, owned }: Pass): Promise<void> {
-  await writeTidewellWorkspaceConfig(config, recordId(target), () => ({ providerIds: [...owned] }));
-}
-
-/** Beside the documents of workspaces, under an id that no workspace has. */
-function recordId({ ownershipScope }: ManagedProviderAuthTarget): string {
-  return `__managed_provider_auth__:${ownershipScope}`;
+function writeOwnership({ input: { config }, target, owned, withdrawn }: Pass): Promise<void> {
+  return writeCredentialOwnership(config, target, { owned, withdrawn });
 }

@@ -3,13 +3,9 @@
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import { hashToken, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
 import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import type { EnvEntry } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
 import { buildProviderConfig, compareIds, TIDEWELL_PROVIDER_SOURCE } from "./engine-entry.ts";
-
-export interface EnvEntry {
-  key: string;
-  value: string;
-}
 
 export interface MaterializedProvider {
   provider: ProviderConnection;

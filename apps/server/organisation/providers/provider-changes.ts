@@ -11,7 +11,7 @@ import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
-import { syncManagedProviderAuth } from "./credential-delivery.ts";
+import { syncManagedProviderAuth, withdrawCredential } from "./credential-delivery.ts";
 import type { CloudProviderSync } from "./provider-sync.ts";
 import { patchProviders } from "./provider-writes.ts";
 
@@ -51,6 +51,21 @@ export async function bringVariablesToEngine(
   if (hasChanged) await sync.applyManagedProviderReload();
   // It can't take them yet, and may have got the older ones.
   else if (isEngineExpected(services.config)) sync.markReloadPending();
+}
+
+/** A deleted variable may have been a credential. Nothing is delivered for it. */
+export async function takeVariableFromEngine(
+  { config, env, logger }: ProviderChangeServices,
+  sync: CloudProviderSync,
+  key: string,
+): Promise<void> {
+  const input = { config, env, logger: warnErrorLogger(logger) };
+  const { hasChanged, isUnfinished } = await withdrawCredential(input, key);
+  try {
+    if (hasChanged) await sync.applyManagedProviderReload();
+  } finally {
+    if (isUnfinished) sync.markReloadPending();
+  }
 }
 
 /** `hasChanged` when the engine holds something else than before. */

@@ -94,24 +94,28 @@ function expected({ organisations }: World, org: string | undefined) {
     id: row.source === "tidewell" ? "tidewell" : row.id,
   }));
   const ids = rows.map(({ id }) => id).sort();
+  const values = Object.fromEntries(rows.flatMap(({ env, apiKey }) => env.map((name) => [name, apiKey])));
   return {
     mine: USERS_ENTRY,
     providers: ids,
     owned: ids,
     variables: {
       MY_API_KEY: "sk-user",
-      ...Object.fromEntries(rows.flatMap(({ env, apiKey }) => env.map((name) => [name, apiKey]))),
+      ...values,
       ...(org && { TIDEWELL_INFERENCE_BASE_URL: expect.stringContaining(org) }),
     },
     credentials: {
-      mine: "sk-user",
+      mine: values.MY_API_KEY ?? "sk-user",
       "users-own": "sk-user-engine",
       ...Object.fromEntries(rows.map(({ id, apiKey }) => [id, apiKey])),
     },
   };
 }
 
-/** One provider of its own, one whose names all organisations share, and perhaps the gateway. */
+/**
+ * One provider of its own, one whose names all organisations share, and perhaps the gateway. The first organisation
+ * also has one that takes its key from a variable of the user's.
+ */
 function offerOf(org: string, key: number, hasGateway: boolean) {
   const id = (end: string) => `01hzx3v9k2m4n6p8q0r2s4t6${org}${end}`;
   const scope = `LPR_${id("1").slice(-5).toUpperCase()}_`;
@@ -120,6 +124,7 @@ function offerOf(org: string, key: number, hasGateway: boolean) {
     llm: [
       { id: `lpr_${id("1")}`, env: [`${scope}OPENAI_API_KEY`], apiKey: `sk-${org}-${key}` },
       { id: `lpr_${id("2")}`, source: "tidewell", env: ["TIDEWELL_API_KEY"], apiKey: `tw_inf_${org}-${key}` },
+      ...(org === "a" ? [{ id: `lpr_${id("4")}`, env: ["MY_API_KEY"], apiKey: `sk-mine-${key}` }] : []),
     ],
     gateway: hasGateway
       ? [{ id: gateway, env: [`${gateway.toUpperCase()}_API_KEY`], apiKey: `tw_gw_${org}-${key}` }]

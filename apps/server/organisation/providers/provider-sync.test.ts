@@ -201,6 +201,10 @@ it("asks an engine that was away until it has taken the keys, and until it has g
   await sync.clearSession();
   await until(() => attempts("DELETE") > 3);
   expect(reloads().length - before).toBe(2);
+  // Another run of the server goes on asking, though the sign-out itself is done.
+  world.restart();
+  const asked = attempts("DELETE");
+  await until(() => attempts("DELETE") > asked + 2);
   world.faults.clear();
   await until(() => world.engine.credentials.size === 0);
 });
@@ -242,7 +246,8 @@ it("leaves alone what the user has stored, before and after", async () => {
   expect(await variables()).toEqual({ [key]: "sk-a" });
   world.organisations.set("a", { llm: [{ ...OPENAI, apiKey: null }], gateway: null });
   await sync.run();
-  expect([sync.status().providers, await variables()]).toEqual([[], {}]);
+  // The user's own was set aside as long as the organisation had one.
+  expect([sync.status().providers, await variables()]).toEqual([[], { [key]: "sk-user" }]);
 
   world.organisations.set("a", { llm: [OPENAI], gateway: null });
   await sync.run();

@@ -83,13 +83,14 @@ export class CloudProviderSync {
     this.#reloads = new EngineReloadGuard({ reloadEngine, engineBusy, onRetry: () => this.#retry() });
   }
 
-  /** Once the server listens: finishes a sign-out that the last run of the server did not get to the end of. */
+  /** Once the server listens: finishes a sign-out that the last run of the server, or an engine, did not get to. */
   async start(): Promise<void> {
     const generation = this.#generation;
     await this.#enqueue(async () => {
       const isOwed = await this.#ledger.findUnfinishedSignOut();
       // A session that came first sees to it itself.
       if (isOwed && generation === this.#generation) await this.#signOut();
+      else if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
     });
   }
 

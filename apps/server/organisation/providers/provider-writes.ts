@@ -69,7 +69,7 @@ export async function applyMaterialization(
     await patchProviders(config, { ...removalOf(gone), ...Object.fromEntries(desired) });
   }
   const upserts = prepared.envEntries.filter(({ key, value }) => stored.get(key) !== value);
-  if (upserts.length > 0) await env.upsertMany(upserts);
+  if (upserts.length > 0) await env.coverMany(upserts, (key, value) => ledger.proves(key, value));
   ledger.settleValues();
   const superseded = prepared.supersededEntries.map(({ key, value }): [string, string] => [key, value]);
   const envDeletes = await removeValues(writer, new Map([...superseded, ...leaving]));

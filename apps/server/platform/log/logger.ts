@@ -125,10 +125,12 @@ function describeResource(runId: string): Record<string, string> {
 
 /** Read for every record: the managed engine's password is set after start-up. */
 function configuredSecrets(config: ServerConfig): string[] {
-  const { token, hostToken, opencodePassword, workspaces } = config;
+  const { token, hostToken, webSignInCode, opencodePassword, workspaces } = config;
   const ofWorkspaces = workspaces.flatMap((workspace) => [
     workspace.opencodePassword,
     workspace.tidewellToken,
   ]);
-  return [token, hostToken, opencodePassword, ...ofWorkspaces].filter((secret) => secret !== undefined);
+  return [token, hostToken, webSignInCode, opencodePassword, ...ofWorkspaces].filter(
+    (secret) => secret !== undefined,
+  );
 }

@@ -26,6 +26,8 @@ export interface ServerConfig {
   startedAt: number;
   tokenSource: TokenSource;
   hostTokenSource: TokenSource;
+  /** Signs one browser in to the web interface; gone once it is used. */
+  webSignInCode?: string;
   /** Only "json" selects JSON output; a command-line value is kept as typed. */
   logFormat: string;
   logRequests: boolean;

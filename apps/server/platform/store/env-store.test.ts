@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { EnvService, EnvStoreReadError, isReservedEnvKey, isValidEnvKey } from "./env-store.ts";
 
 let folder: string;
@@ -44,7 +44,7 @@ test("changes asked for together all arrive, sorted, in a private file that a ne
     "__proto__",
     " __proto__ ",
   ]);
-  expect(readdirSync(join(folder, "config"))).toEqual(["env.json"]);
+  expect(readdirSync(join(folder, "config"))).toEqual(["env.json", "env.json.lock"]);
   if (process.platform !== "win32") expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
@@ -91,13 +91,71 @@ test("listeners hear of changes, and their failures harm neither the change nor 
   expect(warn).toHaveBeenCalledTimes(4);
 });
 
+test("what another program changes is seen at once, kept by the next change, and told soon", async () => {
+  const other = new EnvService({ path });
+  await env.upsertMany([{ key: "A", value: "1" }]);
+  expect(await keys(other)).toEqual(["A"]);
+  const heard = vi.fn();
+  onTestFinished(env.onChange(heard));
+  await Promise.all(
+    [other, env].flatMap((service, index) => [
+      service.upsertMany([{ key: `B${index}`, value: "" }]),
+      service.upsertMany([{ key: `C${index}`, value: "" }]),
+    ]),
+  );
+  expect([await keys(), await keys(other)]).toEqual(Array(2).fill(["A", "B0", "B1", "C0", "C1"]));
+  heard.mockClear();
+  await other.delete("A");
+  expect(await keys()).not.toContain("A");
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(false), 2000);
+});
+
+test("the user's own value comes back once whoever covered it is gone", async () => {
+  const isOwn = (_key: string, value: string) => value.startsWith("org-");
+  const cover = (value: string) => env.coverMany([{ key: "A", value }], isOwn);
+  const values = async () => [...(await new EnvService({ path }).values())];
+  await env.upsertMany([{ key: "A", value: "mine" }]);
+  await cover("org-1");
+  await cover("org-2");
+  expect(await values()).toEqual([["A", "org-2"]]);
+  expect(await env.deleteIf("A", "org-1")).toBe(false);
+  await env.deleteIf("A", "org-2");
+  expect(await values()).toEqual([["A", "mine"]]);
+
+  // A newer one of the user's counts, and a deletion means both.
+  await cover("org-3");
+  await env.upsertMany([{ key: "A", value: "newer" }]);
+  await cover("org-4");
+  await env.deleteIf("A", "org-4");
+  expect(await values()).toEqual([["A", "newer"]]);
+  await cover("org-5");
+  await env.delete("A");
+  await cover("org-6");
+  await env.deleteIf("A", "org-6");
+  expect(await values()).toEqual([]);
+});
+
+test("a file that is damaged later is told of once, never replaced, and what it said stays in force", async () => {
+  const warn = vi.fn();
+  env = new EnvService({ path, warn });
+  await env.upsertMany([{ key: "A", value: "secret" }]);
+  writeByHand('{"variables": [],}');
+  expect([await keys(), await keys()]).toEqual([["A"], ["A"]]);
+  await expect(env.delete("A")).rejects.toThrow(EnvStoreReadError);
+  expect(warn.mock.calls).toEqual([[expect.stringContaining(path)]]);
+  expect(warn.mock.calls.join()).not.toContain("secret");
+  expect(readFileSync(path, "utf8")).toBe('{"variables": [],}');
+  writeByHand('{"variables": []}');
+  expect(await keys()).toEqual([]);
+});
+
 test("a failed write leaves the old values", async () => {
   await env.upsertMany([{ key: "A", value: "1" }]);
   rmSync(path);
   mkdirSync(join(path, "in-the-way"), { recursive: true });
   await expect(env.upsertMany([{ key: "A", value: "2" }])).rejects.toThrow();
   expect(await env.list()).toMatchObject([{ key: "A", value: "1" }]);
-  expect(readdirSync(join(folder, "config"))).toEqual(["env.json"]);
+  expect(readdirSync(join(folder, "config"))).toEqual(["env.json", "env.json.lock"]);
 });
 
 test.each(["{ not json", "[]", '{"variables": {}}'])(

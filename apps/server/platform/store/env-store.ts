@@ -1,14 +1,14 @@
 // The user's own environment variables, kept in one file: credentials and settings that the desktop app
 // gives to the processes it starts.
-import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { tidewellEnvStorePath } from "@tidewell/paths";
-import { errorCode, errorMessage } from "../base/errors.ts";
-import { jsonFileText, writeFileAtomic } from "../base/files.ts";
+import { errorMessage } from "../base/errors.ts";
+import { jsonFileText } from "../base/files.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import { isRecord } from "../base/util.ts";
 import { perConfig } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
+import { type ChangeListener, SharedFile } from "./shared-file.ts";
 
 export interface EnvRecord {
   key: string;
@@ -16,6 +16,8 @@ export interface EnvRecord {
   value: string;
   updatedAt: number;
 }
+
+export type EnvEntry = Pick<EnvRecord, "key" | "value">;
 
 export const ENV_KEY_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
 
@@ -77,39 +79,46 @@ export function setEnvServiceForConfig(config: ServerConfig, service: EnvService
   services.set(config, service);
 }
 
-/**
- * Reads the file once and serves from memory; every change rewrites the whole file. An unusable file fails
- * every operation and is never replaced, so that what a person wrote by hand is not lost.
- */
+interface EnvServiceOptions {
+  path?: string;
+  /** Told once when the file can't be used. */
+  warn?: (message: string) => void;
+}
+
+interface EnvStore {
+  variables: EnvRecord[];
+  /** The user's own records in whose place others stand for now. */
+  covered: EnvRecord[];
+}
+
+/** Several servers, and the desktop app, have the file in common. An unusable one is never replaced. */
 export class EnvService {
   readonly path: string;
   readonly #changes = new KeyedChain<"changes">();
-  readonly #listeners = new Set<() => unknown>();
-  #loaded = false;
-  #loading: Promise<void> | undefined;
-  #variables: EnvRecord[] = [];
+  readonly #file: SharedFile<EnvStore>;
 
-  constructor(options: { path?: string } = {}) {
-    this.path = resolve(options.path || resolveDefaultEnvStorePath());
+  constructor({ path, warn }: EnvServiceOptions = {}) {
+    this.path = resolve(path || resolveDefaultEnvStorePath());
+    this.#file = new SharedFile({
+      path: this.path,
+      parse: parseStore,
+      render: renderStore,
+      mode: 0o600,
+      unusable: readError,
+      onDamage: ({ message }) => {
+        const advice = "correct the file or move it away. Until then stored credentials may be missing";
+        warn?.(`${this.path} can't be used (${message}); ${advice}.`);
+      },
+    });
   }
 
-  /** Calls the listener after every change; the returned function ends that. */
-  onChange(listener: () => unknown): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+  /** Calls the listener after every change, whoever made it; the returned function ends that. */
+  onChange(listener: ChangeListener): () => void {
+    return this.#file.onChange((isOwn) => void notify(() => listener(isOwn)));
   }
 
   async ensureLoaded(): Promise<void> {
-    if (this.#loaded) return;
-    this.#loading ??= this.#load().finally(() => {
-      this.#loading = undefined;
-    });
-    await this.#loading;
-  }
-
-  async #load(): Promise<void> {
-    this.#variables = await readStore(this.path);
-    this.#loaded = true;
+    this.#file.read();
   }
 
   /** Runs the operation after every change asked for before it. */
@@ -119,8 +128,7 @@ export class EnvService {
 
   /** Only completed changes are seen. */
   async list(): Promise<EnvRecord[]> {
-    await this.ensureLoaded();
-    return this.#variables.map((record) => ({ ...record }));
+    return this.#file.read().variables.map((record) => ({ ...record }));
   }
 
   /** The values by their names. */
@@ -128,46 +136,67 @@ export class EnvService {
     return new Map((await this.list()).map(({ key, value }) => [key, value]));
   }
 
+  /** For an engine, which had better serve without stored credentials than not at all: none from an unusable file. */
+  async usableValues(): Promise<Map<string, string>> {
+    return this.values().catch((error) => {
+      if (error instanceof EnvStoreReadError) return new Map();
+      throw error;
+    });
+  }
+
   /** Stores all entries or, when one key is refused, none. */
-  upsertMany(entries: readonly { key: string; value: string }[]): Promise<void> {
-    return this.enqueueMutation(async () => {
-      await this.ensureLoaded();
-      const updatedAt = Date.now();
-      const records = new Map(this.#variables.map((record) => [record.key, record]));
-      for (const { key, value } of entries) {
-        if (!isValidEnvKey(key)) throw new InvalidEnvKeyError(key, "invalid_env_key");
-        if (isReservedEnvKey(key)) throw new InvalidEnvKeyError(key, "reserved_env_key");
-        records.set(key, { key, value, updatedAt });
-      }
-      const { compare } = new Intl.Collator();
-      await this.#replace([...records.values()].sort((a, b) => compare(a.key, b.key)));
+  async upsertMany(entries: readonly EnvEntry[]): Promise<void> {
+    await this.#change(({ variables, covered }) => {
+      const stored = withEntries(variables, entries);
+      const keys = new Set(entries.map(({ key }) => key));
+      return { variables: stored, covered: covered.filter(({ key }) => !keys.has(key)) };
+    });
+  }
+
+  /**
+   * As `upsertMany`, for somebody else than the user: a value that `isOwn` does not know is the user's, and comes back
+   * with `deleteIf`.
+   */
+  async coverMany(
+    entries: readonly EnvEntry[],
+    isOwn: (key: string, value: string) => boolean,
+  ): Promise<void> {
+    await this.#change(({ variables, covered }) => {
+      const keys = new Set(entries.map(({ key }) => key));
+      const replaced = variables.filter(({ key, value }) => keys.has(key) && !isOwn(key, value));
+      const replacedKeys = new Set(replaced.map(({ key }) => key));
+      return {
+        variables: withEntries(variables, entries),
+        covered: [...covered.filter(({ key }) => !replacedKeys.has(key)), ...replaced],
+      };
+    });
+  }
+
+  /** Removes the variable while it holds the expected value. The user's own that it covered comes back. */
+  deleteIf(key: string, expectedValue: string): Promise<boolean> {
+    return this.#change(({ variables, covered }) => {
+      const current = variables.findLast((record) => record.key === key);
+      if (current?.value !== expectedValue) return undefined;
+      const isOther = (record: EnvRecord) => record.key !== key;
+      const own = covered.filter((record) => !isOther(record));
+      return {
+        variables: sorted([...variables.filter(isOther), ...own]),
+        covered: covered.filter(isOther),
+      };
     });
   }
 
   /** True when there was something to remove. */
   delete(key: string): Promise<boolean> {
-    return this.#deleteWhen(key, () => true);
-  }
-
-  /** As `delete`, but only while the variable holds the expected value. */
-  deleteIf(key: string, expectedValue: string): Promise<boolean> {
-    return this.#deleteWhen(key, (value) => value === expectedValue);
-  }
-
-  #deleteWhen(key: string, condition: (value: string) => boolean): Promise<boolean> {
-    return this.enqueueMutation(async () => {
-      await this.ensureLoaded();
-      const current = this.#variables.findLast((record) => record.key === key);
-      if (!current || !condition(current.value)) return false;
-      await this.#replace(this.#variables.filter((record) => record.key !== key));
-      return true;
+    return this.#change(({ variables, covered }) => {
+      const isOther = (record: EnvRecord) => record.key !== key;
+      if (variables.every(isOther)) return undefined;
+      return { variables: variables.filter(isOther), covered: covered.filter(isOther) };
     });
   }
 
-  async #replace(variables: EnvRecord[]): Promise<void> {
-    await writeStore(this.path, variables);
-    this.#variables = variables;
-    for (const listener of [...this.#listeners]) void notify(listener);
+  #change(edit: (store: EnvStore) => EnvStore | undefined): Promise<boolean> {
+    return this.enqueueMutation(() => this.#file.change(edit));
   }
 
   /**
@@ -175,15 +204,25 @@ export class EnvService {
    * into the file by hand. An unusable file gives none.
    */
   static async readForInjection(path?: string): Promise<Record<string, string>> {
-    const given = path?.trim();
-    const variables = await readStore(resolve(given || resolveDefaultEnvStorePath())).catch((error) => {
-      if (error instanceof EnvStoreReadError) return [];
-      throw error;
-    });
-    return Object.fromEntries(
-      variables.filter(({ key }) => !isInternalEnvKey(key)).map(({ key, value }) => [key, value]),
-    );
+    const values = await new EnvService({ path: path?.trim() }).usableValues();
+    return Object.fromEntries([...values].filter(([key]) => !isInternalEnvKey(key)));
   }
+}
+
+function withEntries(variables: readonly EnvRecord[], entries: readonly EnvEntry[]): EnvRecord[] {
+  const updatedAt = Date.now();
+  const records = new Map(variables.map((record) => [record.key, record]));
+  for (const { key, value } of entries) {
+    if (!isValidEnvKey(key)) throw new InvalidEnvKeyError(key, "invalid_env_key");
+    if (isReservedEnvKey(key)) throw new InvalidEnvKeyError(key, "reserved_env_key");
+    records.set(key, { key, value, updatedAt });
+  }
+  return sorted([...records.values()]);
+}
+
+function sorted(variables: EnvRecord[]): EnvRecord[] {
+  const { compare } = new Intl.Collator();
+  return variables.sort((a, b) => compare(a.key, b.key));
 }
 
 /** The change is on disk already: a listener's failure, at once or later, must not make it look failed. */
@@ -195,28 +234,28 @@ async function notify(listener: () => unknown): Promise<void> {
   }
 }
 
-async function readStore(path: string): Promise<EnvRecord[]> {
-  let text: string;
-  try {
-    text = await readFile(path, "utf8");
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return [];
-    throw new EnvStoreReadError("Environment variable store could not be read", { cause: error });
-  }
-  const store = parseStore(text);
+function parseStore(text: string | undefined): EnvStore {
+  if (text === undefined) return { variables: [], covered: [] };
+  const store = parseJson(text);
   if (!isRecord(store) || !Array.isArray(store.variables)) {
     throw new EnvStoreReadError("Environment variable store has an invalid format");
   }
-  return store.variables.flatMap(parseRecord);
+  const covered = Array.isArray(store.covered) ? store.covered : [];
+  return { variables: store.variables.flatMap(parseRecord), covered: covered.flatMap(parseRecord) };
 }
 
-function parseStore(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch {
     // Without the parser's message: it quotes the text, and with it values.
     throw new EnvStoreReadError("Environment variable store is invalid JSON");
   }
+}
+
+function readError(cause: unknown): Error {
+  if (cause instanceof EnvStoreReadError) return cause;
+  return new EnvStoreReadError("Environment variable store could not be read", { cause });
 }
 
 function parseRecord(item: unknown): EnvRecord[] {
@@ -230,11 +269,11 @@ function parseRecord(item: unknown): EnvRecord[] {
   ];
 }
 
-async function writeStore(path: string, variables: readonly EnvRecord[]): Promise<void> {
-  const content = jsonFileText({
+function renderStore({ variables, covered }: EnvStore): string {
+  return jsonFileText({
     schemaVersion: 1,
     updatedAt: Date.now(),
-    variables: variables.map(({ key, value, updatedAt }) => ({ key, value, updatedAt })),
+    variables,
+    ...(covered.length > 0 && { covered }),
   });
-  await writeFileAtomic(path, content, { mode: 0o600, dirMode: 0o700 });
 }

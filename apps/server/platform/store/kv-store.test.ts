@@ -69,7 +69,10 @@ test("while another program has the file locked, reads and writes wait for it an
     notes.getExisting(config, "ws"),
   ];
   // Were the wait a blocking one, the lock would never be given back: it is this thread that holds it.
-  setTimeout(() => other.exec("COMMIT").close(), 50);
+  setTimeout(() => {
+    other.exec("COMMIT");
+    other.close();
+  }, 50);
   await Promise.all(waiting);
   expect(await notes.get(config, "ws")).toEqual({ round: 2 });
 });

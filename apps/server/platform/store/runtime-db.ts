@@ -127,7 +127,7 @@ function readAndClose<T>(
  * The rows hold bearer tokens. SQLite would create the file readable for everybody; it gives the files it
  * makes beside it the permissions of the main one.
  */
-function keepFilePrivate(path: string): void {
+export function keepFilePrivate(path: string): void {
   // Only a missing file is opened here: closing any descriptor of a file drops SQLite's locks on it.
   if (!statSync(path, { throwIfNoEntry: false })) closeSync(openSync(path, "a", 0o600));
   const file = realpathSync(path);

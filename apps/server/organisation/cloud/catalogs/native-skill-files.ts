@@ -8,7 +8,7 @@ import {
   type CloudNativeSkillState,
 } from "../../../engine/v2/cloud-skills.ts";
 import { hashToken } from "../../../platform/base/util.ts";
-import type { CloudSkillBody } from "./native-skill-source.ts";
+import type { CloudSkillBody } from "./skill-bodies.ts";
 
 const STAGE_PREFIX = ".stage-";
 const SKILL_FILE = "SKILL.md";

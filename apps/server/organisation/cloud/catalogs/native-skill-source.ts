@@ -1,21 +1,19 @@
-// Reads the organisation's skills, bodies included, fresh from the cloud.
+// Reads the organisation's skills from the cloud: the list anew each time, the bodies within a limit.
 import { z } from "zod";
 import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
-import { mapWithConcurrency, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { withDeadline } from "../../../platform/base/deadline.ts";
+import { parseJsonOrNothing } from "../../../platform/base/util.ts";
 import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { type McpResourceReader, openMcpResourceReader } from "./mcp-resources.ts";
+import { type CloudSkillBody, SkillBodies } from "./skill-bodies.ts";
 import { SKILL_INDEX_URI } from "./skill-catalog.ts";
-
-export interface CloudSkillBody {
-  uri: string;
-  content: string;
-}
 
 const MAX_INDEX_BYTES = 1024 * 1024;
 const MAX_SKILLS = 200;
 const MAX_BODY_BYTES = 256 * 1024;
-const READS_AT_ONCE = 4;
+/** A prompt waits for all of it. */
+const TIME_LIMIT_MS = 3000;
 
 const indexSchema = z.object({
   skills: z.array(
@@ -31,12 +29,18 @@ const indexSchema = z.object({
 export async function fetchCloudNativeSkills(
   config: CloudMcpDesiredConfig,
   fetcher: Transport = externalFetch,
+  bodies = new SkillBodies(),
 ): Promise<CloudSkillBody[]> {
+  const start = performance.now();
+  const { reader, uris } = await withDeadline(TIME_LIMIT_MS, () => openIndex(config, fetcher));
+  const timeLeft = TIME_LIMIT_MS - (performance.now() - start);
+  return bodies.read(uris, (uri) => readBody(reader, uri), timeLeft);
+}
+
+async function openIndex(config: CloudMcpDesiredConfig, fetcher: Transport) {
   const reader = await openMcpResourceReader({ config, fetcher, clientName: "tidewell-server-cloud-skills" });
   if (!reader) throw failed("session_failed", "session could not be initialized");
-  const uris = parseIndex(await reader.read(SKILL_INDEX_URI));
-  const bodies = await mapWithConcurrency(uris, READS_AT_ONCE, (uri) => readBody(reader, uri));
-  return bodies.sort((a, b) => (a.uri < b.uri ? -1 : 1));
+  return { reader, uris: parseIndex(await reader.read(SKILL_INDEX_URI)) };
 }
 
 function parseIndex(text: string | null): string[] {
@@ -55,10 +59,10 @@ function parseIndex(text: string | null): string[] {
   return [...uris];
 }
 
-async function readBody(reader: McpResourceReader, uri: string): Promise<CloudSkillBody> {
+async function readBody(reader: McpResourceReader, uri: string): Promise<string> {
   const content = await reader.read(uri);
   if (content === null) throw failed("body_unavailable", `body could not be read: ${uri}`);
-  if (Buffer.byteLength(content) <= MAX_BODY_BYTES) return { uri, content };
+  if (Buffer.byteLength(content) <= MAX_BODY_BYTES) return content;
   throw failed("body_too_large", `body exceeds the size limit: ${uri}`);
 }
 

@@ -1,6 +1,6 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../../tests/support/cloud.ts";
 import { testHome } from "../../../platform/store/store.fixture.ts";
 import { cloudEntry } from "../cloud.fixture.ts";
@@ -59,11 +59,41 @@ it("keeps the files as the cloud has the skills, and tells the engine once", asy
   cloud.control("set", {
     skills: { [NOTES]: { text: "changed" }, "skill://customer-briefing/SKILL.md": null },
   });
+  // The list is always the cloud's present one; a body that was just read may be half a minute old.
+  await expect(skills.sync()).resolves.toMatchObject({ skills: [{ id: notes?.id }] });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 30_000 });
+  onTestFinished(() => void vi.useRealTimers());
   await expect(skills.sync()).resolves.toMatchObject({ skills: [{ id: notes?.id, content: "changed" }] });
   await expect(readFile(notes?.location ?? "", "utf8")).resolves.toBe("changed");
   await expect(readdir(root)).resolves.toHaveLength(1);
   await expect(readdir(scope)).resolves.toEqual([notes?.id]);
   expect(folders).toEqual([scope]);
+});
+
+it("does not keep a prompt waiting for a slow cloud; what comes later is there for the next one", async () => {
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const readCloudConfig = async () => entry;
+  const slow = createCloudNativeSkillSync({
+    ...{ root, readCloudConfig, register: async () => {} },
+    async fetcher(input, init) {
+      if (String(init?.body).includes("skill://new")) await answered;
+      return fetch(input, init);
+    },
+  });
+  await slow.sync();
+  const added = { name: "new", type: "skill-md", description: "", text: "new" };
+  cloud.control("set", { skills: { "skill://new/SKILL.md": added } });
+  cloud.control("forget");
+  const start = performance.now();
+  expect((await slow.sync()).skills).toHaveLength(2);
+  expect(performance.now() - start).toBeLessThan(4000);
+  // Session, notice and list, but no body that was just read.
+  expect(cloud.calls).toHaveLength(3);
+  answer();
+  await vi.waitFor(async () => expect((await slow.sync()).skills).toHaveLength(3));
 });
 
 it.each([

@@ -17,6 +17,7 @@ import { TIDEWELL_CLOUD_MCP_NAME } from "../contracts.ts";
 import { authorizationHeader } from "../entry/desired-config.ts";
 import { materializeCloudNativeSkills } from "./native-skill-files.ts";
 import { fetchCloudNativeSkills } from "./native-skill-source.ts";
+import { SkillBodies } from "./skill-bodies.ts";
 
 export interface CloudNativeSkillSyncOptions {
   /** A folder for this alone: it is removed with everything in it. */
@@ -63,6 +64,8 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
   #registered: string | null = null;
   #activeScope: string | null = null;
   #state = emptyCloudNativeSkillState();
+  /** Of the account that was last asked with. */
+  #bodies: { scope: string | null; read: SkillBodies } | undefined;
 
   constructor(options: CloudNativeSkillSyncOptions) {
     this.#options = options;
@@ -118,11 +121,14 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
     const scope = cloudNativeSkillScopeKey(cloud);
     this.#activeScope = scope;
     if (!isRecord(cloud) || scope === null) {
+      this.#bodies = undefined;
       await this.#clear();
       return this.#state;
     }
 
-    const bodies = await fetchCloudNativeSkills(cloud, this.#options.fetcher).catch(async (error) => {
+    if (this.#bodies?.scope !== scope) this.#bodies = { scope, read: new SkillBodies() };
+    const reading = fetchCloudNativeSkills(cloud, this.#options.fetcher, this.#bodies.read);
+    const bodies = await reading.catch(async (error) => {
       if (isStale()) return undefined;
       await this.#clear();
       throw error instanceof CloudNativeSkillSyncError ? error : transportUnavailable();

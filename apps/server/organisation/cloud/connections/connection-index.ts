@@ -36,6 +36,8 @@ export interface ConnectionIndexReading {
   /** With the addresses at which the App host reaches the connections. */
   index: ConnectMcpServerIndex | null;
   diagnostic: ConnectMcpCatalogDiagnostic;
+  /** The cloud was away or overloaded, which says nothing of the connections. */
+  isOutage?: boolean;
 }
 
 /** Never fails: the diagnostic says why there is no index. */
@@ -54,13 +56,20 @@ export async function readTideWellConnectMcpServerIndexWithDiagnostics(
     Authorization: authorization,
     [CONNECT_MCP_APP_HOST_CAPABILITY_HEADER]: CONNECT_MCP_APP_HOST_CAPABILITY,
   };
+  let isOutage = false;
+  const watched: Transport = async (input, init) => {
+    isOutage = true;
+    const response = await fetcher(input, init);
+    isOutage = response.status >= 500 || response.status === 408 || response.status === 429;
+    return response;
+  };
   const text = await readMcpResourceText({
     config: { ...cloudMcp, headers },
-    fetcher,
+    fetcher: watched,
     uri: CONNECT_MCP_SERVER_INDEX_URI,
     clientName: "tidewell-server-connect-mcp-catalog",
   }).catch(() => null);
-  if (text === null) return { index: null, diagnostic: "discovery_unavailable" };
+  if (text === null) return { index: null, diagnostic: "discovery_unavailable", isOutage };
 
   const { data: index } = connectionIndexSchema.safeParse(parseJsonOrNothing(text));
   if (!index) return { index: null, diagnostic: "invalid_catalog" };

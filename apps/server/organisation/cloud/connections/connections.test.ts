@@ -70,8 +70,21 @@ describe("a connection that an administrator exposes directly", () => {
     await expect(storedConnections()).resolves.toBe(1);
   });
 
-  it("goes when the cloud can't be read, and with it the private catalog", async () => {
+  it("goes when the cloud refuses, and with it the private catalog, but not while the cloud is away", async () => {
     expose(true);
+    await reconcile(APP_HOST_AUTHORIZATION);
+    for (const fault of [{ status: 503 }, { reset: true }]) {
+      cloud.control("fail", { path: "/mcp/agent", rpc: "resources/read", ...fault });
+      await expect(reconcile()).resolves.toMatchObject({
+        diagnostic: "discovery_unavailable",
+        directNames: [directName],
+        removedNames: [],
+      });
+    }
+    // Of another account nothing is kept.
+    cloud.control("set", { tokens: { tw_mcp_at_new: "active" } });
+    cloud.control("fail", { path: "/mcp/agent", status: 503 });
+    await expect(reconcile("Bearer tw_mcp_at_new")).resolves.toMatchObject({ removedNames: [directName] });
     await reconcile(APP_HOST_AUTHORIZATION);
     cloud.control("set", { tokens: { tw_mcp_at_apphost: "revoked" } });
     await expect(reconcile()).resolves.toEqual({

@@ -67,8 +67,8 @@ const catalogs = createWorkspaceKvStore<ConnectMcpServerIndex>({
 });
 
 /**
- * Fails closed: without an index that can be read and trusted, nothing of an earlier one stays. Nothing at all is
- * stored for an entry that is no longer the server's own.
+ * Fails closed: without an index that can be read and trusted, nothing of an earlier one stays, unless the cloud is
+ * only away for a while. Nothing at all is stored for an entry that is no longer the server's own.
  */
 export async function reconcileTideWellConnectMcpServers(
   input: ConnectCatalogReconcileInput,
@@ -77,6 +77,7 @@ export async function reconcileTideWellConnectMcpServers(
   const { url } = cloudMcp;
   const whileSignedIn = holdingEntry(config, workspace.id, cloudMcp);
   const isTrusted = (await trustedAppHostCloudEndpoint(cloudMcp)) !== null;
+  const earlierAuthorization = await readTideWellConnectMcpAppHostAuthorization(config, workspace.id, url);
   if (isTrusted && appHostAuthorization !== undefined) {
     await whileSignedIn(() =>
       writeTideWellConnectMcpAppHostAuthorization(config, workspace.id, appHostAuthorization, url),
@@ -85,12 +86,16 @@ export async function reconcileTideWellConnectMcpServers(
   const authorization = isTrusted
     ? await readTideWellConnectMcpAppHostAuthorization(config, workspace.id, url)
     : null;
-  const { index, diagnostic } = await readTideWellConnectMcpServerIndexWithDiagnostics(
+  const { index, diagnostic, isOutage } = await readTideWellConnectMcpServerIndexWithDiagnostics(
     cloudMcp,
     authorization,
     fetcher,
   );
-  const catalog = index ?? emptyConnectionIndex();
+  // With another credential it may be another member's.
+  const isKept = isOutage && authorization === earlierAuthorization;
+  const catalog =
+    index ??
+    (isKept ? await readTideWellConnectMcpAppHostCatalog(config, workspace.id) : emptyConnectionIndex());
   const projected = await whileSignedIn(async () => {
     await catalogs.set(config, workspace.id, catalog);
     return projectDirectEntries(config, workspace.id, directConnectMcpRuntimeEntries(cloudMcp, catalog));

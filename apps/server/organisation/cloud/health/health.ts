@@ -2,6 +2,8 @@
 // and what helps.
 import { createWorkspaceOpencodeClient } from "../../../engine/proxy/client.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../../engine/proxy/connection.ts";
+import { engineMcpSyncStateInState } from "../../../engine/sync/mcp/mcp-evidence.ts";
+import type { EngineMcpSyncFailure } from "../../../engine/sync/mcp/mcp-state.ts";
 import { diagnoseMcpToolDenies } from "../../../mcp/entries/tool-denies.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -17,7 +19,7 @@ import {
 import { cloudMcpDeliveryState } from "../entry/delivery-state.ts";
 import { readDesiredState } from "../entry/desired-state.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
-import { failure, firstFailureFromDenies, phaseFromFailure } from "../failures.ts";
+import { failure, firstFailureFromDenies, phaseFromFailure, registrationFailure } from "../failures.ts";
 import { compatibilitySnapshot } from "./compatibility.ts";
 import {
   type CloudMcpInspection,
@@ -53,7 +55,9 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   const obstacle = findObstacle(input, desired);
   const denied = firstFailureFromDenies(toolDenies);
   const inspection = obstacle ? inspectionNotMade(providerModel) : await inspect(input, desired, directory);
-  const [firstFailure = null] = [obstacle, denied, ...inspection.failures].filter((each) => each !== null);
+  const undelivered = obstacle ? null : findUndelivered(input);
+  const failures = [obstacle, denied, ...inspection.failures, undelivered];
+  const [firstFailure = null] = failures.filter((each) => each !== null);
   if (!firstFailure) adoptDelivered(workspace, directory, desired);
 
   const { metadata } = desired;
@@ -144,13 +148,27 @@ async function inspect(
   });
 }
 
+/** The engine may be connected by what it had before, which could be revoked at any moment. */
+function findUndelivered({ config, workspace }: CloudMcpTarget): CloudMcpFailure | null {
+  const failures = undeliveredEntry(config, workspace);
+  return failures.length > 0 ? registrationFailure(failures) : null;
+}
+
+/** Why the engine has not taken the cloud's entry when it was last given it. */
+export function undeliveredEntry(config: ServerConfig, workspace: WorkspaceInfo): EngineMcpSyncFailure[] {
+  const failures = engineMcpSyncStateInState(config, undefined, workspace)?.failures ?? [];
+  return failures.filter(({ name }) => name === TIDEWELL_CLOUD_MCP_NAME);
+}
+
 /** The engine may have had the entry before this process began to deliver it. */
 function adoptDelivered(
   workspace: WorkspaceInfo,
   directory: string | null,
   { revision, metadata }: CloudMcpDesiredState,
 ): void {
-  if (cloudMcpDeliveryState.snapshot(workspace, directory, revision).state === "ready") return;
+  // Whoever delivers it now says when it is there.
+  const { state } = cloudMcpDeliveryState.snapshot(workspace, directory, revision);
+  if (state === "ready" || state === "registering") return;
   // Somebody has begun to deliver since this look began: theirs is the newer truth.
   const latest = cloudMcpDeliveryState.latestMetadata(workspace, directory);
   if (!revision || (latest && latest !== metadata)) return;

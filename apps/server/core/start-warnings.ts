@@ -1,0 +1,29 @@
+// What a server works with all the same, but whoever starts it should know.
+import { stat } from "node:fs/promises";
+import { envText } from "../platform/base/env.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
+
+const LEAST_TOKEN_LENGTH = 16;
+
+export async function startWarnings(config: ServerConfig): Promise<string[]> {
+  const { token, tokenSource, hostToken, hostTokenSource } = config;
+  const given = [
+    { name: "client token", text: token, source: tokenSource },
+    { name: "host token", text: hostToken, source: hostTokenSource },
+  ];
+  const warnings = given
+    .filter(({ text, source }) => source !== "generated" && text.length < LEAST_TOKEN_LENGTH)
+    .map(({ name }) => `The ${name} has fewer than ${LEAST_TOKEN_LENGTH} characters and can be guessed.`);
+  const webRoot = envText("TIDEWELL_WEB_ROOT");
+  if (webRoot && !(await isFolder(webRoot))) {
+    warnings.push(`There is no web interface: TIDEWELL_WEB_ROOT names ${webRoot}, which is no folder.`);
+  }
+  return warnings;
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}

@@ -1,0 +1,129 @@
+// A small file that several programs of one user read and change, such as two servers and the desktop app. Nobody
+// trusts their memory: a read looks whether the file has changed, a change begins with what it says now.
+import { readFileSync, statSync, unwatchFile, watchFile } from "node:fs";
+import { writeFileAtomic } from "../base/files.ts";
+import { notRegularFile } from "../base/read-file.ts";
+import { withFileLock } from "./file-lock.ts";
+
+export interface SharedFileOptions<T> {
+  path: string;
+  /** Nothing stands for a missing file. Fails for a text that can't be used. */
+  parse: (text: string | undefined) => T;
+  render: (value: T) => string;
+  /** Permission bits; without them an existing file keeps its own. */
+  mode?: number;
+  /** What a file that can't be read or parsed fails with. It is never replaced. */
+  unusable: (cause: unknown) => Error;
+  /** Called once when the file has become unusable. */
+  onDamage?: (error: Error) => void;
+}
+
+/** `isOwn` tells a change made here from one by another program, or by hand. */
+export type ChangeListener = (isOwn: boolean) => unknown;
+
+interface Reading<T> {
+  /** Tells the file from every later state of it; null while it is too young for that. */
+  stamp: string | null;
+  text: string | undefined;
+  value: T;
+}
+
+/** How late another program's change may be noticed by somebody who listens. */
+const LOOK_INTERVAL_MS = 500;
+/** Two changes in a shorter time may bear the same one. */
+const CLOCK_STEP_MS = 100;
+
+/** Reads without waiting, as the database beside it does: the file is small, and whoever asks has a request to answer. */
+export class SharedFile<T> {
+  readonly #options: SharedFileOptions<T>;
+  readonly #listeners = new Set<ChangeListener>();
+  #latest: Reading<T> | undefined;
+  #isDamaged = false;
+  /** The text that the listeners know of. */
+  #told: string | undefined;
+
+  constructor(options: SharedFileOptions<T>) {
+    this.#options = options;
+  }
+
+  /** What the file says now. When it has become unusable, what it said before stays in force. */
+  read(): T {
+    try {
+      return this.#readNow().value;
+    } catch (error) {
+      if (!this.#latest) throw error;
+      return this.#latest.value;
+    }
+  }
+
+  /** `edit` gives the new content, or nothing when there is nothing to change; true when there was. */
+  async change(edit: (value: T) => T | undefined): Promise<boolean> {
+    const { path, render, mode } = this.#options;
+    const text = await withFileLock(path, async () => {
+      const value = edit(this.#readNow().value);
+      if (value === undefined) return undefined;
+      const next = render(value);
+      await writeFileAtomic(path, next, { mode, dirMode: 0o700 });
+      this.#latest = { stamp: null, text: next, value };
+      return next;
+    });
+    if (text === undefined) return false;
+    this.#tell(text, true);
+    return true;
+  }
+
+  /** Calls the listener after every change, whoever made it. The returned function ends that. */
+  onChange(listener: ChangeListener): () => void {
+    if (this.#listeners.size === 0) {
+      // What was read before may be outdated; then this look tells of it.
+      this.#told = this.#latest?.text ?? this.#readText();
+      watchFile(this.#options.path, { interval: LOOK_INTERVAL_MS, persistent: false }, this.#look);
+      setImmediate(this.#look).unref();
+    }
+    this.#listeners.add(listener);
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size === 0) unwatchFile(this.#options.path, this.#look);
+    };
+  }
+
+  readonly #look = () => {
+    const text = this.#readText();
+    if (text !== this.#told) this.#tell(text, false);
+  };
+
+  #tell(text: string | undefined, isOwn: boolean): void {
+    this.#told = text;
+    for (const listener of [...this.#listeners]) listener(isOwn);
+  }
+
+  #readText(): string | undefined {
+    try {
+      return this.#readNow().text;
+    } catch {
+      return this.#told;
+    }
+  }
+
+  #readNow(): Reading<T> {
+    const { path, parse, unusable, onDamage } = this.#options;
+    try {
+      const info = statSync(path, { bigint: true, throwIfNoEntry: false });
+      const stamp = info ? [info.ino, info.size, info.mtimeNs, info.ctimeNs].join() : "";
+      if (this.#latest?.stamp === stamp) return this.#latest;
+      // Reading a pipe would never end.
+      if (info && !info.isFile()) throw notRegularFile(path);
+      // Read after that look: a change in between shows at the next one.
+      const text = info && readFileSync(path, "utf8");
+      const isSettled = !info || Date.now() - Number(info.mtimeMs) > CLOCK_STEP_MS;
+      this.#latest = { stamp: isSettled ? stamp : null, text, value: parse(text) };
+      this.#isDamaged = false;
+      return this.#latest;
+    } catch (cause) {
+      const error = unusable(cause);
+      if (!this.#isDamaged) onDamage?.(error);
+      this.#isDamaged = true;
+      throw error;
+    }
+  }
+}
