@@ -46,6 +46,7 @@ export async function build() {
       paths: join(root, "packages/paths/index.ts"),
       "tidewell-desktop": join(desktop, "main.ts"),
       "blank-slate-cleanup": join(desktop, "app/blank-slate-cleanup.ts"),
+      "picture-worker": join(desktop, "organisation/brand/picture-worker.ts"),
     },
     outdir: out,
     bundle: true,
@@ -59,7 +60,7 @@ export async function build() {
     // jsonc-parser's main file loads its parts in a way that cannot be bundled.
     mainFields: ["module", "main"],
     sourcemap: "linked",
-    external: ["libsql", "@lydell/node-pty"],
+    external: ["libsql", "@lydell/node-pty", "@sentry/node"],
     // Dependencies written for CommonJS ask for Node's modules through require.
     banner: {
       js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',

@@ -6,6 +6,7 @@ import { envText } from "../server/platform/base/env.ts";
 import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
 import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
 import { appCommands } from "./app/commands.ts";
+import { CrashReports, crashReportCommands } from "./app/crash-reports.ts";
 import { createDeepLinks } from "./app/deep-links.ts";
 import { separateDevelopmentData } from "./app/dev-profile.ts";
 import { resolveIdentity } from "./app/identity.ts";
@@ -20,9 +21,13 @@ import { createAutomations } from "./automation-runner/index.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
 import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
 import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
+import { computerUseCommands } from "./computer-use/commands.ts";
+import { ComputerUse } from "./computer-use/computer-use.ts";
 import { controlCommands } from "./control/commands.ts";
 import { BROWSER_NOT_READY, createUiControlServer } from "./control/ui-control-server.ts";
 import { evaluationCommands, fileCommands, fileRequests } from "./files/commands.ts";
+import { createMenus } from "./menus/index.ts";
+import { createBrand } from "./organisation/brand/index.ts";
 import { organisationCommands } from "./organisation/commands.ts";
 import { createConnectLinkReplayGuard, createConnectLinks } from "./organisation/connect-links/index.ts";
 import { createRuntimeBoot } from "./server/boot.ts";
@@ -43,6 +48,10 @@ export async function composeApp() {
   installSocketTypeOfServiceGuard();
   const installation = readInstallation();
   const identity = resolveIdentity(installation, processBlankSlateProfile, env);
+  const crashReports = new CrashReports();
+  await crashReports
+    .init({ installation, distribution: identity.distribution })
+    .catch((error) => console.warn("[desktop] crash reports could not be set up", error));
   // One engine configuration for the server in this process and for all that it starts.
   env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
   const app = await prepareShell(installation, identity, env);
@@ -69,8 +78,7 @@ export async function composeApp() {
   const connectLinks = createConnectLinks({
     store: workspaceStore,
     replayGuard: createConnectLinkReplayGuard({ filePath: inProfile("connect-link-seen.json") }),
-    // Windows keep the app's own icon.
-    applyBrandIcon: async () => ({ ok: false, reason: "not-supported" }),
+    applyBrandIcon: (url) => brand.icon.applyBrandIconUrl(url),
     isDevMode: identity.isDevMode,
   });
 
@@ -95,11 +103,14 @@ export async function composeApp() {
   const mainWindow = createMainWindowKeeper({
     host: app,
     pageUrl,
-    title: () => identity.appName,
+    title: () => brand.displayName(),
+    icon: () => brand.icon.windowIcon(),
     connect(window) {
       // The one gate of all requests: nobody is heard but the window's main frame while it shows the app's page.
       bridge = createBridge(window, { pages: [pageUrl], pageScript: pageBridgeScript() });
       for (const register of pageRequests) register(bridge);
+      menus.attach(window);
+      void brand.icon.windowOpened();
     },
     onPageLoaded: deepLinks.flushPendingDeepLinks,
     openExternal,
@@ -112,6 +123,32 @@ export async function composeApp() {
       ),
   });
   const { createMainWindow } = mainWindow;
+  const menus = createMenus({
+    application: {
+      appName: identity.appName,
+      docsUrl: buildSettings().documentationUrl,
+      windows: app.windows,
+      getWindow: createMainWindow,
+      // There is no built-in browser yet: "Close" always means the window.
+      closeBrowserTab: () => false,
+      tellPage: (event, value) => bridge?.emit(event, value),
+      openExternal,
+    },
+    context: {
+      popupMenu: desk.popupMenu.bind(desk),
+      clipboard: desk.clipboard,
+      getWindow: mainWindow.current,
+    },
+    isInspectable: identity.isDevMode && !app.isPackaged,
+  });
+  const brand = createBrand({
+    app,
+    identity,
+    installation,
+    applicationMenu: menus.applicationMenu,
+    getWindow: mainWindow.current,
+  });
+  const computerUse = new ComputerUse({ installation, userData: app.userData });
   const runtimeBoot = createRuntimeBoot({ workspaceStore, runtimeManager, getWindow: mainWindow.current });
   const uiControl = createUiControlServer({
     app,
@@ -136,7 +173,13 @@ export async function composeApp() {
     tellPage: (name) => void (mainWindow.current() && bridge?.emit(name)),
   });
   const handlers: DesktopCommandHandlers = {
-    ...appCommands({ app, desk, createMainWindow, applyNativeTheme: mainWindow.applyNativeTheme }),
+    ...appCommands({
+      app,
+      desk,
+      createMainWindow,
+      icon: brand.iconPath,
+      applyNativeTheme: mainWindow.applyNativeTheme,
+    }),
     ...workspaceCommands(workspaceStore, () => runtimeManager.assertMayAddWorkspace()),
     ...serverCommands(runtimeManager, runtimeBoot),
     ...organisationCommands(workspaceStore, connectLinks),
@@ -149,6 +192,10 @@ export async function composeApp() {
     }),
     ...(identity.isDevMode && evaluationCommands(relaunch)),
     ...automations.commands,
+    ...menus.commands,
+    ...brand.commands,
+    ...crashReportCommands(crashReports),
+    ...computerUseCommands(computerUse, mainWindow.current),
   };
   /** Of every new main window, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
@@ -157,6 +204,7 @@ export async function composeApp() {
     appRequests({ openExternal, relaunch }),
     fileRequests(app),
     terminals.connect,
+    menus.connect,
   ];
   const quitSequencer = createQuitSequencer({
     async stop() {
@@ -166,6 +214,7 @@ export async function composeApp() {
         runtimeBoot.disposeRuntimeBeforeQuit(),
         uiControl.stop(),
         terminals.stop(),
+        computerUse.close(),
       ]);
       // Only now: what fails must not keep the rest from ending in order.
       for (const stop of stops) if (stop.status === "rejected") throw stop.reason;
@@ -183,6 +232,7 @@ export async function composeApp() {
 
   return {
     app,
+    brand,
     desk,
     identity,
     pageUrl,
@@ -192,6 +242,7 @@ export async function composeApp() {
     uiControl,
     deepLinks,
     mainWindow,
+    menus,
     quitSequencer,
     showError,
   };

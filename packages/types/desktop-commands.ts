@@ -1,4 +1,8 @@
 // The desktop commands that a page may invoke, with what they take and answer.
+
+import type { ComputerUseControl, ComputerUsePermissions, ComputerUseState } from "./computer-use.ts";
+import type { BrandIconResult, BrandIconState } from "./desktop-brand.ts";
+import type { ContextMenuRequest } from "./desktop-menus.ts";
 import type {
   AutomationActivity,
   BootstrapConfigDebug,
@@ -120,13 +124,14 @@ interface ControlCommands {
   getUiControlBridgeInfo(): Record<string, unknown> | null;
   getTidewellUiMcpCommand(): string[];
   getTidewellUiMcpEnvironment(): { TIDEWELL_UI_CONTROL_DISCOVERY: string };
-  getComputerUseState(): unknown;
-  computerUseAction(action: unknown): unknown;
-  getComputerUseMcpCommand(): unknown;
-  checkComputerUsePermissions(): unknown;
-  listRunningApps(): unknown;
-  openComputerUsePermissionSetup(): unknown;
-  openComputerUsePermissionSettings(): unknown;
+  getComputerUseState(): ComputerUseState[];
+  computerUseAction(control: ComputerUseControl): void;
+  getComputerUseMcpCommand(): string[];
+  checkComputerUsePermissions(): ComputerUsePermissions;
+  listRunningApps(): { ok: boolean; apps: string[] };
+  openComputerUsePermissionSetup(): ComputerUsePermissions;
+  /** The older name of the same. */
+  openComputerUsePermissionSettings(): ComputerUsePermissions;
 }
 
 interface OrganisationCommands {
@@ -184,17 +189,19 @@ interface SystemCommands {
   __userName(): string;
   __joinPath(...parts: string[]): string;
   __setZoomFactor(factor: number): boolean;
-  __applyBrandAppName(name: string): unknown;
-  __applyBrandIcon(url: string | null): unknown;
-  __getBrandIconState(): unknown;
+  __applyBrandAppName(name: string | null): { ok: true; appName: string };
+  __applyBrandIcon(url: string | null): BrandIconResult;
+  __getBrandIconState(): BrandIconState;
   __uploadMultipart(request: Record<string, unknown>): { status: number; body: string };
   __downloadBinary(request: Record<string, unknown>): { path: string; bytes: number };
   __cancelTransfer(transferId: string): boolean;
   setWindowDecorations(visible: boolean): void;
   __setNativeTheme(mode: string): true;
-  __showContextMenu(request: Record<string, unknown>): unknown;
-  __cancelContextMenu(request: Record<string, unknown>): unknown;
-  __setApplicationMenuVisible(visible: boolean): unknown;
+  /** The id of the chosen item, or null. */
+  __showContextMenu(request: ContextMenuRequest): string | null;
+  /** Whether the menu of that request was still open. */
+  __cancelContextMenu(requestId: string): boolean;
+  __setApplicationMenuVisible(visible: boolean): boolean;
 }
 
 export interface DesktopCommandMap

@@ -22,6 +22,8 @@ export {
   type ResourceSnapshot,
   type ResourceStamp,
 } from "./cloud-resources.ts";
+export type * from "./computer-use.ts";
+export type * from "./desktop-brand.ts";
 export type { DesktopCommand, DesktopCommandMap } from "./desktop-commands.ts";
 export {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
@@ -31,6 +33,7 @@ export {
   desktopConfigSchema,
   type ExecutionPolicyControl,
 } from "./desktop-config.ts";
+export type * from "./desktop-menus.ts";
 export type * from "./desktop-runtime.ts";
 export type * from "./desktop-system.ts";
 export {

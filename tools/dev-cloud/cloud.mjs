@@ -18,6 +18,7 @@ import {
 } from "../http.mjs";
 import { readCertificate } from "./certificate.mjs";
 import { controlPlane, handover } from "./control-plane.mjs";
+import { crashReportService } from "./crash-reports.mjs";
 import { mcpServers } from "./mcp.mjs";
 import { authorisationServer, revokeAll } from "./oauth.mjs";
 import { outsideParties } from "./outside.mjs";
@@ -36,6 +37,7 @@ const route = createRouter(
     ...authorisationServer,
     ...outsideParties,
     ...releaseHost,
+    ...crashReportService,
   },
   new HttpError(404, undefined, "not_offered"),
 );

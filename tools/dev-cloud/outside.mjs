@@ -1,4 +1,4 @@
-// The small parties: model catalog and gateway, code host, image service, crash reports, brand icon.
+// The small parties: model catalog and gateway, code host, image service, brand icon.
 import { createHash } from "node:crypto";
 import { Reply } from "../http.mjs";
 import { bearer, refuse } from "./access.mjs";
@@ -47,7 +47,6 @@ export const outsideParties = {
   },
   "GET /brand/icon.png": () =>
     new Reply(200, Buffer.from(PICTURE, "base64"), { "content-type": "image/png" }),
-  "POST /crash-reports/**": () => ({}),
 };
 
 /** The product's own model service. */

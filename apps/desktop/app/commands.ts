@@ -6,7 +6,7 @@ import { pickDirectory, pickFile, saveFile } from "../files/dialogs.ts";
 import type { App, Desk } from "../shell/index.ts";
 import { type NotificationNeeds, showDesktopNotification } from "./notifications.ts";
 
-export interface AppCommandNeeds extends Pick<NotificationNeeds, "createMainWindow"> {
+export interface AppCommandNeeds extends Pick<NotificationNeeds, "createMainWindow" | "icon"> {
   app: Pick<App, "version">;
   desk: NotificationNeeds["desk"] & Pick<Desk, "openDialog" | "saveDialog">;
   applyNativeTheme(mode: string): Promise<true>;

@@ -16,6 +16,7 @@ it("is one window for all who ask, whose links open outside, and another one aft
   const keeper = createMainWindowKeeper({
     host,
     pageUrl: site.url,
+    icon: async () => undefined,
     title: () => "Velmora",
     connect: () => {},
     onPageLoaded: () => {

@@ -1,5 +1,5 @@
 // The one window that shows the app's page: made when first needed, and again after it was closed.
-import { type AppWindow, createWindow, type WindowHost } from "../shell/index.ts";
+import { type AppWindow, createWindow, type Sender, type WindowHost } from "../shell/index.ts";
 import { guardNavigation, type NavigationTargets } from "./main-window-navigation.ts";
 import { createRendererCrashRecovery } from "./process-resilience.ts";
 
@@ -8,6 +8,8 @@ export interface MainWindowOptions extends NavigationTargets {
   pageUrl: string;
   /** What the window is called now; the page has no say in it. */
   title(): string;
+  /** The icon of a new window, as `createWindow` takes it. */
+  icon(): Promise<string | Uint8Array | undefined>;
   /** Gives a new window its bridge, before its page is loaded. */
   connect(window: AppWindow): void;
   /** Each time the page has loaded. */
@@ -32,7 +34,8 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
   let theme: "system" | "light" | "dark" = "system";
 
   const create = async (): Promise<AppWindow> => {
-    const window = await createWindow({ host: options.host, title: options.title(), ...SIZE });
+    const icon = await options.icon();
+    const window = await createWindow({ host: options.host, title: options.title(), icon, ...SIZE });
     if (window.destroyed) throw new Error("The window was closed");
     current = window;
     window.on("closed", () => {
@@ -75,6 +78,11 @@ export async function bringForward(window: AppWindow): Promise<void> {
   if (window.destroyed) return;
   if ((await window.state()) === "minimized") await window.restore();
   await window.focus();
+}
+
+/** Whether the page of that window asks, and none of its frames. */
+export function isAskedBy(window: AppWindow | undefined, sender: Sender): boolean {
+  return window !== undefined && sender.window === window && sender.frame === window.page.mainFrame;
 }
 
 function recoverFromCrashes({ page }: AppWindow, options: MainWindowOptions): void {

@@ -7,7 +7,8 @@ function setUp(notify: (notification: DesktopNotification) => Promise<void>, isS
   const desk = { notificationsSupported: async () => isSupported, notify };
   return {
     createMainWindow,
-    show: (input: unknown) => showDesktopNotification(input, { desk, createMainWindow }),
+    show: (input: unknown) =>
+      showDesktopNotification(input, { desk, createMainWindow, icon: () => "/icon.png" }),
   };
 }
 
@@ -16,7 +17,9 @@ describe("a notification", () => {
     const shown: DesktopNotification[] = [];
     const { show, createMainWindow } = setUp(async (notification) => void shown.push(notification));
     expect(await show({ title: " Done ", body: " ", silent: "yes" })).toEqual({ ok: true });
-    expect(shown).toEqual([{ title: "Done", silent: false, onClick: expect.any(Function) }]);
+    expect(shown).toEqual([
+      { title: "Done", silent: false, icon: "/icon.png", onClick: expect.any(Function) },
+    ]);
     vi.spyOn(console, "error").mockImplementation(() => {});
     shown[0]?.onClick?.();
     await vi.waitFor(() => expect(createMainWindow).toHaveBeenCalledOnce());

@@ -8,11 +8,13 @@ import { runDetachedTask } from "./process-resilience.ts";
 export interface NotificationNeeds {
   desk: Pick<Desk, "notificationsSupported" | "notify">;
   createMainWindow(): Promise<AppWindow>;
+  /** Path of the app's icon as it is now. */
+  icon?(): string | undefined;
 }
 
 export async function showDesktopNotification(
   input: unknown,
-  { desk, createMainWindow }: NotificationNeeds,
+  { desk, createMainWindow, icon }: NotificationNeeds,
 ): Promise<DesktopNotificationResult> {
   try {
     if (!(await desk.notificationsSupported())) return { ok: false, reason: "notifications unsupported" };
@@ -24,6 +26,7 @@ export async function showDesktopNotification(
       title: titleText,
       ...(bodyText && { body: bodyText }),
       silent: silent === true,
+      icon: icon?.(),
       onClick: () =>
         runDetachedTask("focus window from notification", async () => bringForward(await createMainWindow())),
     });

@@ -1,5 +1,6 @@
 // From the moment when the shell is ready until the main window stands.
 import { join } from "node:path";
+import type { ReadBootstrapConfig } from "@tidewell/types";
 import { removeLeftOverFiles } from "../../server/platform/store/left-over-files.ts";
 import type { Components } from "../composition.ts";
 import { createSystemCaCertificateVerifyProc } from "../server/certificate-trust.ts";
@@ -8,22 +9,26 @@ import { installMediaPermissionHandlers } from "./media.ts";
 import { runDetachedTask } from "./process-resilience.ts";
 
 export async function startUp(components: Components): Promise<void> {
-  const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow } = components;
+  const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow, brand } = components;
 
   // The workspace list holds tokens.
   await removeLeftOverFiles([components.app.path("userData")]);
   await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
   await trustSystemCertificates(components);
   await installMediaPermissionHandlers(openPartition("app", components.app), components.pageUrl);
+  const config = await workspaceStore.getDesktopBootstrapConfig();
+  await brand.showName(config);
   // Engines that an earlier run left behind; the server looks again before it starts one.
   await runtimeManager.prepareFreshRuntime().catch(() => {});
   await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
-  const problem = await openFirstWorkspace(components);
+  const problem = await openFirstWorkspace(components, config);
   await orWarn("[ui-control] failed to start", () => uiControl.start());
   // Not waited for: the page tells how far it is.
   void runtimeBoot.ensureRuntimeBootstrap();
   deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
   await mainWindow.createMainWindow();
+  // The window doesn't wait for it: it may come from far away.
+  runDetachedTask("apply brand icon", () => brand.showIcon(config));
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
 }
@@ -47,8 +52,10 @@ async function trustSystemCertificates({ app, pageUrl, runtimeManager }: Compone
 }
 
 /** On the first launch on a machine that no organisation has set up. */
-async function openFirstWorkspace({ identity, workspaceStore }: Components) {
-  const { fromFile, requireSignin } = await workspaceStore.getDesktopBootstrapConfig();
+async function openFirstWorkspace(
+  { identity, workspaceStore }: Components,
+  { fromFile, requireSignin }: ReadBootstrapConfig,
+) {
   if (identity.distribution.flavor !== "public" || fromFile || requireSignin) return undefined;
   const problem = await workspaceStore.bootstrapFirstLaunchWorkspace();
   if (problem) {

@@ -5,26 +5,11 @@ import type { Sender } from "../shell/index.ts";
 
 /** Commands of parts that the app does not have yet. */
 type LaterCommand =
-  | "desktopCrashReportsSetSession"
-  | "desktopCrashReportsClearSession"
   | "desktopIntegrationStatus"
   | "desktopIntegrationInstall"
   | "desktopIntegrationRemove"
-  | "getComputerUseState"
-  | "computerUseAction"
-  | "getComputerUseMcpCommand"
-  | "checkComputerUsePermissions"
-  | "listRunningApps"
-  | "openComputerUsePermissionSetup"
-  | "openComputerUsePermissionSettings"
   | "nukeTidewellAndOpencodeConfigPreview"
-  | "nukeTidewellAndOpencodeConfigAndExit"
-  | "__applyBrandAppName"
-  | "__applyBrandIcon"
-  | "__getBrandIconState"
-  | "__showContextMenu"
-  | "__cancelContextMenu"
-  | "__setApplicationMenuVisible";
+  | "nukeTidewellAndOpencodeConfigAndExit";
 
 type Answer<Name extends DesktopCommand> = ReturnType<DesktopCommandMap[Name]>;
 

@@ -15,13 +15,19 @@
     hr { margin: 4px 8px; border: 0; border-top: 1px solid light-dark(#0002, #fff2); }`;
   let close = () => {};
 
-  const open = ({ items, x, y, token }) => {
+  /** `ended` hears what was chosen, `aside` that the keyboard leaves the menu for the one beside it: -1 or 1. */
+  const open = ({ items, x, y, top = 0 }, ended, aside = () => {}) => {
     close();
     const host = document.createElement("tidewell-menu");
+    // What lies above, the menu bar, can still be pointed at.
+    host.style.top = `${top}px`;
+    // The page's rules for whatever has the focus reach this element too.
+    host.style.outline = "none";
     const root = host.attachShadow({ mode: "closed" });
-    const sheet = document.createElement("style");
-    sheet.textContent = style;
-    root.append(sheet);
+    // Not as an element: the page's content policy would stop it.
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(style);
+    root.adoptedStyleSheets = [sheet];
     const focused = document.activeElement;
     /** The open menus, from the first to the innermost submenu. */
     const menus = [];
@@ -33,7 +39,7 @@
       window.removeEventListener("blur", onBlur);
       close = () => {};
       focused?.focus?.({ preventScroll: true });
-      shell.send("menu-closed", { token, id });
+      ended(id);
     };
     const choose = (row) => {
       if (!row || row.item.enabled === false) return;
@@ -99,8 +105,8 @@
         const at = rows.indexOf(menu.current);
         light(menu, rows.at(at < 0 ? (step > 0 ? 0 : -1) : (at + step) % rows.length));
       } else if (event.key === "Enter" || event.key === " ") choose(menu.current);
-      else if (event.key === "ArrowRight" && menu.current?.item.submenu) choose(menu.current);
-      else if (event.key === "ArrowLeft" && menus.length > 1) closeAfter(menus.at(-2));
+      else if (event.key === "ArrowRight") menu.current?.item.submenu ? choose(menu.current) : aside(1);
+      else if (event.key === "ArrowLeft") menus.length > 1 ? closeAfter(menus.at(-2)) : aside(-1);
       else if (event.key === "Escape") {
         if (menus.length > 1) closeAfter(menus.at(-2));
         else end(null);
@@ -128,6 +134,11 @@
     return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
   };
 
-  shell.on("menu", open);
+  shell.on("menu", ({ token, ...menu }) => open(menu, (id) => shell.send("menu-closed", { token, id })));
   shell.on("menu-close", () => close());
+  /** For the menu bar; answers what closes the menu. */
+  shell.openMenu = (...menu) => {
+    open(...menu);
+    return close;
+  };
 };

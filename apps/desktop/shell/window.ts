@@ -4,6 +4,7 @@ import { extname } from "node:path";
 import { sleep } from "../../server/platform/base/deadline.ts";
 import { keyCombination } from "./accelerator.ts";
 import { type ChromiumPage, SHELL_WORLD } from "./chromium/chromium-page.ts";
+import type { MenuItem } from "./desk/popup-menu.ts";
 import { Emitter, type Notices } from "./emitter.ts";
 import { openPartition } from "./open-partitions.ts";
 import type { Page, PageScript } from "./page.ts";
@@ -27,8 +28,8 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** Path of a PNG, SVG or ICO file. */
-  icon?: string;
+  /** Path of a PNG, SVG or ICO file, or the bytes of a PNG. */
+  icon?: string | Uint8Array;
 }
 
 export interface WindowEvents {
@@ -37,6 +38,8 @@ export interface WindowEvents {
   closed: undefined;
   /** A key combination of `setShortcuts`, by its name. */
   shortcut: string;
+  /** An item of the menu bar was chosen, by its id. */
+  menu: string;
   /** Every key pressed in the window, as "ctrl+shift+k" or "escape". */
   key: string;
 }
@@ -61,10 +64,14 @@ export interface AppWindow extends Notices<WindowEvents> {
   setBounds(bounds: Partial<Bounds>): Promise<void>;
   /** The page cannot change it. */
   setTitle(title: string): void;
-  setIcon(path: string): Promise<void>;
+  /** As in `WindowOptions`. */
+  setIcon(icon: string | Uint8Array): Promise<void>;
   setTheme(theme: "system" | "light" | "dark"): Promise<void>;
   /** Key combinations that belong to the app, such as "CommandOrControl+B", by a name of yours. */
   setShortcuts(shortcuts: Record<string, string>): void;
+  /** Items with a submenu each, in a bar above the page. */
+  setMenuBar(menus: MenuItem[], isVisible: boolean): void;
+  toggleDevTools(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -98,12 +105,17 @@ function windowScripts(dress: Dress): Record<string, PageScript> {
     window: windowScript(dress),
     tab: { world: SHELL_WORLD, source: callOf("tab-canvas.js") },
     menu: { world: SHELL_WORLD, source: callOf("menu.js") },
+    "menu-bar": menuBarScript({ menus: [], isVisible: false }),
     "context-menu": { world: SHELL_WORLD, source: callOf("context-menu.js") },
   };
 }
 
 function windowScript(dress: Dress): PageScript {
   return { world: SHELL_WORLD, source: callOf("window.js", dress) };
+}
+
+function menuBarScript(bar: { menus: MenuItem[]; isVisible: boolean }): PageScript {
+  return { world: SHELL_WORLD, source: callOf("menu-bar.js", bar) };
 }
 
 class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
@@ -122,8 +134,9 @@ class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#size = { width: options.width, height: options.height };
     this.#dress = dress;
     page.on("destroyed", () => this.emit("closed", undefined));
-    page.on("message", ({ world, name, value }) => {
+    page.on("message", ({ frame, world, name, value }) => {
       if (world !== SHELL_WORLD) return;
+      if (name === "menu-chosen" && frame === page.mainFrame) this.emit("menu", String(value));
       if (name === "shortcut") this.emit("shortcut", String(value));
       if (name === "key") this.emit("key", String(value));
       if (name === "focus") this.#setFocused(value === true);
@@ -195,8 +208,8 @@ class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#redress();
   }
 
-  async setIcon(path: string): Promise<void> {
-    this.#dress.icon = await iconUrl(path);
+  async setIcon(icon: string | Uint8Array): Promise<void> {
+    this.#dress.icon = await iconUrl(icon);
     this.#redress();
   }
 
@@ -212,6 +225,16 @@ class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       Object.entries(shortcuts).map(([name, accelerator]) => [keyCombination(accelerator), name]),
     );
     this.#redress();
+  }
+
+  setMenuBar(menus: MenuItem[], isVisible: boolean): void {
+    const bar = { menus, isVisible };
+    this.page.setScript("menu-bar", menuBarScript(bar));
+    void this.page.tell(SHELL_WORLD, "menu-bar", bar).catch(() => {});
+  }
+
+  async toggleDevTools(): Promise<void> {
+    await this.page.toggleDevTools();
   }
 
   async close(): Promise<void> {
@@ -234,7 +257,8 @@ class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 }
 
-async function iconUrl(path: string): Promise<string> {
-  const type = ICON_TYPES[extname(path).toLowerCase()] ?? "image/png";
-  return `data:${type};base64,${(await readFile(path)).toString("base64")}`;
+async function iconUrl(icon: string | Uint8Array): Promise<string> {
+  const type = typeof icon === "string" ? ICON_TYPES[extname(icon).toLowerCase()] : undefined;
+  const bytes = typeof icon === "string" ? await readFile(icon) : Buffer.from(icon);
+  return `data:${type ?? "image/png"};base64,${bytes.toString("base64")}`;
 }

@@ -2,13 +2,16 @@
 import { render } from "preact";
 import { createControlSurface } from "./control.ts";
 import { FileActions } from "./files/file-actions.ts";
+import type { DesktopBridge } from "./host/bridge.ts";
 import { createBrowserHost } from "./host/browser.ts";
 import { createDesktopHost } from "./host/desktop.ts";
 import { Automations } from "./model/automations.ts";
+import { showBrand } from "./model/brand.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
-import { createMemory } from "./model/memory.ts";
+import { createMemory, type Memory } from "./model/memory.ts";
 import { createStore } from "./model/state.ts";
 import { Workbench } from "./model/workbench.ts";
+import { Zoom } from "./model/zoom.ts";
 import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
 
@@ -29,10 +32,20 @@ function start(): void {
   document.title = host.appName;
   window.__tidewellControl = createControlSurface(store, workbench, automations);
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
+  if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench));
   drawOnChange({ appName: host.appName, store, workbench, memory, links, terminals, files });
   automations?.watch();
   void workbench.run();
+}
+
+/** What the app's window looks like is decided outside the page as well. */
+function followDesktop(desktop: DesktopBridge, memory: Memory): void {
+  const zoom = new Zoom((factor) => desktop.invokeDesktop("__setZoomFactor", factor), memory);
+  const orWarn = (task: Promise<void>) => void task.catch((error) => console.warn(error));
+  window.addEventListener("tidewell:app:zoom", ({ detail }) => orWarn(zoom.change(detail)));
+  orWarn(zoom.restore());
+  orWarn(showBrand(desktop));
 }
 
 function onKey(event: KeyboardEvent, workbench: Workbench): void {

@@ -1,9 +1,8 @@
 // An organisation's settings and brand, from a connect link into this machine's configuration.
-import type { ConnectLinkClaims, DesktopBootstrapConfig } from "@tidewell/types";
+import type { BrandIconResult, ConnectLinkClaims, DesktopBootstrapConfig } from "@tidewell/types";
 import { nonBlank } from "../../../server/platform/base/util.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 
-export type BrandIconResult = { ok: true } | { ok: false; reason: string };
 export type ApplyBrandIcon = (url: string) => Promise<BrandIconResult>;
 
 /** Stores what the link says, then shows the icon; answers the stored configuration. */

@@ -14,7 +14,7 @@ import {
   verifyConnectLinkUrl,
 } from "./signed-link.ts";
 
-export { type ApplyBrandIcon, applyDesktopBootstrapBrandIcon, type BrandIconResult } from "./branding.ts";
+export { type ApplyBrandIcon, applyDesktopBootstrapBrandIcon } from "./branding.ts";
 export { createConnectLinkReplayGuard } from "./replay-guard.ts";
 
 export interface ConnectLinkOptions {

@@ -40,6 +40,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
   #ownLoads = 0;
   #hasNavigated = false;
+  #devTools: string | undefined;
 
   constructor(options: ChromiumPageOptions) {
     super();
@@ -259,6 +260,16 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   async setBrowserWindow(bounds: WindowBounds): Promise<void> {
     const { windowId } = await this.browserWindow();
     await this.#chromium.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  async toggleDevTools(): Promise<void> {
+    const targetId = this.#devTools;
+    this.#devTools = undefined;
+    // The user may have closed them since.
+    const wasOpen =
+      targetId && (await this.#chromium.send("Target.closeTarget", { targetId }).catch(() => false));
+    if (!wasOpen)
+      this.#devTools = (await this.#chromium.send("Target.openDevTools", { targetId: this.id })).targetId;
   }
 
   async bringToFront(): Promise<void> {

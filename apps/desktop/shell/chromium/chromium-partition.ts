@@ -215,6 +215,11 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
     const { chromium, helper } = running;
     const expected = this.#expected.get(TOKEN.exec(target.url)?.[0] ?? "");
+    // Asked for by the user; no page can open one.
+    if (target.url.startsWith("devtools://")) {
+      void session.send("Runtime.runIfWaitingForDebugger");
+      return;
+    }
     if (!expected && this.#isApp) {
       // Pages of the app open no windows. Closed while it waits, one would stop its opener for good.
       this.#documents.refuse(target.targetId);

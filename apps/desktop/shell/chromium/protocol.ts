@@ -147,6 +147,7 @@ export interface Commands {
     { url: string; newWindow?: boolean; width?: number; height?: number; hidden?: boolean },
     { targetId: string },
   ];
+  "Target.openDevTools": [{ targetId: string }, { targetId: string }];
   "Target.setAutoAttach": [{ autoAttach: boolean; waitForDebuggerOnStart: boolean; flatten: true }, None];
   "Target.setDiscoverTargets": [{ discover: boolean }, None];
 }

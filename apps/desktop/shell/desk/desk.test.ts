@@ -192,9 +192,13 @@ describe("without a display", () => {
     await window.page.run(`new Promise((loaded) => {
       document.body.append(Object.assign(new Image(), { src: "${pixel}", onload: () => loaded() }));
     })`);
-    await desk.clipboard.writeImage(await window.page.resource(pixel));
-    expect(await window.page.run("navigator.clipboard.read().then(([item]) => item.types)")).toEqual([
-      "image/png",
-    ]);
+    const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>');
+    for (const image of [await window.page.resource(pixel), drawing]) {
+      await desk.clipboard.writeText("");
+      await desk.clipboard.writeImage(image);
+      expect(await window.page.run("navigator.clipboard.read().then(([item]) => item.types)")).toEqual([
+        "image/png",
+      ]);
+    }
   });
 });

@@ -183,9 +183,11 @@ function createClipboard(app: App): Clipboard {
     },
     writeImage: async (file) => {
       const base64 = Buffer.from(file).toString("base64");
-      // Clipboards take PNG alone.
+      // Clipboards take PNG alone, and drawings must be drawn first.
       await inWindow(`(async () => {
-        const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]));
+        const drawing = Object.assign(new Image(), { src: "data:image/svg+xml;base64,${base64}" });
+        const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]))
+          .catch(() => drawing.decode().then(() => drawing));
         const canvas = new OffscreenCanvas(image.width, image.height);
         canvas.getContext("2d").drawImage(image, 0, 0);
         await navigator.clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);

@@ -37,5 +37,6 @@ declare global {
     "tidewell:app:deep-links": CustomEvent<string[]>;
     "tidewell:app:toggle-sidebar": CustomEvent<undefined>;
     "tidewell:automation-runner:activity": CustomEvent<undefined>;
+    "tidewell:app:zoom": CustomEvent<string>;
   }
 }

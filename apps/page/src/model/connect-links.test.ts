@@ -32,7 +32,7 @@ test("a connect link does nothing before the person agrees, and nothing again af
 
   const [offer] = store.get().offers;
   if (offer) await links().accept(offer);
-  expect(calls.at(-1)).toBe(`connectLinkAccept ${LINK}`);
+  expect(calls).toContain(`connectLinkAccept ${LINK}`);
   expect(store.get()).toMatchObject({ offers: [], notice: { text: "Connected to Harbour." } });
 
   const before = calls.length;

@@ -2,6 +2,7 @@
 // person has agreed; whether it is genuine is for the desktop app to say.
 import type { DesktopBridge } from "../host/bridge.ts";
 import { reason } from "../server/values.ts";
+import { showBrand } from "./brand.ts";
 import type { ConnectOffer, Store } from "./state.ts";
 
 type AcceptedLinks = Pick<Storage, "getItem" | "setItem">;
@@ -33,6 +34,7 @@ export class ConnectLinks {
       if (!result.ok) return this.#tell("error", result.message);
       this.#accepted.setItem(offer.link, "accepted");
       this.#tell("info", `Connected to ${offer.organisation}.`);
+      await showBrand(this.#desktop);
     });
   }
 

@@ -1,0 +1,158 @@
+// Computer Use: the agent sees and operates other programs of a Mac, through a helper that comes with the app. Every
+// run of the helper is a child of this process: that is how macOS knows whose permissions count.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import type { ComputerUsePermissions, ComputerUseState } from "@tidewell/types";
+import { ensurePlainObject, parseJsonOrNothing, textsIn } from "../../server/platform/base/util.ts";
+import type { Installation } from "../app/installation.ts";
+import { type ComputerUseHost, createComputerUseHost } from "./computer-use-host.ts";
+import { resolveComputerUseExecutable } from "./find-helper.ts";
+
+export interface ComputerUseOptions {
+  installation: Pick<Installation, "rootPath" | "isPackaged">;
+  /** The profile's folder. */
+  userData: string;
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+}
+
+const PROTOCOL_VERSION = "tidewell.computer-use/1";
+const RUN_MS = 5_000;
+const NEEDS_MAC = "Desktop Computer Use requires macOS 14 or later.";
+const USE_BROWSER = "Use the built-in browser for website tasks.";
+const UNAVAILABLE = "The Computer Use helper is unavailable. Rebuild or reinstall TideWell.";
+const NO_PERMISSIONS = { ok: false, accessibility: false, screenRecording: false };
+
+export class ComputerUse {
+  readonly #options: ComputerUseOptions;
+  readonly #isMac: boolean;
+  #host: Promise<ComputerUseHost> | undefined;
+  /** Of those that the host has, once it is there. */
+  #state: () => ComputerUseState[] = () => [];
+  #setup: ChildProcess | undefined;
+
+  constructor(options: ComputerUseOptions) {
+    this.#options = options;
+    this.#isMac = (options.platform ?? process.platform) === "darwin";
+  }
+
+  getComputerUseState(): ComputerUseState[] {
+    return this.#state();
+  }
+
+  async computerUseAction(value: unknown): Promise<void> {
+    (await this.#computerUseHost()).action(value);
+  }
+
+  /** What the engine starts as an MCP server. */
+  async getComputerUseMcpCommand(): Promise<string[]> {
+    if (!this.#isMac) throw new Error(`${NEEDS_MAC} ${USE_BROWSER}`);
+    const executable = this.#executable();
+    if (executable) return [executable, "relay", (await this.#computerUseHost()).socketPath];
+    const { isPackaged } = this.#options.installation;
+    throw new Error(isPackaged ? "TideWell Computer Use is missing from this TideWell build." : UNAVAILABLE);
+  }
+
+  async checkComputerUsePermissions(): Promise<ComputerUsePermissions> {
+    if (!this.#isMac) {
+      const error = `Desktop Computer Use is available on macOS 14 or later. ${USE_BROWSER}`;
+      return { ...NO_PERMISSIONS, supported: false, error };
+    }
+    const executable = this.#executable();
+    if (!executable) {
+      const error =
+        "Helper binary not found. Build it with `swift build -c release` in packages/computer-use/native.";
+      return { ...NO_PERMISSIONS, error };
+    }
+    const output = await runHelper(executable, "--check");
+    if (output === undefined) return { ...NO_PERMISSIONS, error: "Failed to run permission check." };
+    const answer = parseJsonOrNothing(output.trim());
+    if (answer === undefined)
+      return { ...NO_PERMISSIONS, error: "Permission check returned invalid output." };
+    return permissionsOf(ensurePlainObject(answer));
+  }
+
+  /** Needs no permission of the system. */
+  async listRunningApps(): Promise<{ ok: boolean; apps: string[] }> {
+    const executable = this.#isMac ? this.#executable() : undefined;
+    const output = executable && (await runHelper(executable, "--list-apps"));
+    const { ok, apps } = ensurePlainObject(parseJsonOrNothing(output?.trim() ?? ""));
+    return { ok: ok === true, apps: textsIn(apps).filter((name) => name.trim() !== "") };
+  }
+
+  /** The window in which the person gives the helper its permissions; there is only one. */
+  async openComputerUseSetupApp(): Promise<void> {
+    if (!this.#isMac) throw new Error(NEEDS_MAC);
+    const executable = this.#executable();
+    if (!executable) throw new Error(UNAVAILABLE);
+    const running = this.#setup;
+    if (running && running.exitCode === null && !running.killed) {
+      running.kill("SIGUSR1");
+      return;
+    }
+    const setup = spawn(executable, ["setup"], { stdio: "ignore" });
+    this.#setup = setup;
+    const forget = () => {
+      if (this.#setup === setup) this.#setup = undefined;
+    };
+    setup.on("exit", forget);
+    setup.on("error", forget);
+    await once(setup, "spawn");
+    setup.unref();
+  }
+
+  async close(): Promise<void> {
+    await (await this.#host)?.close();
+  }
+
+  #executable(): string | undefined {
+    const { installation, env = process.env } = this.#options;
+    return resolveComputerUseExecutable(installation, env);
+  }
+
+  #computerUseHost(): Promise<ComputerUseHost> {
+    this.#host ??= this.#createHost().catch((error) => {
+      // The next need tries again.
+      this.#host = undefined;
+      throw error;
+    });
+    return this.#host;
+  }
+
+  async #createHost(): Promise<ComputerUseHost> {
+    const executable = this.#executable();
+    if (!executable) throw new Error("Computer Use helper unavailable.");
+    const host = await createComputerUseHost({ profile: this.#options.userData, executable });
+    this.#state = host.state;
+    return host;
+  }
+}
+
+function permissionsOf(answer: Record<string, unknown>): ComputerUsePermissions {
+  const { protocolVersion } = answer;
+  const isCurrent = protocolVersion === PROTOCOL_VERSION;
+  return {
+    ok: isCurrent && answer.ok === true,
+    accessibility: isCurrent && answer.accessibility === true,
+    screenRecording: isCurrent && answer.screenRecording === true,
+    supported: answer.supported === true,
+    protocolVersion,
+    ...(!isCurrent && {
+      error:
+        "This helper uses the previous Computer Use implementation. Rebuild or reinstall TideWell, then reconnect Computer Use.",
+    }),
+  };
+}
+
+/** What it writes until it ends; nothing when it can't be started. */
+function runHelper(executable: string, option: string): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    const helper = spawn(executable, [option], { stdio: ["ignore", "pipe", "ignore"], timeout: RUN_MS });
+    let output = "";
+    helper.stdout.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+    helper.on("error", () => resolve(undefined));
+    helper.on("close", () => resolve(output));
+  });
+}

@@ -1,0 +1,30 @@
+// Reads pictures that anybody may have made: apart from the app's own work, and not for ever.
+import { Worker } from "node:worker_threads";
+import type { IconImage, PictureJob } from "./picture-worker.ts";
+
+export type { IconImage } from "./picture-worker.ts";
+
+/** Nothing for what is no picture, or none that an icon could be made of. */
+export type ReadIconImage = (bytes: Uint8Array) => Promise<IconImage | undefined>;
+
+const TIMEOUT_MS = 10_000;
+const MAX_HEAP_MB = 768;
+
+/** `sizes`: the squares that the system wants besides. */
+export function createIconReader(workerPath: string, sizes: number[], timeoutMs = TIMEOUT_MS): ReadIconImage {
+  return (bytes) =>
+    new Promise((resolve) => {
+      const job: PictureJob = { bytes, sizes };
+      const worker = new Worker(workerPath, {
+        workerData: job,
+        resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
+      });
+      const timer = setTimeout(() => void worker.terminate(), timeoutMs);
+      worker.on("message", resolve);
+      worker.on("error", () => {});
+      worker.on("exit", () => {
+        clearTimeout(timer);
+        resolve(undefined);
+      });
+    });
+}

@@ -1,0 +1,141 @@
+// The app's face: its name and icon, which an organisation can replace by its own.
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { DesktopBootstrapConfig } from "@tidewell/types";
+import { externalFetch } from "../../../server/platform/http/transports.ts";
+import type { Identity } from "../../app/identity.ts";
+import type { Installation } from "../../app/installation.ts";
+import type { CommandHandlers } from "../../bridge/command-table.ts";
+import type { App, AppWindow } from "../../shell/index.ts";
+import { applyDesktopBootstrapBrandIcon } from "../connect-links/index.ts";
+import { applyBrandAppName } from "./brand-app-name.ts";
+import { BrandIcon } from "./brand-icon.ts";
+import { type Dock, dockIcons } from "./brand-icon-darwin.ts";
+import { encodeWindowsIcon, WINDOWS_ICON_SIZES } from "./brand-icon-windows.ts";
+import { IconCache } from "./icon-cache.ts";
+import { createIconReader, type IconImage } from "./icon-image.ts";
+import { windowIcons } from "./window-icon.ts";
+import { WindowsIcons } from "./windows-icons.ts";
+import type { WindowsShell } from "./windows-shell.ts";
+
+type BrandCommand = "__applyBrandAppName" | "__applyBrandIcon" | "__getBrandIconState";
+
+export interface BrandOptions {
+  app: Pick<App, "userData" | "version" | "isPackaged" | "setName">;
+  identity: Pick<Identity, "appName" | "appIdentifier" | "distribution" | "isDevMode" | "launch">;
+  installation: Pick<Installation, "rootPath" | "programFolder" | "isPackaged">;
+  applicationMenu: { setAppName(name: string): unknown };
+  getWindow(): AppWindow | undefined;
+  /** Where the shell has them. */
+  dock?: Dock;
+  windowsShell?: WindowsShell;
+}
+
+export type Brand = ReturnType<typeof createBrand>;
+
+export function createBrand(options: BrandOptions) {
+  const { app, identity, applicationMenu, getWindow } = options;
+  /** A throw-away profile shows that it is one. */
+  const isPlain = identity.launch.enabled;
+  const isNameFixed = isPlain || identity.distribution.flavor === "enterprise";
+  let currentDisplayAppName = identity.appName;
+  const displayName = () => currentDisplayAppName;
+  const { icon, stockIcon, registerDisplayShortcut, removeShortcut } = createIcons(options, displayName);
+
+  const applyName = (value: unknown, updateDesktopAppName: boolean) => {
+    currentDisplayAppName = applyBrandAppName(isNameFixed ? null : value, {
+      fallbackName: identity.appName,
+      platform: process.platform,
+      updateDesktopAppName,
+      runtimeProcess: process,
+      app,
+      applicationMenu,
+      window: getWindow(),
+    });
+  };
+  const commands: CommandHandlers<BrandCommand> = {
+    async __applyBrandAppName(_, name) {
+      applyName(name, process.platform === "darwin");
+      if (!isPlain) await registerDisplayShortcut();
+      return { ok: true, appName: currentDisplayAppName };
+    },
+    __applyBrandIcon: async (_, url) =>
+      isPlain ? { ok: true } : icon.applyBrandIconUrl(url === null ? null : String(url ?? "")),
+    __getBrandIconState: () => icon.getBrandIconState(),
+  };
+
+  return {
+    displayName,
+    commands,
+    icon,
+    iconPath: () => icon.path ?? stockIcon,
+    /** On Windows, of what the app has put into the Start Menu. */
+    removeWindowsBrandShortcut: removeShortcut,
+    /** Before the first window is made. */
+    async showName({ brandAppName }: DesktopBootstrapConfig): Promise<void> {
+      applyName(brandAppName, true);
+      // The app is worth more than its entry in a menu.
+      if (!isPlain) {
+        await registerDisplayShortcut().catch((error) =>
+          console.warn("[brand-icon] the Start Menu shortcut could not be written", error),
+        );
+      }
+    },
+    /** When the window is there: the address may be slow to answer. */
+    async showIcon(config: DesktopBootstrapConfig): Promise<void> {
+      if (!isPlain) await applyDesktopBootstrapBrandIcon(config, (url) => icon.applyBrandIconUrl(url));
+    },
+  };
+}
+
+/** The icon where this system shows it. Without what only macOS or Windows has, that is the window. */
+function createIcons(options: BrandOptions, displayName: () => string) {
+  const { app, identity, installation, getWindow, dock, windowsShell } = options;
+  const { userData } = app;
+  const readImage = createIconReader(
+    join(installation.programFolder, "picture-worker.js"),
+    windowsShell ? WINDOWS_ICON_SIZES : [],
+  );
+  const encodeIcon = windowsShell && (({ squares }: IconImage) => encodeWindowsIcon(squares));
+  const cache = new IconCache({ folder: userData, appVersion: app.version, readImage, encodeIcon });
+  const stockIcon = resolveAppIconPath(installation, identity.isDevMode);
+  const stockImage = async () => (stockIcon ? readImage(await readFile(stockIcon)) : undefined);
+  const windows =
+    windowsShell &&
+    new WindowsIcons({
+      shell: windowsShell,
+      userData,
+      launchName: identity.appName,
+      displayName,
+      program: {
+        packaged: app.isPackaged,
+        execPath: process.execPath,
+        resourcesPath: installation.rootPath,
+      },
+      appIdentifier: identity.appIdentifier,
+      iconPath: cache.iconPath,
+      readImage,
+      stockImage,
+      getWindow,
+    });
+  const system = windows ?? (dock ? dockIcons({ dock, stockImage }) : windowIcons({ stockIcon, getWindow }));
+  const icon = new BrandIcon({ system, cache, fetcher: externalFetch, readImage });
+  return {
+    icon,
+    stockIcon,
+    removeShortcut: async () => windows?.removeShortcut(),
+    registerDisplayShortcut: async () => windows?.registerDisplayShortcut(await cache.read()),
+  };
+}
+
+function resolveAppIconPath({ rootPath, isPackaged }: BrandOptions["installation"], isDevMode: boolean) {
+  const icons = join(rootPath, "apps/desktop/resources/icons");
+  const candidates = [
+    // Tells a development run from the installed app.
+    ...(isDevMode ? [join(icons, "dev/icon.png")] : []),
+    join(icons, "icon.png"),
+    ...(isPackaged ? [join(rootPath, "icons/linux/512x512.png"), join(rootPath, "icons/icon.png")] : []),
+  ];
+  return candidates.find((path) => existsSync(path));
+}

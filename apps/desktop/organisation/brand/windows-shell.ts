@@ -1,0 +1,35 @@
+// What the app asks of Windows alone.
+import type { AppWindow } from "../../shell/index.ts";
+
+export interface WindowsShell {
+  setAppUserModelId(id: string): void;
+  /** False when Windows refuses it. */
+  writeShortcutLink(path: string, operation: "create" | "replace", details: ShortcutDetails): boolean;
+  readShortcutLink(path: string): { target: string };
+  /** The large icon that the system shows for a file, as PNG. */
+  fileIcon(path: string): Promise<Uint8Array | undefined>;
+  taskbarButton(window: AppWindow): TaskbarButton;
+}
+
+export interface ShortcutDetails {
+  target: string;
+  cwd: string;
+  description: string;
+  icon: string;
+  iconIndex: number;
+  appUserModelId: string;
+}
+
+export interface TaskbarButton {
+  isVisible(): boolean;
+  /** Absent where a window cannot leave the taskbar. */
+  setSkipTaskbar?(skip: boolean): void;
+  setAppDetails(details: {
+    appId?: string;
+    appIconPath?: string;
+    appIconIndex?: number;
+    relaunchCommand?: string;
+    relaunchDisplayName?: string;
+  }): void;
+  setIcon(png: Uint8Array): void;
+}

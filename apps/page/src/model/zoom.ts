@@ -1,0 +1,40 @@
+// How large the page is drawn: chosen in the app's menu or by its keys, and kept for the next start.
+import type { Memory } from "./memory.ts";
+
+const LEVELS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+
+export class Zoom {
+  readonly #apply: (factor: number) => Promise<unknown>;
+  readonly #memory: Memory;
+  #changed = Promise.resolve();
+
+  /** `apply` answers true when the window took the factor. */
+  constructor(apply: (factor: number) => Promise<unknown>, memory: Memory) {
+    this.#apply = apply;
+    this.#memory = memory;
+  }
+
+  async restore(): Promise<void> {
+    if (this.#factor !== 1) await this.#apply(this.#factor);
+  }
+
+  /** "in", "out" or "reset". */
+  change(direction: string): Promise<void> {
+    // A key held down asks again before the last step is taken.
+    const step = () => this.#step(direction);
+    this.#changed = this.#changed.then(step, step);
+    return this.#changed;
+  }
+
+  async #step(direction: string): Promise<void> {
+    const factor = this.#factor;
+    const larger = LEVELS.find((level) => level > factor);
+    const smaller = LEVELS.findLast((level) => level < factor);
+    const next = direction === "in" ? larger : direction === "out" ? smaller : 1;
+    if (next !== undefined && (await this.#apply(next)) === true) this.#memory.keep("zoom", String(next));
+  }
+
+  get #factor(): number {
+    return Number(this.#memory.recall("zoom")) || 1;
+  }
+}

@@ -1,0 +1,21 @@
+// Menus that the page asks the desktop for.
+
+export type NativeContextMenuItem =
+  | { type: "separator" }
+  | {
+      type: "item";
+      /** Unique within the whole menu. */
+      id: string;
+      label: string;
+      enabled?: boolean;
+      submenu?: NativeContextMenuItem[];
+    };
+
+export interface ContextMenuRequest {
+  requestId?: string;
+  items: NativeContextMenuItem[];
+  /** In pixels of the page. */
+  point: { x: number; y: number };
+  /** Puts undo, cut, copy, paste and the like before the items. */
+  includeEditing?: boolean;
+}
