@@ -1,6 +1,7 @@
 // The app, put together: every component made once, in the order in which they need each other.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { BUILTIN_BROWSER_PARTITION } from "@tidewell/browser-logins";
 import { buildSettings } from "@tidewell/types";
 import { envText } from "../server/platform/base/env.ts";
 import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
@@ -21,6 +22,7 @@ import { createAutomations } from "./automation-runner/index.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
 import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
 import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
+import { createBrowserLogins } from "./browser/logins/index.ts";
 import { computerUseCommands } from "./computer-use/commands.ts";
 import { ComputerUse } from "./computer-use/computer-use.ts";
 import { controlCommands } from "./control/commands.ts";
@@ -34,7 +36,7 @@ import { createRuntimeBoot } from "./server/boot.ts";
 import { serverCommands } from "./server/commands.ts";
 import { createRuntimeManager } from "./server/manager.ts";
 import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
-import { type Bridge, createBridge, createDesk } from "./shell/index.ts";
+import { type Bridge, createBridge, createDesk, openPartition } from "./shell/index.ts";
 import { createTerminals } from "./terminal/terminals.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
 import { createWorkspaceStore } from "./workspaces/index.ts";
@@ -172,6 +174,16 @@ export async function composeApp() {
     desk,
     tellPage: (name) => void (mainWindow.current() && bridge?.emit(name)),
   });
+  const browserLogins = createBrowserLogins({
+    desk,
+    statePath: inProfile("browser-login-sync.json"),
+    // An organisation that asks for a sign-in decides on this itself.
+    initialPolicyAllowed:
+      identity.distribution.flavor === "public" &&
+      !workspaceStore.readDesktopBootstrapConfigSync().requireSignin,
+    isEvaluation: !app.isPackaged && env.TIDEWELL_EVAL_BROWSER_LOGIN_SYNC === "1",
+    getSession: () => openPartition(BUILTIN_BROWSER_PARTITION, app),
+  });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({
       app,
@@ -205,11 +217,13 @@ export async function composeApp() {
     fileRequests(app),
     terminals.connect,
     menus.connect,
+    browserLogins.registerIpc,
   ];
   const quitSequencer = createQuitSequencer({
     async stop() {
       runtimeBoot.showShutdownScreen();
       automations.stop();
+      browserLogins.shutdown();
       const stops = await Promise.allSettled([
         runtimeBoot.disposeRuntimeBeforeQuit(),
         uiControl.stop(),

@@ -41,7 +41,9 @@ export interface CookieToSet {
 export interface CookieStore {
   all(): Promise<Cookie[]>;
   set(cookies: CookieToSet[]): Promise<void>;
-  remove(cookie: { name: string; url?: string; domain?: string; path?: string }): Promise<void>;
+  remove(
+    cookie: Pick<CookieToSet, "name" | "url" | "domain" | "path"> & Pick<Cookie, "partitionKey">,
+  ): Promise<void>;
 }
 
 export interface Download {

@@ -296,7 +296,9 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       },
       remove: async (cookie) => {
         const { chromium } = await this.#start();
-        await chromium.send("Storage.setCookies", { cookies: [{ ...cookie, value: "", expires: 1 }] });
+        // What replaces it has to be valid too: a value where there is no name, a flag that some names ask for.
+        const expired = { ...cookie, value: "-", httpOnly: true, expires: 1 };
+        await chromium.send("Storage.setCookies", { cookies: [expired] });
       },
     };
   }

@@ -1,0 +1,220 @@
+// The profile and sites that the person has chosen, and the one place that works on them. There is one sync at a time;
+// whoever takes something back cancels it at once, and goes on when it has come to rest.
+import type { LoginSource } from "@tidewell/browser-logins";
+import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
+import { type CookieSession, reconcileCookies, type SiteTally } from "./managed-cookies.ts";
+import type { SourceRead, SourceReader } from "./read-source.ts";
+import { describeSourceFiles } from "./snapshot.ts";
+import type { LoginSources } from "./sources.ts";
+import {
+  type BrowserLoginSyncState,
+  emptySyncState,
+  readSyncState,
+  syncErrorCode,
+  writeSyncState,
+} from "./state.ts";
+import { SourceWorker, type WorkerOptions } from "./worker.ts";
+
+export interface EnrolmentOptions
+  extends Pick<WorkerOptions, "pollIntervalMs" | "watchDebounceMs" | "watchSource"> {
+  /** Without one, nothing outlives the process. */
+  statePath: string | undefined;
+  sources: LoginSources;
+  readSourceCookies: SourceReader;
+  getSession(): CookieSession;
+  now(): number;
+}
+
+export interface SyncResult {
+  sites: SiteTally[];
+}
+
+const NOTHING: SyncResult = { sites: [] };
+
+export class Enrolment {
+  state = emptySyncState();
+  /** Whether this computer's organisation leaves it to the person. */
+  isAllowed: boolean;
+  /** Counts what was taken back; work that began under another number is over. */
+  generation = 0;
+  readonly #options: EnrolmentOptions;
+  readonly #worker: SourceWorker;
+  readonly #changes = new KeyedChain<"state" | "file">();
+  #revocations = 0;
+  #loading: Promise<void> | undefined;
+  #saving: Promise<void> | undefined;
+  #syncing: Promise<SyncResult> | undefined;
+  /** The part of it that changes cookies; never fails. */
+  #writing: Promise<unknown> = Promise.resolve();
+
+  constructor(options: EnrolmentOptions, isAllowed: boolean) {
+    this.#options = options;
+    this.isAllowed = isAllowed;
+    this.#worker = new SourceWorker({
+      ...options,
+      findPath: async () => (await this.#resolveSource()).path,
+      onPoll: () => void this.#poll(),
+      onChange: () => this.#syncUnasked(),
+    });
+  }
+
+  load(): Promise<void> {
+    this.#loading ??= this.#load();
+    return this.#loading;
+  }
+
+  note(changes: Partial<BrowserLoginSyncState>): void {
+    this.state = { ...this.state, ...changes };
+  }
+
+  /** One write serves all who ask before it begins. */
+  async save(): Promise<void> {
+    const { statePath } = this.#options;
+    if (!statePath) return;
+    this.#saving ??= this.#changes.run("file", () => {
+      this.#saving = undefined;
+      return writeSyncState(statePath, this.state);
+    });
+    await this.#saving;
+  }
+
+  /** Ends what runs, and keeps any other from beginning until `work` is done. */
+  async revoke<T>(work: (generation: number) => Promise<T>): Promise<T> {
+    const generation = ++this.generation;
+    this.#revocations++;
+    try {
+      return await this.change(async () => {
+        this.#worker.stop();
+        // What still reads, or waits for the person to give a key, will find that its time is over.
+        this.#syncing = undefined;
+        await this.#writing;
+        return work(generation);
+      });
+    } finally {
+      this.#revocations--;
+    }
+  }
+
+  /** After everything that was taken back earlier. */
+  change<T>(work: () => Promise<T>): Promise<T> {
+    return this.#changes.run("state", async () => {
+      await this.load();
+      return work();
+    });
+  }
+
+  follow(): void {
+    if (this.#isActive) this.#worker.start();
+  }
+
+  /** What runs stops before its next change, and nothing begins any more. */
+  end(): void {
+    this.generation++;
+    this.isAllowed = false;
+    this.#worker.stop();
+  }
+
+  /** Whoever asks while a sync runs gets the outcome of that one. */
+  async sync({ isUnasked = false } = {}): Promise<SyncResult> {
+    if (!this.#isActive || this.#revocations > 0) {
+      throw new Error("Browser login sync is paused or not configured.");
+    }
+    if (!this.#syncing) {
+      const syncing = this.#performSync(isUnasked).finally(() => {
+        if (this.#syncing === syncing) this.#syncing = undefined;
+      });
+      this.#syncing = syncing;
+    }
+    return this.#syncing;
+  }
+
+  /** Brings over what was read, and notes how it went. */
+  async bringOver(read: SourceRead, generation: number): Promise<SyncResult> {
+    const { getSession, now } = this.#options;
+    const isComplete = read.undecryptable === 0;
+    const writing = reconcileCookies({
+      session: getSession(),
+      cookies: read.cookies,
+      sites: this.state.selectedSites,
+      managed: this.state.managedCookies,
+      isComplete,
+      now,
+      isCurrent: () => generation === this.generation && this.#isActive,
+      publish: (managed) => {
+        const isLonger = managed.length > this.state.managedCookies.length;
+        this.note({ managedCookies: managed });
+        // The app may be closed at any moment, and the next one has to know what it can remove.
+        if (isLonger) void this.save().catch(() => {});
+      },
+    });
+    this.#writing = writing.catch(() => {});
+    const sites = await writing;
+    if (generation !== this.generation) return { sites };
+    const hasFailed = sites.some(({ failed }) => failed > 0);
+    const errorCode = isComplete ? (hasFailed ? "target_write_failed" : null) : "incomplete_source";
+    this.note({
+      status: errorCode ? "error" : "synced",
+      errorCode,
+      lastSyncedAt: errorCode ? this.state.lastSyncedAt : now(),
+      sourceFingerprint: read.fingerprint,
+    });
+    await this.save();
+    return { sites };
+  }
+
+  get #isActive(): boolean {
+    const { userEnabled, source, selectedSites } = this.state;
+    return this.isAllowed && userEnabled && source !== null && selectedSites.length > 0;
+  }
+
+  async #load(): Promise<void> {
+    const { statePath } = this.#options;
+    if (statePath) this.state = await readSyncState(statePath);
+  }
+
+  #resolveSource(): Promise<LoginSource> {
+    return this.#options.sources.resolveSource(this.state.source?.id ?? "");
+  }
+
+  async #performSync(isUnasked: boolean): Promise<SyncResult> {
+    const { generation } = this;
+    const { selectedSites: sites } = this.state;
+    this.note({ status: "syncing", errorCode: null });
+    try {
+      const read = await this.#options.readSourceCookies(await this.#resolveSource(), { sites });
+      if (generation !== this.generation) return NOTHING;
+      return await this.bringOver(read, generation);
+    } catch (error) {
+      const errorCode = syncErrorCode(error);
+      if (generation === this.generation) {
+        this.note({ status: "error", errorCode });
+        await this.save();
+      }
+      if (isUnasked) return NOTHING;
+      throw new Error(`Browser login sync failed (${errorCode}).`);
+    }
+  }
+
+  #syncUnasked(): void {
+    // Whoever gave no key is not to be asked for it every few seconds.
+    if (this.state.errorCode?.startsWith("key_")) return;
+    // What came of it is in the state.
+    this.sync({ isUnasked: true }).catch(() => {});
+  }
+
+  async #poll(): Promise<void> {
+    if (!this.#isActive) return;
+    const { generation } = this;
+    try {
+      const { path } = await this.#resolveSource();
+      const { fingerprint } = await describeSourceFiles(path);
+      // A sync that was cut off for the sake of one site is still to be done for the others.
+      const isCutOff = this.state.status === "syncing";
+      if (isCutOff || fingerprint !== this.state.sourceFingerprint) this.#syncUnasked();
+    } catch (error) {
+      if (generation !== this.generation) return;
+      // Without a fingerprint, the next look that succeeds sets this right again.
+      this.note({ status: "error", errorCode: syncErrorCode(error), sourceFingerprint: null });
+    }
+  }
+}

@@ -1,0 +1,147 @@
+// The cookies that the import has put into the built-in browser, and only these, are its to replace and remove.
+import {
+  cookieAddress,
+  cookiesForSites,
+  type LoginCookie,
+  registrableDomain,
+  toStoreCookie,
+} from "@tidewell/browser-logins";
+import type { Partition } from "../../shell/index.ts";
+
+/** The built-in browser's session, as far as it matters here. */
+export type CookieSession = Pick<Partition, "cookies" | "clear">;
+
+export interface ManagedCookie {
+  host: string;
+  name: string;
+  path: string;
+  secure: boolean;
+  site: string;
+}
+
+export interface SiteTally {
+  site: string;
+  synced: number;
+  failed: number;
+  removed: number;
+}
+
+export function managedCookie({ host, name, path, secure }: LoginCookie): ManagedCookie {
+  return { host, name, path: path || "/", secure, site: registrableDomain(host) };
+}
+
+/** A cookie for a host alone and one for the hosts below it as well are two. */
+export function cookieIdentity({ host, path, name }: Pick<LoginCookie, "host" | "path" | "name">): string {
+  return `${host.toLowerCase()}\0${path || "/"}\0${name}`;
+}
+
+export const CANCELLED = "sync-cancelled";
+
+export interface Reconciliation {
+  session: CookieSession;
+  /** As they were read from the source. */
+  cookies: readonly LoginCookie[];
+  /** The chosen ones. */
+  sites: readonly string[];
+  managed: readonly ManagedCookie[];
+  /** Whether a cookie that wasn't read is really gone. */
+  isComplete: boolean;
+  now(): number;
+  /** Asked around every change; once it is false, there are no more. */
+  isCurrent(): boolean;
+  /** Hears of every change at once, so that whoever cancels knows all that is there. */
+  publish(managed: ManagedCookie[]): void;
+}
+
+/** Makes the copies in the built-in browser like the source. */
+export async function reconcileCookies(work: Reconciliation): Promise<SiteTally[]> {
+  const { session, cookies, sites, isComplete, isCurrent, now } = work;
+  const wanted = new Map(
+    cookiesForSites(cookies, sites)
+      .filter((cookie) => cookie.httpOnly && cookie.name !== "" && isAlive(cookie, now()))
+      .map((cookie) => [cookieIdentity(cookie), cookie]),
+  );
+  const managed = new Map(work.managed.map((cookie) => [cookieIdentity(cookie), cookie]));
+  const tallies = new Tallies(sites);
+  const assertCurrent = () => {
+    if (!isCurrent()) throw new Error(CANCELLED);
+  };
+  const publish = () => work.publish([...managed.values()]);
+
+  for (const [identity, cookie] of wanted) {
+    assertCurrent();
+    const isThere = await succeeds(session.cookies.set([toStoreCookie(cookie)]));
+    if (isThere) {
+      managed.set(identity, managedCookie(cookie));
+      publish();
+    }
+    assertCurrent();
+    tallies.count(cookie, isThere ? "synced" : "failed");
+  }
+
+  if (!isComplete || tallies.hasFailed) return tallies.changed;
+  for (const [identity, cookie] of [...managed]) {
+    if (wanted.has(identity)) continue;
+    assertCurrent();
+    const isGone = await succeeds(session.cookies.remove(cookieAddress(cookie)));
+    if (isGone) {
+      managed.delete(identity);
+      publish();
+    }
+    assertCurrent();
+    tallies.count(cookie, isGone ? "removed" : "failed");
+  }
+  return tallies.changed;
+}
+
+export async function removeManagedCookies(
+  session: CookieSession,
+  cookies: readonly ManagedCookie[],
+): Promise<{ sites: SiteTally[]; failedCookies: ManagedCookie[] }> {
+  const tallies = new Tallies([]);
+  const failedCookies: ManagedCookie[] = [];
+  for (const cookie of cookies) {
+    const isGone = await succeeds(session.cookies.remove(cookieAddress(cookie)));
+    tallies.count(cookie, isGone ? "removed" : "failed");
+    if (!isGone) failedCookies.push(cookie);
+  }
+  return { sites: tallies.changed, failedCookies };
+}
+
+/** A cookie that expires this very moment still counts. */
+function isAlive({ expiresAt }: LoginCookie, now: number): boolean {
+  return expiresAt === null || expiresAt * 1000 >= now;
+}
+
+async function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  );
+}
+
+class Tallies {
+  readonly #tallies = new Map<string, SiteTally>();
+
+  constructor(sites: readonly string[]) {
+    for (const site of sites) this.#of(site);
+  }
+
+  count({ host }: { host: string }, what: "synced" | "failed" | "removed"): void {
+    this.#of(registrableDomain(host))[what]++;
+  }
+
+  get changed(): SiteTally[] {
+    return [...this.#tallies.values()].filter(({ synced, failed, removed }) => synced + failed + removed > 0);
+  }
+
+  get hasFailed(): boolean {
+    return this.changed.some(({ failed }) => failed > 0);
+  }
+
+  #of(site: string): SiteTally {
+    const tally = this.#tallies.get(site) ?? { site, synced: 0, failed: 0, removed: 0 };
+    this.#tallies.set(site, tally);
+    return tally;
+  }
+}

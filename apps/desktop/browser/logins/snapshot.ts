@@ -1,0 +1,87 @@
+// Copies of a browser's cookie database that no write has torn, each for one read. The browser's own is never opened.
+import { hash } from "node:crypto";
+import { rmSync } from "node:fs";
+import { copyFile, lstat, mkdtemp, readdir, rm, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { sqliteCompanionFiles } from "@tidewell/browser-logins/files";
+import { processAlive } from "../../../server/platform/base/process-alive.ts";
+import { ifMissing, notRegularFile } from "../../../server/platform/base/read-file.ts";
+
+export interface SourceFile {
+  filePath: string;
+  /** What follows the database's own path. */
+  suffix: string;
+  size: number;
+  mtimeMs: number;
+}
+
+export interface Snapshot {
+  folder: string;
+  path: string;
+  fingerprint: string;
+}
+
+/** The fingerprint changes with every write, and costs no reading. */
+export async function describeSourceFiles(
+  path: string,
+): Promise<{ files: SourceFile[]; fingerprint: string }> {
+  const files = await Promise.all(
+    [path, ...sqliteCompanionFiles(path)].map(async (filePath) => {
+      const found = await stat(filePath);
+      if (!found.isFile()) throw notRegularFile(filePath);
+      return { filePath, suffix: filePath.slice(path.length), size: found.size, mtimeMs: found.mtimeMs };
+    }),
+  );
+  const lines = files.map(({ suffix, size, mtimeMs }) => `${suffix}\0${size}\0${mtimeMs}\n`);
+  return { files, fingerprint: hash("sha256", lines.join("")) };
+}
+
+const ATTEMPTS = 3;
+const PREFIX = "tidewell-login-sync-";
+
+/** The app may end in the middle of a read. */
+const open = new Set<string>();
+process.on("exit", () => {
+  for (const folder of open) rmSync(folder, { recursive: true, force: true });
+});
+
+/** Whoever gets it removes its folder. */
+export async function copyStableSource(path: string): Promise<Snapshot> {
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    const before = await describeSourceFiles(path);
+    // Only this user can look into it. The name tells a later process whether it is still in use.
+    const folder = await mkdtemp(join(tmpdir(), `${PREFIX}${process.pid}-`));
+    open.add(folder);
+    const copy = join(folder, "cookies.sqlite");
+    try {
+      for (const { filePath, suffix } of before.files) await copyFile(filePath, copy + suffix);
+      const { fingerprint } = await describeSourceFiles(path);
+      if (fingerprint === before.fingerprint) return { folder, path: copy, fingerprint };
+    } catch (error) {
+      await removeSnapshot(folder);
+      if (attempt === ATTEMPTS) throw error;
+      continue;
+    }
+    await removeSnapshot(folder);
+  }
+  throw new Error("source-changing");
+}
+
+export async function removeSnapshot(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  open.delete(folder);
+}
+
+/** Those of processes that were killed while they read; to be called before this one reads. */
+export async function removeLeftSnapshots(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const owner = name.startsWith(PREFIX) ? Number.parseInt(name.slice(PREFIX.length), 10) : Number.NaN;
+    // A process id comes back, soonest where few programs run.
+    if (Number.isNaN(owner) || (owner !== process.pid && processAlive(owner))) continue;
+    const folder = join(tmpdir(), name);
+    const found = await lstat(folder).catch(ifMissing);
+    // Anybody may put a folder there, and change it while it is being removed.
+    if (found?.isDirectory() && found.uid === (process.getuid?.() ?? 0)) await removeSnapshot(folder);
+  }
+}

@@ -1,0 +1,12 @@
+export interface SourceAvailability {
+  browser: string;
+  importable: boolean;
+}
+
+/** Chrome stands for its whole family. Outside macOS, no other program gets the key to its cookies. */
+export function importSourceAvailability(platform: string): SourceAvailability[] {
+  return [
+    { browser: "chrome", importable: platform === "darwin" },
+    { browser: "firefox", importable: true },
+  ];
+}

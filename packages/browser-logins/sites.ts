@@ -1,0 +1,41 @@
+// Sites as people know them: a registered domain with everything below it.
+import { parse } from "tldts";
+import type { LoginCookie } from "./records.ts";
+import { categoryOf, type SiteCategory } from "./site-categories.ts";
+
+export interface LoginSite {
+  site: string;
+  category: SiteCategory;
+  /** False where a person should decide on purpose. */
+  preselected: boolean;
+  /** Seconds since 1970; 0 when the browser doesn't say. */
+  lastUsedAt: number;
+}
+
+/** Empty for a host that nobody can have registered. Addresses, and this computer's own name, stand for themselves. */
+export function registrableDomain(host: string): string {
+  const { domain, hostname, isIp } = parse(host.replace(/^\./, ""), { allowPrivateDomains: true });
+  return domain ?? (hostname && (isIp || hostname === "localhost") ? hostname : "");
+}
+
+export function cookiesForSites(cookies: readonly LoginCookie[], sites: readonly string[]): LoginCookie[] {
+  const wanted = new Set(sites);
+  return cookies.filter(({ host }) => wanted.has(registrableDomain(host)));
+}
+
+/** In alphabetical order, without sites whose cookies have all expired. */
+export function groupCookiesIntoSites(
+  cookies: readonly LoginCookie[],
+  { now }: { now: number },
+): LoginSite[] {
+  const lastUses = new Map<string, number>();
+  for (const { host, expiresAt, lastAccessedAt } of cookies) {
+    const site = registrableDomain(host);
+    if (!site || (expiresAt !== null && expiresAt * 1000 < now)) continue;
+    lastUses.set(site, Math.max(lastUses.get(site) ?? 0, lastAccessedAt));
+  }
+  return [...lastUses.keys()].sort().map((site) => {
+    const category = categoryOf(site);
+    return { site, category, preselected: category === "ordinary", lastUsedAt: lastUses.get(site) ?? 0 };
+  });
+}

@@ -1,0 +1,59 @@
+// Cookies as the built-in browser keeps them.
+import type { LoginCookie } from "./records.ts";
+
+/** Where all tabs of the built-in browser have their cookies. */
+export const BUILTIN_BROWSER_PARTITION = "persist:tidewell-browser";
+
+export interface StoreCookie {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  /** Seconds since 1970; negative for a cookie that ends with the browser. */
+  expires: number;
+  httpOnly: boolean;
+  secure: boolean;
+  sameSite?: LoginCookie["sameSite"];
+}
+
+/** What tells a cookie from all others in the store, in the form in which the store finds or replaces it. */
+export function cookieAddress({ host, name, path, secure }: CookieKey) {
+  const isForDomain = host.startsWith(".");
+  return {
+    name,
+    path,
+    url: `${secure ? "https" : "http"}://${isForDomain ? host.slice(1) : host}/`,
+    // Without it, the cookie is for the address's host alone.
+    domain: isForDomain ? host : undefined,
+  };
+}
+
+type CookieKey = Pick<LoginCookie, "host" | "name" | "path" | "secure">;
+
+export function toStoreCookie(cookie: LoginCookie) {
+  const { value = "", secure, httpOnly, sameSite, expiresAt } = cookie;
+  return {
+    ...cookieAddress(cookie),
+    value,
+    secure,
+    httpOnly,
+    // The store drops one for all sites that may travel in the clear.
+    sameSite: sameSite === "None" && !secure ? undefined : sameSite,
+    expires: expiresAt ?? undefined,
+  };
+}
+
+export function fromStoreCookie(cookie: StoreCookie): LoginCookie {
+  const { name, value, domain, path, expires, httpOnly, secure, sameSite } = cookie;
+  return {
+    host: domain,
+    name,
+    value,
+    path,
+    secure,
+    httpOnly,
+    sameSite,
+    expiresAt: expires < 0 ? null : expires,
+    lastAccessedAt: 0,
+  };
+}
