@@ -1,4 +1,7 @@
-// Starts the desktop app, with an engine. What stands behind "--" is the app's own.
+// Starts the desktop app, with an engine; for development, small sites to try its browser with. What stands behind "--"
+// is the app's own.
+import { fork } from "node:child_process";
+import { fileURLToPath } from "node:url";
 import { ensureChromium } from "./chromium.mjs";
 import { endWithNpm } from "./end-with-npm.mjs";
 import { chooseEngines } from "./engine.mjs";
@@ -10,6 +13,11 @@ if (ensureChromium()) {
   if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)
     console.error("There is no display (DISPLAY is not set): the app runs, but its window cannot be seen.");
   chooseEngines();
+  if (process.env.TIDEWELL_DEV_MODE === "1") {
+    // In a process of their own: what this one listens on is closed to the browser.
+    const sites = fileURLToPath(new URL("../tools/dev-sites/main.mjs", import.meta.url));
+    fork(sites, { stdio: "inherit" }).unref();
+  }
   endWithNpm();
   await import(String(new URL("../dist/tidewell-desktop.js", import.meta.url)));
 } else process.exitCode = 1;

@@ -1,8 +1,7 @@
 // The app, put together: every component made once, in the order in which they need each other.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { BUILTIN_BROWSER_PARTITION } from "@tidewell/browser-logins";
-import { buildSettings } from "@tidewell/types";
+import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED } from "@tidewell/types";
 import { envText } from "../server/platform/base/env.ts";
 import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
 import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
@@ -22,11 +21,12 @@ import { createAutomations } from "./automation-runner/index.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
 import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
 import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
+import { BROWSER_PARTITION, createBrowserPanel, createPolicyCheck, watchOwnPorts } from "./browser/index.ts";
 import { createBrowserLogins } from "./browser/logins/index.ts";
 import { computerUseCommands } from "./computer-use/commands.ts";
 import { ComputerUse } from "./computer-use/computer-use.ts";
 import { controlCommands } from "./control/commands.ts";
-import { BROWSER_NOT_READY, createUiControlServer } from "./control/ui-control-server.ts";
+import { createUiControlServer } from "./control/ui-control-server.ts";
 import { evaluationCommands, fileCommands, fileRequests } from "./files/commands.ts";
 import { createMenus } from "./menus/index.ts";
 import { createBrand } from "./organisation/brand/index.ts";
@@ -36,7 +36,7 @@ import { createRuntimeBoot } from "./server/boot.ts";
 import { serverCommands } from "./server/commands.ts";
 import { createRuntimeManager } from "./server/manager.ts";
 import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
-import { type Bridge, createBridge, createDesk, openPartition } from "./shell/index.ts";
+import { type Bridge, createBridge, createDesk, installCallTrace, openPartition } from "./shell/index.ts";
 import { createTerminals } from "./terminal/terminals.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
 import { createWorkspaceStore } from "./workspaces/index.ts";
@@ -48,6 +48,8 @@ export type Components = Awaited<ReturnType<typeof composeApp>>;
 export async function composeApp() {
   guardStandardOutputs();
   installSocketTypeOfServiceGuard();
+  const ownPorts = watchOwnPorts();
+  if (env.VELMORA_BROWSER_TRACE === "1") installCallTrace();
   const installation = readInstallation();
   const identity = resolveIdentity(installation, processBlankSlateProfile, env);
   const crashReports = new CrashReports();
@@ -101,6 +103,21 @@ export async function composeApp() {
     deliver: (urls) =>
       mainWindow.current() !== undefined && bridge?.emit("tidewell:app:deep-links", urls) === true,
   });
+  const browser = createBrowserPanel({
+    partition: openPartition(BROWSER_PARTITION, app),
+    ownPorts,
+    remoteDebugPort: Number(env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT),
+    getWindow: () => mainWindow.current(),
+    showNativeContextMenu: (menu) => menus.contextMenus.show(menu),
+    closeNativeContextMenu: () => menus.contextMenus.close(),
+    onDeepLink: (urls) => deepLinks.queueDeepLinks(urls),
+    checkPolicy: createPolicyCheck(() => runtimeManager.tidewellServerInfo()),
+    isPolicyEnforced: DESKTOP_POLICY_ENFORCEMENT_ENABLED,
+    openExternal,
+    clipboard: desk.clipboard,
+    downloadsFolder: () => app.path("downloads"),
+    pickFiles: (multiple) => desk.openDialog({ title: "Choose a file for this site", multiple }),
+  });
   const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
   const mainWindow = createMainWindowKeeper({
     host: app,
@@ -113,8 +130,11 @@ export async function composeApp() {
       for (const register of pageRequests) register(bridge);
       menus.attach(window);
       void brand.icon.windowOpened();
+      browser.registerWindowShortcuts(window);
+      window.on("closed", () => void browser.panel.destroy());
     },
     onPageLoaded: deepLinks.flushPendingDeepLinks,
+    openInBrowser: (url) => browser.panel.routeBlockedMainWindowNavigation(url),
     openExternal,
     openPath: (path) => desk.openPath(path),
     quitInProgress: () => quitSequencer.phase() !== "idle",
@@ -131,8 +151,7 @@ export async function composeApp() {
       docsUrl: buildSettings().documentationUrl,
       windows: app.windows,
       getWindow: createMainWindow,
-      // There is no built-in browser yet: "Close" always means the window.
-      closeBrowserTab: () => false,
+      closeBrowserTab: browser.closeFocusedBrowserTab,
       tellPage: (event, value) => bridge?.emit(event, value),
       openExternal,
     },
@@ -157,10 +176,9 @@ export async function composeApp() {
     appName: identity.appName,
     appIdentifier: identity.appIdentifier,
     getWindow: createMainWindow,
-    // What a caller is told until there is a built-in browser.
-    browserTask: async () => ({ ok: false, code: "browser_unavailable" }),
-    listWebMcpTools: async () => BROWSER_NOT_READY,
-    executeWebMcpTool: async () => BROWSER_NOT_READY,
+    browserTask: browser.browserTask,
+    listWebMcpTools: browser.listWebMcpTools,
+    executeWebMcpTool: browser.executeWebMcpTool,
   });
   const terminals = createTerminals();
   const relaunch = () => {
@@ -182,7 +200,7 @@ export async function composeApp() {
       identity.distribution.flavor === "public" &&
       !workspaceStore.readDesktopBootstrapConfigSync().requireSignin,
     isEvaluation: !app.isPackaged && env.TIDEWELL_EVAL_BROWSER_LOGIN_SYNC === "1",
-    getSession: () => openPartition(BUILTIN_BROWSER_PARTITION, app),
+    getSession: () => browser.panel.session.ensureBrowserSession(),
   });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({
@@ -200,7 +218,7 @@ export async function composeApp() {
       app,
       desk,
       store: workspaceStore,
-      invalidateBounds: () => bridge?.emit("tidewell:browser:bounds-invalidated"),
+      invalidateBounds: () => browser.panel.emit("bounds-invalidated"),
     }),
     ...(identity.isDevMode && evaluationCommands(relaunch)),
     ...automations.commands,
@@ -212,6 +230,7 @@ export async function composeApp() {
   /** Of every new main window, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
     loadValues({ workspaceStore, distribution: identity.distribution }),
+    browser.registerIpc,
     commandRequests(handlers),
     appRequests({ openExternal, relaunch }),
     fileRequests(app),
@@ -247,6 +266,7 @@ export async function composeApp() {
   return {
     app,
     brand,
+    browser,
     desk,
     identity,
     pageUrl,

@@ -8,6 +8,7 @@ export {
   scrubAgentContextDiagnosticText,
 } from "./agent-context-diagnostic-text.ts";
 export * from "./agent-context-diagnostics.ts";
+export type * from "./browser.ts";
 export {
   type BuildSettings,
   buildSettings,

@@ -32,7 +32,7 @@ export interface Desktop {
   /** The main window's page, once there is one. */
   page(): Promise<BrowserPage>;
   /** A command of the DevTools protocol to the main window's page. */
-  command(method: string): Promise<unknown>;
+  command(method: string, params?: object): Promise<unknown>;
   /** What the app would have shown: dialogs, notifications, opened files and addresses. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was shown
   shown(): Promise<any[]>;
@@ -98,12 +98,12 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     exit,
     kill: (signal) => void child.kill(signal),
     page: async () => drivePage(await connection()),
-    async command(method) {
+    async command(method, params = {}) {
       const send = await connection();
       const { targetInfos } = await send("Target.getTargets", {});
       const { targetId } = targetInfos.find(({ type }: { type: string }) => type === "page");
       const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
-      return send(method, {}, sessionId);
+      return send(method, params, sessionId);
     },
     shown: () => readRecords(join(userData, "shell-trace.jsonl")),
     engines,

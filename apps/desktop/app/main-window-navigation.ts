@@ -5,6 +5,8 @@ import type { AppWindow } from "../shell/index.ts";
 import { runDetachedTask } from "./process-resilience.ts";
 
 export interface NavigationTargets {
+  /** For addresses of the web. */
+  openInBrowser(url: string): unknown;
   openExternal(url: string): unknown;
   openPath(path: string): unknown;
 }
@@ -20,25 +22,22 @@ export function isMainWindowAllowedNavigation(url: string, currentUrl: string): 
   return target.origin !== "null" && URL.canParse(currentUrl) && target.origin === new URL(currentUrl).origin;
 }
 
-/** The page stays where it is; addresses of the web and of other programs open outside. */
+/** The page stays where it is; addresses of the web open in the built-in browser. */
 export function guardNavigation(window: AppWindow, targets: NavigationTargets): void {
   const { page } = window;
   page.on("will-navigate", ({ url, refuse }) => {
     if (isMainWindowAllowedNavigation(url, page.url)) return;
     refuse();
-    if (WEB_ADDRESS.test(url)) openOutside(url, targets);
+    if (WEB_ADDRESS.test(url)) targets.openInBrowser(url);
   });
   page.on("new-window", ({ url, userGesture }) => {
     // What is embedded in the page could otherwise start programs by itself.
     if (!userGesture) return;
     const path = localPath(url);
-    if (path === undefined) openOutside(url, targets);
-    else runDetachedTask("open local file", () => targets.openPath(path));
+    if (path !== undefined) runDetachedTask("open local file", () => targets.openPath(path));
+    else if (WEB_ADDRESS.test(url)) targets.openInBrowser(url);
+    else runDetachedTask("open external URL", () => targets.openExternal(url));
   });
-}
-
-function openOutside(url: string, { openExternal }: NavigationTargets): void {
-  runDetachedTask("open external URL", () => openExternal(url));
 }
 
 function localPath(url: string): string | undefined {

@@ -2,7 +2,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { startSite, testHost } from "../shell/shell.fixture.ts";
 import { createMainWindowKeeper } from "./main-window.ts";
 
-it("is one window for all who ask, whose links open outside, and another one after it was closed", async () => {
+it("is one window for all who ask, whose links open elsewhere, and another one after it was closed", async () => {
   const host = await testHost();
   const site = await startSite({
     "/": "<a id=web href=https://example.org/a>a</a> <a id=new target=_blank href=mailto:a@b.example>b</a>",
@@ -22,6 +22,7 @@ it("is one window for all who ask, whose links open outside, and another one aft
     onPageLoaded: () => {
       loads++;
     },
+    openInBrowser: (url) => opened.push(`tab ${url}`),
     openExternal: (url) => opened.push(url),
     openPath: () => {},
     quitInProgress: () => false,
@@ -32,7 +33,7 @@ it("is one window for all who ask, whose links open outside, and another one aft
 
   const { page } = one;
   await page.run("document.querySelector('#web').click()", { userGesture: true });
-  await expect.poll(() => opened).toEqual(["https://example.org/a"]);
+  await expect.poll(() => opened).toEqual(["tab https://example.org/a"]);
   await page.run("document.querySelector('#new').click()", { userGesture: true });
   await expect.poll(() => opened.slice(1)).toEqual(["mailto:a@b.example"]);
   expect(page.url).toBe(`${site.url}/`);

@@ -1,6 +1,6 @@
 // Requests of the page that the app answers itself.
 import type { ExternalOpenResult } from "@tidewell/types";
-import { ensurePlainObject, nonBlank } from "../../server/platform/base/util.ts";
+import { nonBlank } from "../../server/platform/base/util.ts";
 import type { Bridge } from "../shell/index.ts";
 import { askMicrophoneAccess, getMicrophoneStatus } from "./media.ts";
 
@@ -19,10 +19,5 @@ export function appRequests({ openExternal, relaunch }: AppRequestNeeds) {
     bridge.handle("tidewell:shell:relaunch", () => relaunch());
     bridge.handle("tidewell:system:getMicrophoneStatus", () => getMicrophoneStatus());
     bridge.handle("tidewell:system:askMicrophoneAccess", () => askMicrophoneAccess());
-    // Links of the web open in the user's browser, as the app has none of its own.
-    bridge.handle("tidewell:browser:link-route", async (_, link) => {
-      const { url } = ensurePlainObject(link);
-      if (typeof url === "string" && /^https?:\/\//i.test(url)) await openExternal(url);
-    });
   };
 }

@@ -1,6 +1,7 @@
 // From the moment when the shell is ready until the main window stands.
 import { join } from "node:path";
 import type { ReadBootstrapConfig } from "@tidewell/types";
+import { sleep } from "../../server/platform/base/deadline.ts";
 import { removeLeftOverFiles } from "../../server/platform/store/left-over-files.ts";
 import type { Components } from "../composition.ts";
 import { createSystemCaCertificateVerifyProc } from "../server/certificate-trust.ts";
@@ -8,8 +9,11 @@ import { openPartition } from "../shell/index.ts";
 import { installMediaPermissionHandlers } from "./media.ts";
 import { runDetachedTask } from "./process-resilience.ts";
 
+const BROWSER_START_MS = 2_000;
+
 export async function startUp(components: Components): Promise<void> {
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow, brand } = components;
+  const { browser, quitSequencer } = components;
 
   // The workspace list holds tokens.
   await removeLeftOverFiles([components.app.path("userData")]);
@@ -29,6 +33,11 @@ export async function startUp(components: Components): Promise<void> {
   await mainWindow.createMainWindow();
   // The window doesn't wait for it: it may come from far away.
   runDetachedTask("apply brand icon", () => brand.showIcon(config));
+  // Tools that drive it, and the first tab, find it there; the app itself comes first.
+  runDetachedTask("start the built-in browser", async () => {
+    await sleep(BROWSER_START_MS);
+    if (quitSequencer.phase() === "idle") await browser.panel.session.ensureBrowserSession().start();
+  });
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
 }

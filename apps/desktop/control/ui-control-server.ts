@@ -34,7 +34,7 @@ export function createUiControlServer(options: UiControlOptions): UiControlServe
 
 const VERSION = 2;
 const MAX_BODY_LENGTH = 128_000;
-export const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
+const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
 const FAILED = JSON.stringify({ ok: false, error: "Velmora UI control request failed." });
 
 type Answer = { status: number; body: unknown };

@@ -6,14 +6,16 @@
     const { url, sameDocument } = event.destination;
     if (sameDocument || event.downloadRequest !== null || !event.cancelable || own.test(url)) return;
     event.preventDefault();
-    if (window === window.top) shell.send("navigation-refused", url);
+    if (window !== window.top) return;
+    shell.send("navigation-refused", { url, userGesture: navigator.userActivation.isActive });
   });
 
   if (window !== window.top) return;
   let told;
   const tellTitle = () => {
-    if (document.title === told) return;
-    told = document.title;
+    const title = document.title.slice(0, 1000);
+    if (title === told) return;
+    told = title;
     shell.send("title", told);
   };
   // On the window: one that a site opens keeps it, while its first, empty document is replaced.

@@ -42,7 +42,7 @@
   const browserRequests =
     "openUrl setVisibleSession navigate back forward reload getState createTab closeTab suspendTab restoreTab " +
     "releaseTab closeAllTabs closeSessionTabs selectTab reorderTabs approve taskControl listTabs listWebMcpTools " +
-    "executeWebMcpTool setProxy getProxy setControlEnabled showTabContextMenu";
+    "executeWebMcpTool setProxy getProxy setControlEnabled showTabContextMenu find";
   const browser = {
     show: (bounds, sessionId) => place("tidewell:browser:show", measured(bounds), sessionId),
     hide: forgettingPlace("tidewell:browser:hide"),
@@ -179,6 +179,12 @@
     tell("tidewell:browser:shortcut-focus", tab);
   };
 
+  // These keys take the browser's shortcuts away, so that whoever has the keyboard next must be told of anew.
+  const onLeavingKey = ({ key }) => {
+    if (key === "Tab" || key === "Escape") focusedTab = undefined;
+  };
+
+  window.addEventListener("keydown", onLeavingKey, true);
   window.addEventListener("focusin", (event) => tellFocus(event.target), true);
   window.addEventListener("focusout", (event) => tellFocus(event.relatedTarget), true);
   window.addEventListener("click", routeClick, true);
@@ -186,7 +192,7 @@
 
   const WINDOW_EVENTS =
     "app:deep-links app:open-settings app:toggle-sidebar app:check-for-updates app:zoom " +
-    "browser:bounds-invalidated automation-runner:activity";
+    "browser:bounds-invalidated browser:address browser:find automation-runner:activity";
   for (const name of WINDOW_EVENTS.split(" ").map((event) => `tidewell:${event}`)) {
     on(name, (detail) => {
       // The page measures again when it hears of it, and what it then sends must go through.

@@ -123,33 +123,45 @@
   const create = (id) => {
     const host = document.createElement("tidewell-tab");
     const root = host.attachShadow({ mode: "closed", delegatesFocus: true });
-    const sheet = document.createElement("style");
-    sheet.textContent = `
+    // Not as an element: the page's content policy would stop it.
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(`
       :host { all: initial; position: fixed; z-index: 2147483000; overflow: hidden; touch-action: none; }
       canvas { position: absolute; inset: 0; width: 100%; height: 100%; background: #fff; }
-      textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; resize: none; }`;
+      textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; resize: none; }`);
+    root.adoptedStyleSheets = [sheet];
     const canvas = document.createElement("canvas");
     const field = document.createElement("textarea");
     field.spellcheck = false;
-    root.append(sheet, field, canvas);
-    const view = { id, host, canvas, field, width: 0, height: 0 };
+    root.append(field, canvas);
+    const view = { id, host, canvas, field, width: 0, height: 0, received: 0, drawn: 0 };
     field.addEventListener("focus", () => refill(view));
     views.set(host, view);
     document.documentElement.append(host);
+    tellScheme(view);
     return view;
   };
+  /** Sites follow the window's colours. */
+  const darkness = matchMedia("(prefers-color-scheme: dark)");
+  const tellScheme = (view) => send(view, "scheme", darkness.matches ? "dark" : "light");
+  darkness.addEventListener("change", () => views.forEach(tellScheme));
   const find = (id) => [...views.values()].find((view) => view.id === id);
 
-  shell.on("tab-place", ({ id, left, top, shownWidth, shownHeight, width, height }) => {
+  shell.on("tab-place", ({ id, tabId, left, top, shownWidth, shownHeight, width, height }) => {
     const view = find(id) ?? create(id);
     Object.assign(view, { width, height });
+    if (tabId) view.host.dataset.browserTabId = tabId;
     const style = { left, top, width: shownWidth, height: shownHeight };
     for (const [name, value] of Object.entries(style)) view.host.style[name] = `${value}px`;
   });
   shell.on("tab-frame", async ({ id, data }) => {
     const view = find(id);
     if (!view) return;
+    const number = ++view.received;
     const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(data)]));
+    // A later one may have been quicker.
+    if (number < view.drawn) return;
+    view.drawn = number;
     const { canvas } = view;
     if (canvas.width !== image.width) canvas.width = image.width;
     if (canvas.height !== image.height) canvas.height = image.height;

@@ -33,7 +33,7 @@
       const keys = combination(event);
       const shortcut = shortcuts[keys];
       const target = event.composedPath()[0];
-      shell.send("key", keys);
+      if (!shell.isTab?.(target)) shell.send("key", keys);
       if (!shortcut && !browserKeys.has(keys)) return;
       // The page gets a copy; what it leaves alone is the app's.
       event.preventDefault();

@@ -5,6 +5,6 @@
   globalThis.shell = {
     send: (name, value) => toShell(JSON.stringify([name, value ?? null])),
     on: (name, handler) => handlers.set(name, handler),
-    receive: (name, value) => handlers.get(name)?.(value),
+    receive: (name, value, element) => handlers.get(name)?.(value, element),
   };
 }

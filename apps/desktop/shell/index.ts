@@ -27,6 +27,7 @@ export {
 } from "./app.ts";
 /** The private road between the app's page and this process. Frames and other pages have none. */
 export { type Bridge, type BridgeHandler, type BridgeOptions, createBridge, type Sender } from "./bridge.ts";
+export { installCallTrace } from "./call-trace.ts";
 /** Thrown by whatever needs Chromium first; its message names the package to install. */
 export { ChromiumMissing } from "./chromium/chromium.ts";
 /** The world apart in which the layer's own scripts run, for `Page.tell` and `Page.runInFrame`. */
@@ -72,6 +73,7 @@ export type {
   CookieToSet,
   Download,
   PageOptions,
+  PageRequest,
   Partition,
   PartitionEvents,
   ProxyServer,
@@ -80,8 +82,8 @@ export type {
 } from "./partition.ts";
 /** Finds, fetches and installs newer versions of a program that is one file. */
 export { createSelfUpdate, type SelfUpdateOptions } from "./self-update.ts";
+export { attachTabView, type TabView, type TabViewOptions } from "./tab-view.ts";
 /** Shows a tab inside a window. */
-export { attachTabView, type TabView } from "./tab-view.ts";
 export type {
   NativeUpdater,
   UpdateClient,

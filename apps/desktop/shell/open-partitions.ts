@@ -13,6 +13,7 @@ export function openPartition(name: string, host: ShellHost): ChromiumPartition 
   return partition;
 }
 
+/** For good: whatever still asks for a page would otherwise start a browser that nobody ends. */
 export async function closePartitions(host: ShellHost): Promise<void> {
-  await Promise.all([...(partitions.get(host)?.values() ?? [])].map((partition) => partition.close()));
+  await Promise.all([...(partitions.get(host)?.values() ?? [])].map((partition) => partition.end()));
 }

@@ -29,12 +29,15 @@ export interface Frame {
 
 export interface PageEvents {
   /** Before the main frame leaves its document. `refuse` must be called at once, not later. */
-  "will-navigate": { url: string; refuse(): void };
+  "will-navigate": { url: string; userGesture: boolean; refuse(): void };
+  /** A navigation of any frame begins; `inPlace` when its document stays. */
+  "navigation-started": { isMainFrame: boolean; inPlace: boolean };
   /** The last moment to change the scripts of the document that comes next. */
   "document-requested": undefined;
+  /** `url` is what was asked for, also when an error of the browser stands there. */
   navigated: { url: string; inPlace: boolean };
   /** The page asked for a window. In the app's partition none opens; elsewhere "page-opened" of the partition follows. */
-  "new-window": { url: string; userGesture: boolean };
+  "new-window": { url: string; userGesture: boolean; inBackground: boolean };
   title: string;
   zoom: number;
   loading: boolean;
@@ -43,6 +46,8 @@ export interface PageEvents {
   message: { frame: Frame; world: string; name: string; value: unknown };
   /** `alert`, `confirm`, `prompt`, `beforeunload`. Without a handler it is dismissed. */
   dialog: PageDialog;
+  /** Of pages out of sight: the site wants files from the user's computer. Not answered, it gets none. */
+  "file-chooser": { isMultiple: boolean; choose(paths: string[]): Promise<void> };
   "context-menu": ContextMenuFacts;
   /** A picture of the page as Base64, while a screencast runs and something moves. */
   screencast: string;
@@ -140,13 +145,16 @@ export interface Page extends Notices<PageEvents> {
     script: string,
     options?: { userGesture?: boolean; world?: string },
   ): Promise<unknown>;
-  /** Speaks to `shell.on` of a world apart; answers what its handler answers. */
+  /**
+   * Speaks to `shell.on` of a world apart; answers what its handler answers. With `element`, the browser's number of one
+   * in that frame, the handler gets the element itself as its second argument.
+   */
   tell(
     world: string,
     name: string,
     value?: unknown,
     frame?: Frame,
-    options?: { userGesture?: boolean },
+    options?: { userGesture?: boolean; element?: number },
   ): Promise<unknown>;
   /** For documents from the next one on. */
   setScript(key: string, script: PageScript): void;
@@ -162,6 +170,12 @@ export interface Page extends Notices<PageEvents> {
   resource(url: string): Promise<Buffer>;
   /** A command of the DevTools protocol, for what this interface lacks. */
   send(method: string, params?: Record<string, unknown>): Promise<Record<string, unknown>>;
+  /** The same, to the process in which a frame runs. */
+  sendInFrame(
+    frame: Frame,
+    method: string,
+    params?: Record<string, unknown>,
+  ): Promise<Record<string, unknown>>;
   bringToFront(): Promise<void>;
   close(): Promise<void>;
 }

@@ -57,6 +57,13 @@ export interface Download {
   finished: Promise<string>;
 }
 
+/** What a page, frame or worker is about to send. */
+export interface PageRequest {
+  url: string;
+  method: string;
+  hasUpload: boolean;
+}
+
 export interface ResponseHeaders {
   page: Page | undefined;
   frameId: string;
@@ -85,7 +92,7 @@ export interface PartitionEvents {
   /** A page that no one here asked for: a site opened it. */
   "page-opened": { page: Page; opener: Page | undefined };
   download: Download;
-  /** The process has ended, wanted or not; the next need starts a new one. */
+  /** The process has ended, wanted or not; the next need starts a new one. Its pages hear it afterwards. */
   closed: undefined;
 }
 
@@ -103,6 +110,8 @@ export interface Partition extends Notices<PartitionEvents> {
   readonly name: string;
   readonly cookies: CookieStore;
   readonly pages: readonly Page[];
+  /** Before the first page needs it; `createPage` starts it too. */
+  start(): Promise<void>;
   createPage(options?: PageOptions): Promise<Page>;
   /** A script for every page made from now on. A second one under the same key replaces the first. */
   setScript(key: string, script: PageScript): void;
@@ -110,6 +119,10 @@ export interface Partition extends Notices<PartitionEvents> {
   clear(origin?: string): Promise<void>;
   /** Null: whatever the system uses. */
   setProxy(proxy: ProxyServer | null): Promise<void>;
+  /** No page reaches these ports, whatever host the address names and however it gets there. */
+  blockPorts(ports: readonly number[]): Promise<void>;
+  /** Decides on every single request, redirects included. To be called before the first page is made. */
+  onRequest(decide: (request: PageRequest) => Promise<boolean>): void;
   /** Hears the response of every document, redirects included, before the page sees it. */
   onResponseHeaders(handler: (response: ResponseHeaders) => void): () => void;
   /** Decides on certificates that Chromium refuses; without a decider they stay refused. */

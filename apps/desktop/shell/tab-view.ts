@@ -17,15 +17,23 @@ export interface TabView {
   detach(): Promise<void>;
 }
 
-export function attachTabView(window: AppWindow, page: Page): TabView {
-  return new ScreencastView(window, page);
+export interface TabViewOptions {
+  /** The view's `data-browser-tab-id` in the window's page. */
+  tabId?: string;
+  /** The user has pressed a button of the pointer on the tab; told before the tab gets it. */
+  onPress?(): void;
+}
+
+export function attachTabView(window: AppWindow, page: Page, options: TabViewOptions = {}): TabView {
+  return new ScreencastView(window, page, options);
 }
 
 type TabInput =
   | { id: string; kind: "mouse"; input: MouseInput }
   | { id: string; kind: "key"; input: KeyInput }
   | { id: string; kind: "text" | "compose" | "paste"; input: string }
-  | { id: string; kind: "edit"; input: "copy" | "cut" };
+  | { id: string; kind: "edit"; input: "copy" | "cut" }
+  | { id: string; kind: "scheme"; input: "light" | "dark" };
 
 /** The layer's own script makes these, and nobody else can speak for it; what matters is whose they are. */
 function isInput(value: unknown, id: string): value is TabInput {
@@ -34,20 +42,22 @@ function isInput(value: unknown, id: string): value is TabInput {
 
 const QUALITY = 80;
 
-class ScreencastView implements TabView {
+export class ScreencastView implements TabView {
   readonly page: Page;
   readonly #window: AppWindow;
+  readonly #options: TabViewOptions;
   readonly #id = randomUUID();
   readonly #offs: (() => void)[];
   #bounds: Bounds | undefined;
   /** The newest picture that the window has not taken yet; older ones are dropped. */
   #waiting: string | undefined;
-  #isDrawing = false;
+  #drawing = 0;
   #lastMove: MouseInput | undefined;
   #isMoving = false;
 
-  constructor(window: AppWindow, page: Page) {
+  constructor(window: AppWindow, page: Page, options: TabViewOptions) {
     this.#window = window;
+    this.#options = options;
     this.page = page;
     this.#offs = [
       window.page.on("message", ({ frame, world, name, value }) => {
@@ -74,7 +84,8 @@ class ScreencastView implements TabView {
     if (previous?.width !== bounds.width || previous.height !== bounds.height) {
       await this.page.setSize(bounds.width, bounds.height, this.#window.scale);
     }
-    if (!previous) await this.page.startScreencast(QUALITY);
+    // It may have been hidden meanwhile.
+    if (!previous && this.#bounds) await this.page.startScreencast(QUALITY);
   }
 
   async hide(): Promise<void> {
@@ -107,6 +118,7 @@ class ScreencastView implements TabView {
     const { zoom } = this.#window.page;
     await this.#window.page.tell(SHELL_WORLD, "tab-place", {
       id: this.#id,
+      tabId: this.#options.tabId,
       left: x / zoom,
       top: y / zoom,
       shownWidth: width / zoom,
@@ -122,14 +134,15 @@ class ScreencastView implements TabView {
 
   async #draw(data: string): Promise<void> {
     this.#waiting = data;
-    if (this.#isDrawing) return;
-    this.#isDrawing = true;
+    // While one is drawn, the next is already on its way.
+    if (this.#drawing === 2) return;
+    this.#drawing++;
     while (this.#waiting !== undefined && this.#bounds) {
       const frame: string = this.#waiting;
       this.#waiting = undefined;
       await this.#window.page.tell(SHELL_WORLD, "tab-frame", { id: this.#id, data: frame }).catch(() => {});
     }
-    this.#isDrawing = false;
+    this.#drawing--;
   }
 
   async #input(message: TabInput): Promise<void> {
@@ -137,6 +150,7 @@ class ScreencastView implements TabView {
     switch (message.kind) {
       case "mouse":
         if (message.input.type === "mouseMoved") return this.#move(message.input);
+        if (message.input.type === "mousePressed") this.#options.onPress?.();
         return input.mouse(message.input);
       case "key":
         return input.key(message.input);
@@ -148,6 +162,10 @@ class ScreencastView implements TabView {
         return this.paste(message.input);
       case "edit":
         return input.edit(message.input);
+      case "scheme":
+        await this.page.send("Emulation.setEmulatedMedia", {
+          features: [{ name: "prefers-color-scheme", value: message.input }],
+        });
     }
   }
 

@@ -40,7 +40,7 @@ export interface WindowEvents {
   shortcut: string;
   /** An item of the menu bar was chosen, by its id. */
   menu: string;
-  /** Every key pressed in the window, as "ctrl+shift+k" or "escape". */
+  /** Every key pressed in the window's own page, as "ctrl+shift+k" or "escape". */
   key: string;
 }
 
@@ -67,8 +67,11 @@ export interface AppWindow extends Notices<WindowEvents> {
   /** As in `WindowOptions`. */
   setIcon(icon: string | Uint8Array): Promise<void>;
   setTheme(theme: "system" | "light" | "dark"): Promise<void>;
-  /** Key combinations that belong to the app, such as "CommandOrControl+B", by a name of yours. */
-  setShortcuts(shortcuts: Record<string, string>): void;
+  /**
+   * Key combinations that belong to the app, such as "CommandOrControl+B", by a name of yours. They replace those set
+   * before for the same `part` of the app; of two parts that want the same keys, the one that came later gets them.
+   */
+  setShortcuts(shortcuts: Record<string, string>, part?: string): void;
   /** Items with a submenu each, in a bar above the page. */
   setMenuBar(menus: MenuItem[], isVisible: boolean): void;
   toggleDevTools(): Promise<void>;
@@ -118,13 +121,14 @@ function menuBarScript(bar: { menus: MenuItem[]; isVisible: boolean }): PageScri
   return { world: SHELL_WORLD, source: callOf("menu-bar.js", bar) };
 }
 
-class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
+export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly page: ChromiumPage;
   readonly host: ShellHost;
   focused = false;
   scale = 1;
   #isShown = false;
   readonly #dress: Dress;
+  readonly #shortcuts = new Map<string, Record<string, string>>();
   readonly #size: { width: number; height: number };
 
   constructor(options: WindowOptions, page: ChromiumPage, dress: Dress) {
@@ -220,9 +224,12 @@ class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     });
   }
 
-  setShortcuts(shortcuts: Record<string, string>): void {
+  setShortcuts(shortcuts: Record<string, string>, part = "app"): void {
+    this.#shortcuts.delete(part);
+    this.#shortcuts.set(part, shortcuts);
+    const all = [...this.#shortcuts.values()].flatMap((record) => Object.entries(record));
     this.#dress.shortcuts = Object.fromEntries(
-      Object.entries(shortcuts).map(([name, accelerator]) => [keyCombination(accelerator), name]),
+      all.map(([name, accelerator]) => [keyCombination(accelerator), name]),
     );
     this.#redress();
   }

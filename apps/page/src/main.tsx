@@ -7,6 +7,7 @@ import { createBrowserHost } from "./host/browser.ts";
 import { createDesktopHost } from "./host/desktop.ts";
 import { Automations } from "./model/automations.ts";
 import { showBrand } from "./model/brand.ts";
+import { Browser } from "./model/browser.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
 import { createStore } from "./model/state.ts";
@@ -34,7 +35,8 @@ function start(): void {
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
   if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench));
-  drawOnChange({ appName: host.appName, store, workbench, memory, links, terminals, files });
+  const browser = desktop && new Browser(desktop, store, memory);
+  drawOnChange({ appName: host.appName, store, workbench, memory, links, terminals, files, browser });
   automations?.watch();
   void workbench.run();
 }

@@ -16,6 +16,8 @@ export interface ChromiumPageOptions {
   targetId: string;
   scripts: Iterable<[string, PageScript]>;
   setZoom(page: ChromiumPage, factor: number): Promise<void>;
+  /** The browser's own dialogs would open where nobody sees them. */
+  isOutOfSight: boolean;
 }
 
 /** The layer's own world, for what a page must neither see nor forge. */
@@ -36,6 +38,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly #frames: FrameTree;
   readonly #scripts: InstalledScripts;
   readonly #setZoom: ChromiumPageOptions["setZoom"];
+  readonly #isOutOfSight: boolean;
   readonly #loads = new PageLoads();
   /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
   #ownLoads = 0;
@@ -50,6 +53,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#frames = new FrameTree(options.targetId, options.session);
     this.#scripts = new InstalledScripts(options.scripts);
     this.#setZoom = options.setZoom;
+    this.#isOutOfSight = options.isOutOfSight;
     this.input = pageInput(options.session);
     this.follow(options.session);
     this.#followMainFrame();
@@ -90,13 +94,22 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === "toShell") this.#receive(session, payload, executionContextId);
     });
-    session.on("Page.windowOpen", ({ url, userGesture }) => this.emit("new-window", { url, userGesture }));
+    session.on("Page.windowOpen", ({ url, userGesture }) =>
+      this.emit("new-window", { url, userGesture, inBackground: false }),
+    );
     session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
       if (disposition === "newTab" || disposition === "newWindow") {
-        this.emit("new-window", { url, userGesture: true });
+        this.emit("new-window", { url, userGesture: true, inBackground: disposition === "newTab" });
       }
     });
+    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) =>
+      this.emit("navigation-started", {
+        isMainFrame: frameId === this.id,
+        inPlace: /samedocument/i.test(navigationType),
+      }),
+    );
     session.on("Page.javascriptDialogOpening", (dialog) => this.#dialog(session, dialog));
+    if (this.#isOutOfSight) this.#followFileChoosers(session);
     this.#scripts.install(session);
   }
 
@@ -106,7 +119,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   /** Whether a document may come into the main frame. Asked before its request leaves. */
   mayNavigate(url: string): boolean {
-    const isAllowed = this.#ownLoads > 0 || this.#askNavigation(url);
+    const isAllowed = this.#ownLoads > 0 || this.#askNavigation(url, false);
     if (isAllowed) this.emit("document-requested", undefined);
     return isAllowed;
   }
@@ -165,11 +178,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     const { world = PAGE_WORLD } = options;
     // Without a context, the browser takes that of the page on screen, whichever it has become meanwhile.
     const isPage = frame === this.mainFrame && world === PAGE_WORLD;
-    const { session, ...context } = isPage ? { session: this.session } : this.#context(frame, world);
+    const { session, uniqueContextId } = isPage
+      ? { session: this.session, uniqueContextId: undefined }
+      : this.#context(frame, world);
     return plainValue(
       await session.send("Runtime.evaluate", {
         expression: script,
-        ...context,
+        uniqueContextId,
         awaitPromise: true,
         returnByValue: true,
         userGesture: options.userGesture ?? false,
@@ -182,14 +197,20 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     name: string,
     value: unknown = null,
     frame: Frame = this.mainFrame,
-    options: { userGesture?: boolean } = {},
+    options: { userGesture?: boolean; element?: number } = {},
   ): Promise<unknown> {
-    const { session, uniqueContextId } = this.#context(frame, world);
+    const { session, uniqueContextId, executionContextId } = this.#context(frame, world);
+    const { element: backendNodeId } = options;
+    const element =
+      backendNodeId === undefined
+        ? { value: undefined }
+        : { objectId: await resolveNode(session, backendNodeId, executionContextId) };
     return plainValue(
       await session.send("Runtime.callFunctionOn", {
-        functionDeclaration: "function (name, value) { return shell.receive(name, value); }",
+        functionDeclaration:
+          "function (name, value, element) { return shell.receive(name, value, element); }",
         uniqueContextId,
-        arguments: [{ value: name }, { value }],
+        arguments: [{ value: name }, { value }, element],
         userGesture: options.userGesture ?? false,
         awaitPromise: true,
         returnByValue: true,
@@ -252,6 +273,14 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.session.sendOther(method, params);
   }
 
+  async sendInFrame(
+    frame: Frame,
+    method: string,
+    params: Record<string, unknown> = {},
+  ): Promise<Record<string, unknown>> {
+    return this.#context(frame, PAGE_WORLD).session.sendOther(method, params);
+  }
+
   /** The browser's window around this page; every page has one of its own. */
   browserWindow(): Promise<Commands["Browser.getWindowForTarget"][1]> {
     return this.#chromium.send("Browser.getWindowForTarget", { targetId: this.id });
@@ -306,7 +335,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       this.#loads.begin(frame.loaderId);
       if (!this.#hasNavigated) this.#forgetBlankPage();
       this.#hasNavigated = true;
-      this.emit("navigated", { url: this.url, inPlace: false });
+      this.emit("navigated", { url: frame.unreachableUrl ?? this.url, inPlace: false });
     });
     this.session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (isMain(frameId)) this.emit("navigated", { url, inPlace: true });
@@ -344,10 +373,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.emit("loading", isLoading);
   }
 
-  #askNavigation(url: string): boolean {
+  #askNavigation(url: string, userGesture: boolean): boolean {
     let isAllowed = true;
     this.emit("will-navigate", {
       url,
+      userGesture,
       refuse: () => {
         isAllowed = false;
       },
@@ -360,18 +390,20 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     if (!context) return;
     const [name, value] = JSON.parse(payload);
     const { frame, world } = context;
-    if (world === SHELL_WORLD && frame === this.mainFrame && this.#hearGuard(name, String(value))) return;
+    if (world === SHELL_WORLD && frame === this.mainFrame && this.#hearGuard(name, value)) return;
     // The layer's own world says only what the layer's own scripts made.
     if (world === SHELL_WORLD && name === "context-menu") this.emit("context-menu", value);
     this.emit("message", { frame, world, name, value });
   }
 
-  #hearGuard(name: string, text: string): boolean {
+  #hearGuard(name: string, value: unknown): boolean {
     // Already stopped in the page: the network would never have seen it.
-    if (name === "navigation-refused") this.#askNavigation(text);
-    else if (name === "title") {
-      this.title = text;
-      this.emit("title", text);
+    if (name === "navigation-refused") {
+      const { url, userGesture } = Object(value);
+      this.#askNavigation(String(url), userGesture === true);
+    } else if (name === "title") {
+      this.title = String(value);
+      this.emit("title", this.title);
     } else return false;
     return true;
   }
@@ -392,10 +424,33 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.emit("dialog", { kind, message, defaultText, answer });
   }
 
-  #context(frame: Frame, world: string): { session: Session; uniqueContextId: string } {
-    const own = this.#frames.get(frame.id);
-    const uniqueContextId = own?.contexts.get(world);
-    if (!own || !uniqueContextId) throw new Error("The frame is gone or has no document yet");
-    return { session: own.session, uniqueContextId };
+  #followFileChoosers(session: Session): void {
+    void session.send("Page.setInterceptFileChooserDialog", { enabled: true });
+    session.on("Page.fileChooserOpened", ({ mode, backendNodeId }) => {
+      if (backendNodeId === undefined) return;
+      const choose = async (files: string[]) => {
+        await session.send("DOM.setFileInputFiles", { files, backendNodeId });
+      };
+      this.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
+    });
   }
+
+  #context(
+    frame: Frame,
+    world: string,
+  ): { session: Session; uniqueContextId: string; executionContextId: number } {
+    const own = this.#frames.get(frame.id);
+    const context = own?.contexts.get(world);
+    if (!own || !context) throw new Error("The frame is gone or has no document yet");
+    return { session: own.session, uniqueContextId: context.uniqueId, executionContextId: context.id };
+  }
+}
+
+async function resolveNode(
+  session: Session,
+  backendNodeId: number,
+  executionContextId: number,
+): Promise<string | undefined> {
+  const { object } = await session.send("DOM.resolveNode", { backendNodeId, executionContextId });
+  return object.objectId;
 }

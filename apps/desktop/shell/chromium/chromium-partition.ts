@@ -11,6 +11,7 @@ import type {
   CookieStore,
   CookieToSet,
   PageOptions,
+  PageRequest,
   Partition,
   PartitionEvents,
   ProxyServer,
@@ -50,6 +51,8 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   #process: Promise<Process> | undefined;
   #decideCertificate: ((problem: CertificateProblem) => boolean | Promise<boolean>) | undefined;
   #proxy: ProxyServer | null = null;
+  #blockedPorts: readonly number[] = [];
+  #hasEnded = false;
 
   constructor(name: string, host: ShellHost) {
     super();
@@ -107,6 +110,16 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     if (running) await applyProxy(running.helper, proxy);
   }
 
+  async blockPorts(ports: readonly number[]): Promise<void> {
+    this.#blockedPorts = ports;
+    const running = await this.#process?.catch(() => undefined);
+    if (running) await applyBlockedPorts(running.helper, ports);
+  }
+
+  onRequest(decide: (request: PageRequest) => Promise<boolean>): void {
+    this.#documents.decide = decide;
+  }
+
   onResponseHeaders(handler: (response: ResponseHeaders) => void): () => void {
     return this.#documents.onHeaders(handler);
   }
@@ -133,11 +146,17 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     await running?.chromium.close();
   }
 
+  async end(): Promise<void> {
+    this.#hasEnded = true;
+    await this.close();
+  }
+
   get #isApp(): boolean {
     return this.name === APP_PARTITION;
   }
 
   #start(): Promise<Process> {
+    if (this.#hasEnded) return Promise.reject(new Error("The app is closing"));
     this.#process ??= this.#startProcess().catch((error) => {
       this.#process = undefined;
       throw error;
@@ -162,14 +181,21 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
         return this.has("download");
       },
     );
-    if (this.#proxy) await applyProxy(running.helper, this.#proxy);
+    try {
+      if (this.#proxy) await applyProxy(running.helper, this.#proxy);
+      if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);
+    } catch (error) {
+      // Nobody may browse without the one or the other.
+      await chromium.close();
+      throw error;
+    }
     return running;
   }
 
   #ended(): void {
     this.#process = undefined;
-    for (const page of this.pages) this.#pageGone(page);
     this.emit("closed", undefined);
+    for (const page of this.pages) this.#pageGone(page);
   }
 
   #pageGone(page: ChromiumPage): void {
@@ -232,6 +258,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       session,
       targetId: target.targetId,
       scripts: [...this.#scripts, ...Object.entries(expected?.options.scripts ?? {})],
+      isOutOfSight: !this.#isApp,
       setZoom: (zoomed, factor) => setZoom(helper, zoomed, factor),
     });
     this.#pages.set(page.id, page);
@@ -323,3 +350,22 @@ async function applyProxy(helper: HelperExtension, proxy: ProxyServer | null): P
   const value = { mode: "fixed_servers", rules: { singleProxy, bypassList: bypass } };
   await helper.run(`chrome.proxy.settings.set({ scope: "regular", value: ${JSON.stringify(value)} })`);
 }
+
+/** By the browser's own filter: it sees every request of every page, frame and worker, redirects and sockets too. */
+async function applyBlockedPorts(helper: HelperExtension, ports: readonly number[]): Promise<void> {
+  const rule = {
+    id: 1,
+    action: { type: "block" },
+    condition: {
+      regexFilter: `^[a-z]+://[^/?#]*:(${ports.join("|")})([/?#]|$)`,
+      resourceTypes: REQUEST_TYPES,
+    },
+  };
+  const rules = { removeRuleIds: [rule.id], addRules: ports.length > 0 ? [rule] : [] };
+  await helper.run(`chrome.declarativeNetRequest.updateSessionRules(${JSON.stringify(rules)})`);
+}
+
+const REQUEST_TYPES = [
+  ...["main_frame", "sub_frame", "stylesheet", "script", "image", "font", "object", "xmlhttprequest", "ping"],
+  ...["csp_report", "media", "websocket", "webtransport", "webbundle", "other"],
+];

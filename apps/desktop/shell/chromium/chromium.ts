@@ -13,6 +13,8 @@ export interface ChromiumOptions {
   headless: boolean;
   /** Added to those that every process gets; null is a switch without value. */
   switches?: ReadonlyMap<string, string | null>;
+  /** What pages write into their consoles is passed over unread: a site could write without end. */
+  ignoresConsole?: boolean;
 }
 
 /** A conversation with one target, or with the browser itself. */
@@ -54,6 +56,9 @@ const LOOK_AGAIN_MS = 100;
 /** For what a process that has ended still had to say. */
 const LOG_MS = 500;
 const MAX_LOG = 8192;
+const CONSOLE_EVENTS = ["consoleAPICalled", "exceptionThrown"].map((name) =>
+  Buffer.from(`{"method":"Runtime.${name}"`),
+);
 
 /** Ended before it answered. */
 class ChromiumFailed extends Error {
@@ -176,12 +181,13 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
   readonly #pending = new Map<number, Pending>();
   readonly #sessions = new Map<string, TargetSession>();
   readonly #listensOn: Promise<string>;
+  readonly #ignored: readonly Buffer[];
   #lastLog = "";
   #lastId = 0;
   #parts: Buffer[] = [];
   #closing: Promise<void> | undefined;
 
-  constructor(child: ChildProcess, { dataDir, headless }: ChromiumOptions) {
+  constructor(child: ChildProcess, { dataDir, headless, ignoresConsole }: ChromiumOptions) {
     super();
     const [, , , toChromium, fromChromium] = child.stdio;
     if (!(toChromium instanceof Socket && fromChromium instanceof Socket)) throw new Error("No pipes");
@@ -189,6 +195,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     this.pid = child.pid ?? 0;
     this.dataDir = dataDir;
     this.headless = headless;
+    this.#ignored = ignoresConsole ? CONSOLE_EVENTS : [];
     this.#toChromium = toChromium;
     this.exited = new Promise((resolve) => child.once("exit", () => resolve()));
     void this.exited.then(() => this.#rejectPending(() => true, "Chromium has ended"));
@@ -267,10 +274,11 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     let start = 0;
     for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
       this.#parts.push(data.subarray(start, end));
-      const text = Buffer.concat(this.#parts).toString();
+      const message = this.#parts.length === 1 ? data.subarray(start, end) : Buffer.concat(this.#parts);
       this.#parts = [];
       start = end + 1;
-      this.#dispatch(JSON.parse(text));
+      const isIgnored = this.#ignored.some((prefix) => message.subarray(0, prefix.length).equals(prefix));
+      if (!isIgnored) this.#dispatch(JSON.parse(message.toString()));
     }
     if (start < data.length) this.#parts.push(data.subarray(start));
   }

@@ -1,6 +1,6 @@
 // Every document that the pages of a partition are about to get: who may have it, and what its response says.
 
-import type { ResponseHeaders } from "../partition.ts";
+import type { PageRequest, ResponseHeaders } from "../partition.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import type { ChromiumPage } from "./chromium-page.ts";
 import type { ProtocolEvents } from "./protocol.ts";
@@ -9,6 +9,8 @@ type Paused = ProtocolEvents["Fetch.requestPaused"];
 type PageOf = (frameId: string) => ChromiumPage | undefined;
 
 export class Documents {
+  /** Asked about everything that pages send; without it, only documents pass here. */
+  decide: ((request: PageRequest) => Promise<boolean>) | undefined;
   readonly #headerHandlers = new Set<(response: ResponseHeaders) => void>();
   readonly #refused = new Set<string>();
 
@@ -31,7 +33,7 @@ export class Documents {
     chromium.on("Target.targetDestroyed", ({ targetId }) => this.#refused.delete(targetId));
     void chromium.send("Fetch.enable", {
       patterns: [
-        { urlPattern: "*", resourceType: "Document" },
+        { urlPattern: "*", resourceType: this.decide ? undefined : "Document" },
         { urlPattern: "http*://*/*", resourceType: "Document", requestStage: "Response" },
       ],
     });
@@ -52,11 +54,24 @@ export class Documents {
 
   /** Nothing here may wait for the page: its commands are held back until the request goes on. */
   #requested(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
-    const { requestId, frameId, request } = paused;
-    const isMainFrame = page?.id === frameId;
-    if (this.#refused.has(frameId) || (isMainFrame && !page.mayNavigate(request.url)))
+    const { requestId, frameId, request, resourceType } = paused;
+    const isNavigation = page?.id === frameId && resourceType === "Document";
+    if (this.#refused.has(frameId) || (isNavigation && !page.mayNavigate(request.url)))
       fail(chromium, requestId);
+    else if (this.decide && /^http/i.test(request.url)) void this.#ask(chromium, paused, this.decide);
     else void chromium.send("Fetch.continueRequest", { requestId });
+  }
+
+  async #ask(
+    chromium: Chromium,
+    { requestId, request }: Paused,
+    decide: (request: PageRequest) => Promise<boolean>,
+  ): Promise<void> {
+    const { url, method, hasPostData: hasUpload = false } = request;
+    const isAllowed = await decide({ url, method, hasUpload }).catch(() => false);
+    if (isAllowed) void chromium.send("Fetch.continueRequest", { requestId });
+    // The user reads that it was blocked.
+    else fail(chromium, requestId, "BlockedByClient");
   }
 
   #answered(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
@@ -80,8 +95,8 @@ export class Documents {
   }
 }
 
-function fail(chromium: Chromium, requestId: string): void {
-  void chromium.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+function fail(chromium: Chromium, requestId: string, errorReason = "Aborted"): void {
+  void chromium.send("Fetch.failRequest", { requestId, errorReason });
 }
 
 /** Where a site sends its visitor on to another program: the browser would ask the user about it. */

@@ -15,8 +15,8 @@ export class PageFrame implements Frame {
   origin = "null";
   documentId = "";
   detached = false;
-  /** World to the browser's unique name of its script context. */
-  readonly contexts = new Map<string, string>();
+  /** World to the browser's names of its script context: the number holds within one session only. */
+  readonly contexts = new Map<string, { id: number; uniqueId: string }>();
   session: Session;
 
   constructor(id: string, parent: PageFrame | undefined, session: Session) {
@@ -63,7 +63,7 @@ export class FrameTree {
       if (!frame) return;
       const world = context.auxData?.isDefault ? PAGE_WORLD : context.name;
       contexts.set(context.id, { frame, world });
-      frame.contexts.set(world, context.uniqueId);
+      frame.contexts.set(world, context);
       frame.session = session;
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {

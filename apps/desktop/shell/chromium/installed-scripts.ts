@@ -32,7 +32,7 @@ export class InstalledScripts {
     for (const { identifiers } of this.#scripts.values()) identifiers.delete(session);
   }
 
-  /** For documents from the next one on. */
+  /** For documents from the next one on. The script keeps its place among those of its world. */
   set(key: string, script: PageScript): void {
     const previous = this.#scripts.get(key);
     if (previous?.script.world === script.world && previous.script.source === script.source) return;
@@ -40,11 +40,24 @@ export class InstalledScripts {
     this.#scripts.set(key, installed);
     const isNewWorld = script.world !== PAGE_WORLD && !this.#worlds.has(script.world);
     if (isNewWorld) this.#worlds.add(script.world);
+    const later = previous ? this.#after(key, script.world) : [];
     for (const session of this.#sessions) {
       if (previous) remove(session, previous);
       if (isNewWorld) addWorld(session, script.world);
       add(session, installed, false);
+      for (const other of later) {
+        remove(session, other);
+        add(session, other, false);
+      }
     }
+  }
+
+  #after(key: string, world: string): Installed[] {
+    const entries = [...this.#scripts];
+    const at = entries.findIndex(([name]) => name === key);
+    return entries
+      .slice(at + 1)
+      .flatMap(([, installed]) => (installed.script.world === world ? installed : []));
   }
 }
 

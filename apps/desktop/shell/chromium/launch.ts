@@ -25,7 +25,8 @@ export async function launchChromium(partition: string, host: ShellHost): Promis
   if (isApp) switches.set("class", host.appName);
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
   if (headless && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
-  return startOnFreePort({ dataDir: join(host.userData, "web", folder), headless, switches });
+  const dataDir = join(host.userData, "web", folder);
+  return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });
 }
 
 /** The page that comes carries the token in its address. */

@@ -64,6 +64,8 @@ export interface Commands {
   "Debugger.enable": [None, None];
   "Debugger.evaluateOnCallFrame": [{ callFrameId: string; expression: string; silent?: boolean }, Evaluation];
   "Debugger.resume": [None, None];
+  "DOM.resolveNode": [{ backendNodeId: number; executionContextId: number }, { object: RemoteValue }];
+  "DOM.setFileInputFiles": [{ files: string[]; backendNodeId: number }, None];
   "DOM.getFileInfo": [{ objectId: string }, { path: string }];
   "Emulation.setDeviceMetricsOverride": [
     { width: number; height: number; deviceScaleFactor: number; mobile: boolean },
@@ -106,6 +108,7 @@ export interface Commands {
   "Page.removeScriptToEvaluateOnNewDocument": [{ identifier: string }, None];
   "Page.resetNavigationHistory": [None, None];
   "Page.screencastFrameAck": [{ sessionId: number }, None];
+  "Page.setInterceptFileChooserDialog": [{ enabled: boolean }, None];
   "Page.setLifecycleEventsEnabled": [{ enabled: boolean }, None];
   "Page.startScreencast": [{ format: "jpeg" | "png"; quality?: number; everyNthFrame?: number }, None];
   "Page.stopLoading": [None, None];
@@ -162,7 +165,8 @@ export interface ProtocolEvents {
   "Debugger.paused": { callFrames: { callFrameId: string }[]; reason: string };
   "Fetch.requestPaused": {
     requestId: string;
-    request: { url: string };
+    request: { url: string; method: string; hasPostData?: boolean };
+    resourceType: string;
     frameId: string;
     networkId?: string;
     responseErrorReason?: string;
@@ -174,10 +178,12 @@ export interface ProtocolEvents {
     type: string;
     response: { url: string; status: number; headers: Record<string, string>; fromServiceWorker?: boolean };
   };
+  "Page.fileChooserOpened": { mode: "selectSingle" | "selectMultiple"; backendNodeId?: number };
   "Page.frameAttached": { frameId: string; parentFrameId: string };
   "Page.frameDetached": { frameId: string; reason: "remove" | "swap" };
   "Page.frameNavigated": { frame: FrameFacts };
   "Page.frameRequestedNavigation": { frameId: string; url: string; reason: string; disposition: string };
+  "Page.frameStartedNavigating": { frameId: string; url: string; navigationType: string };
   "Page.frameStartedLoading": { frameId: string };
   "Page.frameStoppedLoading": { frameId: string };
   "Page.javascriptDialogOpening": {

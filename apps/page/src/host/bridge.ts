@@ -1,5 +1,11 @@
 // What the desktop app and the local server lay into the page before its script runs.
-import type { DesktopCommand, DesktopCommandMap, DesktopDistribution } from "@tidewell/types";
+import type {
+  BrowserBounds,
+  BrowserState,
+  DesktopCommand,
+  DesktopCommandMap,
+  DesktopDistribution,
+} from "@tidewell/types";
 import type { ControlSurface } from "../control.ts";
 
 export interface DesktopBridge {
@@ -9,6 +15,7 @@ export interface DesktopBridge {
   ): Promise<ReturnType<DesktopCommandMap[Command]>>;
   terminal: DesktopTerminals;
   automationRunner: { onCredentialRejected(callback: () => void): () => void };
+  browser: BrowserBridge;
   meta: { distribution: DesktopDistribution | null };
 }
 
@@ -21,6 +28,32 @@ export interface DesktopTerminals {
   /** The shell waits while the callback's promise is open and much is on its way. */
   onData(callback: (output: { terminalId: string; data: string }) => Promise<void>): () => void;
   onExit(callback: (exit: { terminalId: string; exitCode: number }) => void): () => void;
+}
+
+/** The built-in browser. Whatever it refuses fails with words for the person. */
+export interface BrowserBridge {
+  show(bounds: BrowserBounds, sessionId?: string): Promise<boolean>;
+  setBounds(bounds: BrowserBounds): Promise<boolean>;
+  hide(): Promise<void>;
+  /** `from`: the conversation had not begun when tabs were opened in it. */
+  setVisibleSession(sessionId: string, options?: { from: string }): Promise<void>;
+  getState(): Promise<BrowserState>;
+  createTab(address?: string, sessionId?: string): Promise<{ tabId: string }>;
+  closeTab(tabId: string): Promise<void>;
+  selectTab(tabId: string): Promise<string>;
+  reorderTabs(tabIds: string[]): Promise<void>;
+  navigate(address: string): Promise<void>;
+  back(): Promise<void>;
+  forward(): Promise<void>;
+  reload(): Promise<void>;
+  find(text: string, backwards: boolean): Promise<boolean>;
+  approve(tabId: string, approvalId: string, allowed: boolean, text?: string): Promise<boolean>;
+  taskControl(tabId: string, action: "pause" | "resume"): Promise<void>;
+  setControlEnabled(isEnabled: boolean): Promise<boolean>;
+  showTabContextMenu(tabId: string, point: { x: number; y: number }): Promise<void>;
+  onStateChange(callback: (state: BrowserState) => void): () => void;
+  onPanelOpened(callback: (opened: { ownerSessionId: string }) => void): () => void;
+  onPanelClosed(callback: (closed: { ownerSessionId: string }) => void): () => void;
 }
 
 declare global {
@@ -38,5 +71,8 @@ declare global {
     "tidewell:app:toggle-sidebar": CustomEvent<undefined>;
     "tidewell:automation-runner:activity": CustomEvent<undefined>;
     "tidewell:app:zoom": CustomEvent<string>;
+    "tidewell:browser:bounds-invalidated": CustomEvent<undefined>;
+    "tidewell:browser:address": CustomEvent<undefined>;
+    "tidewell:browser:find": CustomEvent<undefined>;
   }
 }

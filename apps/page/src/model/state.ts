@@ -1,5 +1,5 @@
 // All that the page shows, in one record. Whoever changes it gives new values, never changed old ones.
-import type { AutomationActivity } from "@tidewell/types";
+import type { AutomationActivity, BrowserState } from "@tidewell/types";
 import type {
   Approval,
   Conversation,
@@ -40,6 +40,8 @@ export interface State {
   conversations: readonly Conversation[];
   /** Empty for a conversation that has not begun. */
   conversationId: string;
+  /** The open conversation has come of the one that had not begun. */
+  hasBegunHere: boolean;
   messages: readonly Message[];
   hasEarlier: boolean;
   /** A prompt on its way to the engine. */
@@ -52,12 +54,19 @@ export interface State {
   offers: readonly ConnectOffer[];
   automations: AutomationActivity;
   notice?: Notice;
+  /** Only where there is a built-in browser. */
+  browser?: BrowserView;
+}
+
+export interface BrowserView extends BrowserState {
+  isOpen: boolean;
 }
 
 /** Of one workspace: gone when the person turns to another. */
 export const NO_CONVERSATIONS = {
   conversations: [],
   conversationId: "",
+  hasBegunHere: false,
   messages: [],
   hasEarlier: false,
   sending: undefined,

@@ -168,9 +168,9 @@ export class Workbench {
   }
 
   /** An empty id begins a new conversation. */
-  async openConversation(id: string): Promise<void> {
+  async openConversation(id: string, hasBegunHere = false): Promise<void> {
     this.#memory.keep(`conversation:${this.#store.get().workspaceId}`, id);
-    this.#store.set({ conversationId: id, messages: [], hasEarlier: false });
+    this.#store.set({ conversationId: id, hasBegunHere, messages: [], hasEarlier: false });
     await this.#attempt(async () => this.#feed?.readMessages());
   }
 
@@ -179,7 +179,7 @@ export class Workbench {
     const { workspaceId } = this.#store.get();
     this.#memory.keep(draftOf(workspaceId, id), this.#memory.recall(draftOf(workspaceId, "")));
     this.#memory.keep(draftOf(workspaceId, ""), "");
-    await this.openConversation(id);
+    await this.openConversation(id, true);
   }
 
   async showEarlier(): Promise<void> {

@@ -108,8 +108,10 @@ export class WorkspaceFeed {
   /** Who works; and the list of conversations whenever that changes, as their titles and order may have. */
   async #readActivity(): Promise<void> {
     const busy = await this.engine.busy();
-    const before = this.#store.get().busy;
-    if (busy.size === before.size && [...busy].every((id) => before.has(id))) return;
+    const { busy: before, conversationId, conversations } = this.#store.get();
+    // One that was answered between two looks has never been seen at work.
+    const isListed = !conversationId || conversations.some(({ id }) => id === conversationId);
+    if (isListed && busy.size === before.size && [...busy].every((id) => before.has(id))) return;
     this.#set({ busy });
     await this.#readConversations();
   }

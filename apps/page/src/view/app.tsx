@@ -3,12 +3,15 @@ import { useEffect, useState } from "preact/hooks";
 import type { FileActions } from "../files/file-actions.ts";
 import { FileMenu } from "../files/file-menu.tsx";
 import { isOfAutomation } from "../model/automations.ts";
+import type { Browser } from "../model/browser.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import { draftOf, type Memory } from "../model/memory.ts";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
 import type { Terminals } from "../terminal/terminals.ts";
+import { BrowserBorder } from "./browser-border.tsx";
+import { BrowserPanel } from "./browser-panel.tsx";
 import { Composer } from "./composer.tsx";
 import { Icon } from "./icons.tsx";
 import { Notices } from "./notices.tsx";
@@ -19,6 +22,7 @@ import { Welcome } from "./welcome.tsx";
 
 /** As in the style sheet. */
 const NARROW = "(max-width: 720px)";
+const BROWSER_WIDTH = "browser:width";
 
 export interface AppProps {
   appName: string;
@@ -26,15 +30,22 @@ export interface AppProps {
   workbench: Workbench;
   memory: Memory;
   links: ConnectLinks | undefined;
-  /** These two only in the desktop app. */
+  /** These only in the desktop app. */
   terminals: Terminals | undefined;
   files: FileActions | undefined;
+  browser: Browser | undefined;
 }
 
 export function App({ state, ...props }: AppProps & { state: State }) {
-  const { appName, store, workbench, memory, links, terminals, files } = props;
+  const { appName, store, workbench, memory, links, terminals, files, browser } = props;
   const [isSidebarToggled, setSidebarToggled] = useState(false);
   const [isTerminalOpen, toggleTerminal] = useTerminalPanel(terminals);
+  /** Empty until the person has moved the border. */
+  const [browserWidth, setBrowserWidth] = useState(() => memory.recall(BROWSER_WIDTH));
+  const moveBorder = (width: number) => {
+    setBrowserWidth(String(Math.round(width)));
+    memory.keep(BROWSER_WIDTH, String(Math.round(width)));
+  };
   const toggleSidebar = () => setSidebarToggled((before) => !before);
   useEffect(() => {
     // What is toggled there is hidden where the sidebar has room.
@@ -63,8 +74,13 @@ export function App({ state, ...props }: AppProps & { state: State }) {
   const title = conversations.find(({ id }) => id === conversationId)?.title;
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const draftName = draftOf(workspaceId, conversationId);
+  const view = browser && state.browser?.isOpen ? state.browser : undefined;
+  const names = ["frame", isSidebarToggled && "sidebar-toggled", view && "with-browser"];
   return (
-    <div class={`frame ${isSidebarToggled ? "sidebar-toggled" : ""}`}>
+    <div
+      class={names.filter(Boolean).join(" ")}
+      style={browserWidth && { "--browser-width": `${browserWidth}px` }}
+    >
       <Sidebar state={state} workbench={workbench} openConversation={openConversation} />
       <main class={isEmpty ? "main main-empty" : "main"}>
         <header>
@@ -85,6 +101,17 @@ export function App({ state, ...props }: AppProps & { state: State }) {
             </button>
           )}
           {isOfAutomation(title) && <span class="origin">Started by an automation</span>}
+          {browser && (
+            <button
+              type="button"
+              class="plain open-browser"
+              aria-label="Browser"
+              aria-pressed={view !== undefined}
+              onClick={() => browser.toggle()}
+            >
+              <Icon name="globe" />
+            </button>
+          )}
         </header>
         {isEmpty ? (
           <h2 class="greeting">
@@ -111,6 +138,16 @@ export function App({ state, ...props }: AppProps & { state: State }) {
         )}
         {files && <FileMenu files={files} />}
       </main>
+      {browser && view && (
+        <>
+          <BrowserPanel
+            view={view}
+            browser={browser}
+            isCovered={isSidebarToggled && matchMedia(NARROW).matches}
+          />
+          <BrowserBorder setWidth={moveBorder} />
+        </>
+      )}
     </div>
   );
 }

@@ -1,0 +1,50 @@
+// Why the agent did not get what it asked for, in words for it to go on with.
+
+const MESSAGES = {
+  missing_session: "The request names no conversation.",
+  browser_disabled: "The person has switched off your use of the browser.",
+  paused: "The person has taken over the browser. Go on only when they let you.",
+  tab_closed: "There is no such tab. Open one first.",
+  wrong_conversation: "This tab belongs to another conversation.",
+  website_blocked: "This address is not allowed here.",
+  busy: "Another operation is still at work in this tab.",
+  timeout: "Browser operation timed out. Observe the page before deciding what remains.",
+  needs_attention:
+    "Select this tab in its conversation's browser panel to review its website action, then retry.",
+  stale_observation: "The page has changed since it was observed. Nothing was done. Observe it again.",
+  unknown_element: "The observation has no such element.",
+  not_usable: "The element is hidden, covered or takes no text. Nothing was done.",
+  denied: "The person did not allow this.",
+  load_failed: "The page could not be loaded.",
+  invalid_request: "The request lacks something, or has something of the wrong kind.",
+  browser_operation_failed: "Browser operation could not finish. Observe the page or take over to continue.",
+} as const;
+
+export type FailureCode = keyof typeof MESSAGES;
+
+export class TaskFailure extends Error {
+  readonly code: FailureCode;
+
+  constructor(code: FailureCode, message: string = MESSAGES[code]) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export const UNTRUSTED = "untrusted-site-content";
+
+/** `dispatched`: the page may have heard of it, so that doing it again could do it twice. */
+export function failureRecord(error: unknown, dispatched: boolean) {
+  const { code, message } =
+    error instanceof TaskFailure ? error : new TaskFailure("browser_operation_failed");
+  return {
+    ok: false,
+    code,
+    error: message,
+    dispatched,
+    mayHaveChangedState: dispatched,
+    retrySafe: false,
+    next: dispatched ? "observe_before_retry" : "review",
+    trust: UNTRUSTED,
+  };
+}

@@ -1,0 +1,159 @@
+// The agent's clicks, texts and keys. Each meets exactly the element that the person has agreed to, or nothing.
+import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
+import { ensurePlainObject } from "../../../server/platform/base/util.ts";
+import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import { TaskFailure } from "./failure.ts";
+import { type ElementRef, holderOf } from "./observation.ts";
+
+/** Where a person would press, and what they would know the element by. */
+export interface Place {
+  x: number;
+  y: number;
+  facts: string;
+}
+
+const MOVED_PX = 2;
+const CALM_MS = 5_000;
+/** A navigation that an action leads to begins within this. */
+const LOOK_AGAIN_MS = 50;
+
+/** Fails when the element is gone with its document, or cannot be pressed where it is. */
+export async function locate(page: Page, ref: ElementRef, scroll: boolean): Promise<Place> {
+  const { frame, element } = ref;
+  assertSameDocument(ref);
+  const found = await page
+    .tell(SHELL_WORLD, "locate", { scroll }, frame, { element })
+    .catch(() => Promise.reject(new TaskFailure("stale_observation")));
+  let { x, y } = pointOf(found);
+  const facts = String(ensurePlainObject(found).facts);
+  for (let inner: Frame = frame; inner.parent; inner = inner.parent) {
+    const holder = await holderOf(page, inner);
+    const options = { element: holder };
+    const point = await page.tell(SHELL_WORLD, "locate-in-frame", { x, y, scroll }, inner.parent, options);
+    ({ x, y } = pointOf(point));
+  }
+  return { x, y, facts };
+}
+
+/** The same element, in the same place, saying the same: what the person has seen when they agreed. */
+export async function assertUnchanged(page: Page, ref: ElementRef, before: Place): Promise<Place> {
+  const now = await locate(page, ref, false).catch(() => undefined);
+  const isSame =
+    now?.facts === before.facts &&
+    Math.abs(now.x - before.x) <= MOVED_PX &&
+    Math.abs(now.y - before.y) <= MOVED_PX;
+  if (!isSame) throw new TaskFailure("stale_observation");
+  return now;
+}
+
+export async function click(page: Page, ref: ElementRef, { x, y }: Place): Promise<void> {
+  await onlyFor(page, ref, async () => {
+    const at = { x, y, button: "left", clickCount: 1 } as const;
+    await Promise.all([
+      page.input.mouse({ type: "mouseMoved", x, y }),
+      page.input.mouse({ type: "mousePressed", ...at }),
+      page.input.mouse({ type: "mouseReleased", ...at }),
+    ]);
+  });
+}
+
+/** As a text, whatever it holds: nothing in it is ever a key. */
+export async function type(page: Page, ref: ElementRef, text: string, after: KeyInput[]): Promise<void> {
+  const { frame, element } = ref;
+  const isReady = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
+  if (isReady !== true) throw new TaskFailure("not_usable");
+  await onlyFor(page, ref, async () => {
+    if (text) await page.input.text(text);
+    else await page.input.edit("delete");
+    await press(page, after);
+  });
+}
+
+export async function press(page: Page, keys: KeyInput[]): Promise<void> {
+  for (const key of keys) await page.input.key(key);
+}
+
+/** Who has the keyboard, for a key that is to go there and nowhere else. */
+export interface Keyboard {
+  frame: Frame;
+  documentId: string;
+  /** As the page calls the field; empty for none. */
+  name: string;
+}
+
+export async function findKeyboard(page: Page): Promise<Keyboard> {
+  // The innermost frame that has it.
+  for (const frame of page.frames.toReversed()) {
+    const answer = await page.tell(SHELL_WORLD, "keyboard", null, frame).catch(() => null);
+    const { name } = ensurePlainObject(answer);
+    if (typeof name === "string") return { frame, documentId: frame.documentId, name };
+  }
+  throw new TaskFailure("not_usable", "Nothing in the page has the keyboard.");
+}
+
+export async function assertSameKeyboard(page: Page, { frame, documentId }: Keyboard): Promise<void> {
+  const isSame =
+    frame.documentId === documentId &&
+    (await page.tell(SHELL_WORLD, "keyboard-unchanged", null, frame).catch(() => false)) === true;
+  if (!isSame) throw new TaskFailure("stale_observation");
+}
+
+export async function pressFor(page: Page, { frame }: Keyboard, keys: KeyInput[]): Promise<void> {
+  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect-keyboard", null, one);
+  await guarded(page, frame, expect, () => press(page, keys));
+}
+
+async function onlyFor(page: Page, { frame, element }: ElementRef, act: () => Promise<void>): Promise<void> {
+  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect", null, one, { element });
+  await guarded(page, frame, expect, act);
+}
+
+/** Whatever else gets in the way of the input, however late, gets none of it. */
+async function guarded(
+  page: Page,
+  frame: Frame,
+  expect: (frame: Frame) => Promise<unknown>,
+  act: () => Promise<void>,
+): Promise<void> {
+  const { frames } = page;
+  const others = frames.filter((one) => one !== frame);
+  await Promise.all([
+    expect(frame),
+    ...others.map((one) => page.tell(SHELL_WORLD, "expect", null, one).catch(() => {})),
+  ]);
+  let missed: unknown[] = [];
+  try {
+    await act();
+  } finally {
+    // A frame that has gone since got what was meant for it.
+    const ends = frames.map((one) => page.tell(SHELL_WORLD, "expected", null, one).catch(() => false));
+    missed = await withDeadline(CALM_MS, () => Promise.all(ends)).catch((): unknown[] => []);
+  }
+  if (missed.includes(true)) throw new TaskFailure("stale_observation");
+}
+
+/** Waits until nothing is being loaded and nothing changes, but not for a page that never rests. */
+export async function untilCalm(page: Page, signal: AbortSignal): Promise<void> {
+  const end = Date.now() + CALM_MS;
+  while (!signal.aborted && Date.now() < end && !page.destroyed) {
+    const { documentId } = page.mainFrame;
+    const left = end - Date.now();
+    const quiet = withDeadline(left, () => page.tell(SHELL_WORLD, "quiet"), { signal });
+    const isQuiet = await quiet.then(
+      () => true,
+      () => false,
+    );
+    if (isQuiet && !page.isLoading && page.mainFrame.documentId === documentId) return;
+    await sleep(LOOK_AGAIN_MS, signal);
+  }
+}
+
+function assertSameDocument({ frame, documentId }: ElementRef): void {
+  if (frame.detached || frame.documentId !== documentId) throw new TaskFailure("stale_observation");
+}
+
+function pointOf(value: unknown): { x: number; y: number } {
+  const { x, y } = ensurePlainObject(value);
+  if (typeof x !== "number" || typeof y !== "number") throw new TaskFailure("not_usable");
+  return { x, y };
+}

@@ -1,0 +1,48 @@
+// Keys by the names that sites know them by: "Enter", "a", "Control+Shift+ArrowLeft".
+import type { KeyInput } from "../../shell/index.ts";
+
+const MODIFIERS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, meta: 4, command: 4, shift: 8 };
+const NAMED: Record<string, { code: number; text?: string }> = {
+  Backspace: { code: 8 },
+  Tab: { code: 9 },
+  Enter: { code: 13, text: "\r" },
+  Escape: { code: 27 },
+  PageUp: { code: 33 },
+  PageDown: { code: 34 },
+  End: { code: 35 },
+  Home: { code: 36 },
+  ArrowLeft: { code: 37 },
+  ArrowUp: { code: 38 },
+  ArrowRight: { code: 39 },
+  ArrowDown: { code: 40 },
+  Delete: { code: 46 },
+  ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, { code: 112 + index }])),
+};
+
+/** Press and release; nothing for what is no key. */
+export function keyPress(name: string): KeyInput[] | undefined {
+  const parts = name === "+" ? ["+"] : name.split(/\+(?!$)/);
+  const key = parts.pop() ?? "";
+  let modifiers = 0;
+  for (const part of parts) {
+    const modifier = Object.hasOwn(MODIFIERS, part.toLowerCase()) ? MODIFIERS[part.toLowerCase()] : undefined;
+    if (!modifier) return undefined;
+    modifiers |= modifier;
+  }
+  const named =
+    key === "Space" ? { code: 32, text: " " } : Object.hasOwn(NAMED, key) ? NAMED[key] : undefined;
+  const isSign = [...key].length === 1 && !/\p{C}/u.test(key);
+  if (!named && !isSign) return undefined;
+  // With any of these but Shift, a letter is a command and no text.
+  const text = (modifiers & ~8) === 0 ? (named ? named.text : key) : undefined;
+  const facts = {
+    key: key === "Space" ? " " : key,
+    code: /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : /^\d$/.test(key) ? `Digit${key}` : key,
+    modifiers,
+    windowsVirtualKeyCode: named?.code ?? (/^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0),
+  };
+  return [
+    { type: text ? "keyDown" : "rawKeyDown", text, ...facts },
+    { type: "keyUp", ...facts },
+  ];
+}

@@ -1,0 +1,90 @@
+// What the agent gets to see of a page, and what it can call by name afterwards.
+import { randomUUID } from "node:crypto";
+import { ensurePlainObject } from "../../../server/platform/base/util.ts";
+import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import { type AccessibleNode, type FrameTree, outlineOf } from "./outline.ts";
+import { lookAt } from "./visibility.ts";
+
+export interface ElementRef {
+  frame: Frame;
+  /** The document that the element was seen in. */
+  documentId: string;
+  /** The browser's number of it. */
+  element: number;
+  role: string;
+  name: string;
+}
+
+export interface Observation {
+  id: string;
+  page: Page;
+  text: string;
+  refs: ReadonlyMap<string, ElementRef>;
+}
+
+/** Of a page beyond these, only the beginning of its text is read: it must not cost the app its memory. */
+const MAX_ELEMENTS = 40_000;
+const MAX_CHARACTERS = 2_000_000;
+const MAX_FRAMES = 40;
+const MAX_PLAIN_TEXT = 100_000;
+
+export async function observe(page: Page): Promise<Observation> {
+  const refs = new Map<string, ElementRef>();
+  const frames = page.frames.slice(0, MAX_FRAMES);
+  const sizes = await Promise.all(frames.map((frame) => sizeOf(page, frame)));
+  const elements = sizes.reduce((sum, size) => sum + size.elements, 0);
+  const characters = sizes.reduce((sum, size) => sum + size.characters, 0);
+  const isReadable = elements <= MAX_ELEMENTS && characters <= MAX_CHARACTERS;
+  const text = isReadable ? await readOutline(page, frames, refs) : await readPlainText(page);
+  return { id: randomUUID(), page, text, refs };
+}
+
+async function sizeOf(page: Page, frame: Frame): Promise<{ elements: number; characters: number }> {
+  const size = await page.tell(SHELL_WORLD, "size", null, frame).catch(() => undefined);
+  const { elements, characters } = ensurePlainObject(size);
+  return { elements: Number(elements) || 0, characters: Number(characters) || 0 };
+}
+
+async function readPlainText(page: Page): Promise<string> {
+  const text = await page.tell(SHELL_WORLD, "plain-text", MAX_PLAIN_TEXT);
+  return `- This page is too large for an outline. It begins with:\n${String(text)}`;
+}
+
+async function readOutline(page: Page, frames: Frame[], refs: Map<string, ElementRef>): Promise<string> {
+  const looks = await lookAt(page, frames);
+  const readFrame = async (frame: Frame): Promise<FrameTree> => {
+    const { documentId } = frame;
+    const answer = await page.sendInFrame(frame, "Accessibility.getFullAXTree", { frameId: frame.id });
+    const inner = new Map<number, FrameTree>();
+    for (const child of frame.children) {
+      if (!frames.includes(child)) continue;
+      // A frame may go while the page is read.
+      const tree = await readFrame(child).catch(() => undefined);
+      const holder = await holderOf(page, child).catch(() => undefined);
+      if (tree && holder !== undefined) inner.set(holder, tree);
+    }
+    return {
+      nodes: accessibleNodes(answer.nodes),
+      look: looks.get(frame.id) ?? new Map(),
+      inner,
+      refer(element, role, name) {
+        const ref = `e${refs.size + 1}`;
+        refs.set(ref, { frame, documentId, element, role, name });
+        return ref;
+      },
+    };
+  };
+  return outlineOf(await readFrame(page.mainFrame));
+}
+
+/** The browser's number of the element that holds a frame, in the frame around it. */
+export async function holderOf(page: Page, { id: frameId, parent }: Frame): Promise<number | undefined> {
+  if (!parent) return undefined;
+  const { backendNodeId } = await page.sendInFrame(parent, "DOM.getFrameOwner", { frameId });
+  return Number(backendNodeId);
+}
+
+/** The browser's own answer; nobody else could have put it there. */
+function accessibleNodes(nodes: unknown): AccessibleNode[] {
+  return Array.isArray(nodes) ? nodes : [];
+}

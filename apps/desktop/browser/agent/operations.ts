@@ -1,0 +1,268 @@
+// What the agent can ask of the browser, each with what it needs to be given.
+import { nonBlank } from "../../../server/platform/base/util.ts";
+import type { Frame } from "../../shell/index.ts";
+import { AddressRefused, originOf, webAddress } from "../addresses.ts";
+import { type BrowserTab, currentUrl } from "../tabs.ts";
+import { TaskFailure, UNTRUSTED } from "./failure.ts";
+import {
+  assertSameKeyboard,
+  assertUnchanged,
+  click,
+  findKeyboard,
+  locate,
+  pressFor,
+  type,
+  untilCalm,
+} from "./hands.ts";
+import { keyPress } from "./keys.ts";
+import type { ElementRef, Observation } from "./observation.ts";
+import type { TabTask, Task } from "./task.ts";
+
+type Answer = Record<string, unknown>;
+
+/** Without a look at a page that is there already. */
+export const TASKS: ReadonlyMap<string, (task: Task) => Promise<Answer>> = new Map([
+  ["tabs", listTabs],
+  ["open", open],
+  ["close", close],
+]);
+
+export interface TabOperation {
+  /** What the person reads while the agent is at it. */
+  label: string;
+  /** Works only where the person can see it and say no. */
+  needsPerson?: boolean;
+  /** A suspended tab is not brought back for it. */
+  needsLive?: boolean;
+  /** Doesn't look at the page that is there. */
+  leaves?: boolean;
+  run(task: TabTask): Promise<unknown>;
+}
+
+export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map([
+  ["navigate", { label: "Going to another page", leaves: true, run: succeeding(navigate) }],
+  ["observe", { label: "Reading the page", run: succeeding(observe) }],
+  ["click", { label: "Clicking", needsPerson: true, run: succeeding(clickElement) }],
+  ["type", { label: "Typing", needsPerson: true, run: succeeding(typeText) }],
+  ["press", { label: "Pressing a key", needsPerson: true, run: succeeding(pressKey) }],
+  ["site_tools", { label: "Reading the site's tools", needsLive: true, run: listSiteTools }],
+  ["site_tool", { label: "Using a tool of the site", needsLive: true, needsPerson: true, run: runSiteTool }],
+]);
+
+const DEFAULT_CHARACTERS = 20_000;
+const MAX_CHARACTERS = 100_000;
+const MAX_NAME = 200;
+const MAX_QUOTED = 80;
+/** A page that goes on loading can be read all the same. */
+const LOAD_MS = 10_000;
+
+function succeeding(run: (task: TabTask) => Promise<Answer>): TabOperation["run"] {
+  return async (task) => ({ ok: true, ...(await run(task)) });
+}
+
+async function listTabs({ host, sessionId }: Task): Promise<Answer> {
+  const front = host.tabs.active(sessionId);
+  const tabs = host.tabs.ownedBy(sessionId).map((tab) => ({
+    tabId: tab.tabId,
+    title: tab.title,
+    url: tab.url,
+    isActive: tab === front,
+    isSuspended: tab.page === undefined,
+  }));
+  return { tabs, trust: UNTRUSTED };
+}
+
+async function open(task: Task): Promise<Answer> {
+  const { host, sessionId, args } = task;
+  const url = await allowedAddress(task, args.url);
+  task.dispatched();
+  const tab = await host.pages.open(sessionId, url);
+  host.opened(tab);
+  const inTab = await task.inTab(tab);
+  await load(inTab, () => host.pages.load(tab, url));
+  return { tabId: tab.tabId, ...(await observeNow(inTab)) };
+}
+
+async function navigate(task: TabTask): Promise<Answer> {
+  const { host, tab, page, args } = task;
+  if (args.to === undefined) {
+    const url = await allowedAddress(task, args.url);
+    task.dispatched();
+    await load(task, () => host.pages.load(tab, url));
+    return observeNow(task);
+  }
+  const steps = { back: -1, forward: 1, reload: 0 }[String(args.to)];
+  if (steps === undefined) throw new TaskFailure("invalid_request", '`to` is "back", "forward" or "reload".');
+  const loaded = page.next("loaded");
+  task.dispatched();
+  if (steps === 0) await page.reload();
+  else if (!(await page.go(steps))) {
+    throw new TaskFailure("invalid_request", `There is no page to go ${String(args.to)} to.`);
+  }
+  await load(task, () => loaded);
+  return observeNow(task);
+}
+
+async function observe(task: TabTask): Promise<Answer> {
+  const from = Math.trunc(Number(task.args.from) || 0);
+  const known = task.host.observations.get(task.tab.tabId);
+  // Further pages are of the same observation, as long as it holds.
+  if (from > 0 && known?.page === task.page) return describe(task, known);
+  return observeNow(task);
+}
+
+async function clickElement(task: TabTask): Promise<Answer> {
+  const { page, tab } = task;
+  const ref = elementOf(task);
+  const place = await locate(page, ref, true);
+  await task.confirm({
+    title: "Allow this click?",
+    message: `Click ${called(ref)} on ${siteOf(tab, ref.frame)}?`,
+    detail: "",
+  });
+  elementOf(task);
+  const now = await assertUnchanged(page, ref, place);
+  return act(task, () => click(page, ref, now));
+}
+
+async function typeText(task: TabTask): Promise<Answer> {
+  const { page, tab, args } = task;
+  if (typeof args.text !== "string") throw new TaskFailure("invalid_request", "`text` is missing.");
+  const ref = elementOf(task);
+  const text = typeable(args.text);
+  const place = await locate(page, ref, true);
+  const quoted = text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}…` : text;
+  await task.confirm({
+    title: args.submit === true ? "Allow this text, and Enter after it?" : "Allow this text?",
+    message: `Type “${quoted}” into ${called(ref)} on ${siteOf(tab, ref.frame)}?`,
+    detail: text,
+  });
+  elementOf(task);
+  await assertUnchanged(page, ref, place);
+  const after = args.submit === true ? (keyPress("Enter") ?? []) : [];
+  return act(task, () => type(page, ref, text, after));
+}
+
+async function pressKey(task: TabTask): Promise<Answer> {
+  const { page, tab, args } = task;
+  const keys = typeof args.key === "string" ? keyPress(args.key) : undefined;
+  if (!keys) throw new TaskFailure("invalid_request", '`key` is a key such as "Enter" or "Control+A".');
+  const keyboard = await findKeyboard(page);
+  const where = keyboard.name ? ` in “${keyboard.name}”` : "";
+  await task.confirm({
+    title: "Allow this key?",
+    message: `Press “${String(args.key)}”${where} on ${siteOf(tab, keyboard.frame)}?`,
+    detail: "",
+  });
+  await assertSameKeyboard(page, keyboard);
+  return act(task, () => pressFor(page, keyboard, keys));
+}
+
+async function close({ host, claimTab, args, dispatched }: Task): Promise<Answer> {
+  if (args.tabId === undefined) throw new TaskFailure("invalid_request", "`tabId` is missing.");
+  const tab = claimTab();
+  dispatched();
+  await host.pages.close(tab);
+  return {};
+}
+
+async function listSiteTools({ host, tab, sessionId, args }: TabTask): Promise<unknown> {
+  return host.pageTools.listTools({ ...args, tabId: tab.tabId, sessionId });
+}
+
+async function runSiteTool({ host, tab, sessionId, args, signal, dispatched }: TabTask): Promise<unknown> {
+  host.forget(tab);
+  dispatched();
+  return host.pageTools.executeTool({ ...args, tabId: tab.tabId, sessionId }, { signal });
+}
+
+async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> {
+  const { tab, signal } = task;
+  const before = tab.download;
+  signal.throwIfAborted();
+  task.dispatched();
+  try {
+    await action();
+  } catch (error) {
+    // Whatever came in between, the page got nothing.
+    if (error instanceof TaskFailure) task.dispatched(false);
+    throw error;
+  }
+  const answer = await observeNow(task);
+  return tab.download && tab.download !== before ? { ...answer, download: tab.download } : answer;
+}
+
+/** Waits for a page, and fails when the browser could not get it. */
+async function load({ page, signal }: TabTask, start: () => Promise<unknown>): Promise<void> {
+  const committed = page.next("navigated");
+  const limit = committed.then(() => new Promise((resolve) => setTimeout(resolve, LOAD_MS).unref()));
+  const loaded = start().catch((error) => {
+    // One that led to a download, or on to another page, is no failure.
+    const [, reason] = /^(net::\w+)/.exec(String(error?.message)) ?? [];
+    if (reason && reason !== "net::ERR_ABORTED") {
+      throw new TaskFailure("load_failed", `The page could not be loaded (${reason}).`);
+    }
+  });
+  await Promise.race([loaded, limit]);
+  signal.throwIfAborted();
+}
+
+async function observeNow(task: TabTask): Promise<Answer> {
+  await untilCalm(task.page, task.signal);
+  task.signal.throwIfAborted();
+  return describe(task, await task.host.observe(task.tab, task.page));
+}
+
+function describe({ tab, args }: TabTask, { id, text }: Observation): Answer {
+  const from = Math.max(0, Math.trunc(Number(args.from) || 0));
+  const wanted = Math.trunc(Number(args.maxCharacters) || DEFAULT_CHARACTERS);
+  const end = from + Math.min(Math.max(1, wanted), MAX_CHARACTERS);
+  return {
+    url: currentUrl(tab),
+    title: tab.title,
+    observation: id,
+    text: text.slice(from, end),
+    next: end < text.length ? end : null,
+    trust: UNTRUSTED,
+  };
+}
+
+async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
+  const text = nonBlank(value);
+  if (!text) throw new TaskFailure("invalid_request", "`url` is missing.");
+  try {
+    const url = webAddress(text);
+    if (!(await host.isAllowed(url))) throw new TaskFailure("website_blocked");
+    return url;
+  } catch (error) {
+    throw error instanceof AddressRefused ? new TaskFailure("invalid_request", error.message) : error;
+  }
+}
+
+/** An element as the agent saw it; its observation must still hold. */
+function elementOf({ host, tab, page, args }: TabTask): ElementRef {
+  const observation = host.observations.get(tab.tabId);
+  if (!observation || observation.id !== args.observation || observation.page !== page) {
+    throw new TaskFailure("stale_observation");
+  }
+  const ref = observation.refs.get(String(args.ref));
+  if (!ref) throw new TaskFailure("unknown_element");
+  return ref;
+}
+
+function called({ role, name }: ElementRef): string {
+  const short = name.length > MAX_NAME ? `${name.slice(0, MAX_NAME)}…` : name;
+  return short ? `“${short}”` : `a ${role} without a name`;
+}
+
+/** Whose page it is, and whose part of it where that is another's. */
+function siteOf(tab: BrowserTab, frame: Frame): string {
+  const site = originOf(currentUrl(tab));
+  const isOwn = !frame.parent || frame.origin === "null" || frame.origin === site;
+  return isOwn ? site : `${frame.origin}, which is part of ${site}`;
+}
+
+/** What can be typed as text and be read on a card: line breaks and tabs, and nothing else that controls. */
+function typeable(text: string): string {
+  return text.replace(/\r\n?/g, "\n").replace(/[\u0000-\u0008\u000b-\u001f\u007f-\u009f]/g, "");
+}

@@ -1,0 +1,171 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { Emitter } from "../../shell/emitter.ts";
+import type { Page, PageEvents } from "../../shell/page.ts";
+import { BrowserApprovals } from "../approvals.ts";
+import { NO_PAGE_TOOLS } from "../page-tools.ts";
+import { type BrowserTab, BrowserTabs } from "../tabs.ts";
+import { AgentControl } from "./control.ts";
+import { type BrowserTaskHost, createBrowserTaskHost } from "./task-host.ts";
+
+let tabs: BrowserTabs;
+let control: AgentControl;
+let approvals: BrowserApprovals;
+let host: BrowserTaskHost;
+let tab: BrowserTab;
+let front: BrowserTab | undefined;
+const calls: unknown[] = [];
+
+beforeEach(() => {
+  tabs = new BrowserTabs(() => {});
+  control = new AgentControl(() => {});
+  approvals = new BrowserApprovals(tabs, (one) => one === front);
+  host = createBrowserTaskHost({
+    tabs,
+    control,
+    approvals,
+    pages: {
+      open: () => Promise.reject(new Error("not here")),
+      load: async () => {},
+      restore: async () => {},
+      close: async (one) => tabs.remove(one),
+    },
+    pageTools: {
+      ...NO_PAGE_TOOLS,
+      listTools: async (request) => request,
+      executeTool: (request, { signal }) => {
+        calls.push(request);
+        return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+      },
+    },
+    isAllowed: async (url) => !url.includes("blocked"),
+    isOnScreen: (one) => one === front,
+    opened: () => {},
+    maxOperationMs: 300,
+  });
+  tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
+  front = tab;
+  calls.length = 0;
+});
+
+const never = () => new Promise<never>(() => {});
+
+/** Never answers anything. */
+class HangingPage extends Emitter<PageEvents> implements Page {
+  id = "";
+  url = "";
+  title = "";
+  isLoading = false;
+  destroyed = false;
+  zoom = 1;
+  frames = [];
+  mainFrame = {
+    id: "",
+    url: "",
+    origin: "null",
+    parent: undefined,
+    children: [],
+    detached: false,
+    documentId: "",
+  };
+  input = { mouse: never, key: never, text: never, compose: never, edit: never };
+  setScript = () => {};
+  load = never;
+  reload = never;
+  stop = never;
+  history = never;
+  go = never;
+  run = never;
+  runInFrame = never;
+  tell = never;
+  setZoom = never;
+  setSize = never;
+  startScreencast = never;
+  stopScreencast = never;
+  capture = never;
+  pdf = never;
+  resource = never;
+  send = never;
+  sendInFrame = never;
+  bringToFront = never;
+  close = never;
+}
+
+const run = async (operation: string, args: object = {}, sessionId: unknown = "one", signal?: AbortSignal) =>
+  Object(await host.run({ sessionId, operation, args }, { signal }));
+
+describe("the agent's door", () => {
+  it("checks conversation, person, tab, address and whether the tab is free, in this order", async () => {
+    const refused = async (sessionId?: unknown) =>
+      (await run("site_tool", { tabId: tab.tabId }, sessionId)).code;
+    tabs.update(tab, { url: "https://blocked.test/" });
+    control.setEnabled(false, []);
+    expect(await refused(" ")).toBe("missing_session");
+    control.pause("one");
+    control.pause("two");
+    expect(await refused()).toBe("browser_disabled");
+    control.setEnabled(true, []);
+    expect(await refused()).toBe("paused");
+    control.resume("one");
+    control.resume("two");
+    const { page } = tab;
+    tabs.update(tab, { page: undefined });
+    expect(await refused("two")).toBe("tab_closed");
+    tabs.update(tab, { page });
+    expect(await refused("two")).toBe("wrong_conversation");
+    expect(await refused()).toBe("website_blocked");
+    tabs.update(tab, { url: "https://shop.test/" });
+    const first = run("site_tool");
+    await expect.poll(() => calls.length).toBe(1);
+    expect(await refused()).toBe("busy");
+    control.pause("one");
+    expect(await first).toEqual({
+      ok: false,
+      code: "paused",
+      error: expect.any(String),
+      dispatched: true,
+      mayHaveChangedState: true,
+      retrySafe: false,
+      next: "observe_before_retry",
+      trust: "untrusted-site-content",
+    });
+  });
+
+  it("shows no conversation the tabs of another", async () => {
+    tabs.add("two", { page: new HangingPage(), url: "https://secret.test/" });
+    expect(JSON.stringify(await run("tabs"))).not.toContain("secret");
+    const [other] = tabs.ownedBy("two");
+    for (const operation of ["observe", "navigate", "click", "close", "site_tools"]) {
+      expect(await run(operation, { tabId: other?.tabId })).toMatchObject({ code: "wrong_conversation" });
+    }
+    expect(tabs.ownedBy("two")).toHaveLength(1);
+  });
+
+  it("does nothing that wants a yes where the person can't see it", async () => {
+    front = undefined;
+    expect(await run("site_tool")).toMatchObject({ code: expect.stringMatching(/needs_attention|timeout/) });
+    expect(calls).toEqual([]);
+  });
+
+  it("gives an operation its time, which stands still while a question waits", async () => {
+    expect(await run("observe")).toMatchObject({ code: "timeout", dispatched: false });
+    const asking = approvals.ask({ tabId: tab.tabId, title: "", message: "", detail: "" });
+    let isOver = false;
+    const waiting = run("observe").finally(() => {
+      isOver = true;
+    });
+    await new Promise((resolve) => setTimeout(resolve, 700));
+    expect(isOver).toBe(false);
+    approvals.answer(tab, tab.approval?.id, true);
+    await asking;
+    expect(await waiting).toMatchObject({ code: "timeout" });
+  });
+
+  it("takes the browser from a conversation whose caller leaves", async () => {
+    const caller = new AbortController();
+    const task = run("site_tool", {}, "one", caller.signal);
+    await expect.poll(() => calls.length).toBe(1);
+    caller.abort();
+    expect(await task).toMatchObject({ code: "paused", dispatched: true });
+    expect(control.isPaused("one")).toBe(true);
+  });
+});

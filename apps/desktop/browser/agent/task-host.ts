@@ -1,0 +1,205 @@
+// The agent's only door to the browser. Whatever it asks is checked here first, in this order: its conversation, the
+// person's consent, the tab, the address, and whether the tab is free.
+import { sleep } from "../../../server/platform/base/deadline.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/util.ts";
+import type { Page } from "../../shell/index.ts";
+import type { BrowserApprovals } from "../approvals.ts";
+import { type BrowserTab, currentUrl } from "../tabs.ts";
+import type { AgentControl } from "./control.ts";
+import { failureRecord, TaskFailure } from "./failure.ts";
+import { type Observation, observe } from "./observation.ts";
+import { TAB_TASKS, TASKS } from "./operations.ts";
+import type { TabTask, Task, TaskSurroundings } from "./task.ts";
+
+export const MAX_OPERATION_MS = 30_000;
+const TICK_MS = 100;
+/** A tab that was opened a moment ago may be about to come before the person. */
+const APPEAR_MS = 3_000;
+/** The next operation mostly follows soon: until then the agent still counts as at work. */
+const LINGER_MS = 4_000;
+
+export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
+  control: AgentControl;
+  approvals: BrowserApprovals;
+  maxOperationMs?: number;
+}
+
+export interface BrowserTaskHost {
+  /** Answers a record for whatever was refused or went wrong; fails only for what is no request. */
+  run(request: unknown, options?: { signal?: AbortSignal }): Promise<unknown>;
+  isBusy(tab: BrowserTab): boolean;
+  /** What was seen of the tab no longer holds. */
+  forget(tab: BrowserTab): void;
+}
+
+export function createBrowserTaskHost(needs: TaskHostNeeds): BrowserTaskHost {
+  return new TaskHost(needs);
+}
+
+class TaskHost implements BrowserTaskHost {
+  readonly #needs: TaskHostNeeds;
+  readonly #surroundings: TaskSurroundings;
+  readonly #observations = new Map<string, Observation>();
+  readonly #busy = new Set<BrowserTab>();
+  readonly #lingering = new Map<BrowserTab, NodeJS.Timeout>();
+
+  constructor(needs: TaskHostNeeds) {
+    this.#needs = needs;
+    this.#surroundings = {
+      ...needs,
+      observations: this.#observations,
+      observe: (tab, page) => this.#observe(tab, page),
+      forget: (tab) => this.forget(tab),
+    };
+  }
+
+  isBusy(tab: BrowserTab): boolean {
+    return this.#busy.has(tab);
+  }
+
+  forget(tab: BrowserTab): void {
+    this.#observations.delete(tab.tabId);
+  }
+
+  async run(request: unknown, { signal: caller }: { signal?: AbortSignal } = {}): Promise<unknown> {
+    if (!isRecord(request)) throw new Error("A browser task is a record");
+    const { control } = this.#needs;
+    const sessionId = nonBlank(request.sessionId);
+    if (!sessionId) return failureRecord(new TaskFailure("missing_session"), false);
+    const { stop, end } = control.begin(sessionId);
+    // Nobody would see what the agent goes on to do.
+    const leave = () => control.pause(sessionId);
+    caller?.addEventListener("abort", leave, { once: true });
+    if (caller?.aborted) leave();
+    const claimed = new Set<BrowserTab>();
+    let dispatched = false;
+    const task: Task = {
+      host: this.#surroundings,
+      sessionId,
+      args: ensurePlainObject(request.args),
+      signal: stop.signal,
+      dispatched: (isSo = true) => {
+        dispatched = isSo;
+      },
+      claimTab: () => this.#claim(this.#tabOf(task), claimed),
+      inTab: (tab) => {
+        this.#claim(tab, claimed);
+        return this.#inTab(task, tab, "Opening a page");
+      },
+    };
+    const budget = this.#startBudget(claimed, stop);
+    try {
+      const work = this.#perform(String(request.operation), task, claimed);
+      work.catch(() => {});
+      return await Promise.race([work, rejectionOf(stop.signal)]);
+    } catch (error) {
+      return failureRecord(stop.signal.aborted ? stop.signal.reason : error, dispatched);
+    } finally {
+      clearInterval(budget);
+      caller?.removeEventListener("abort", leave);
+      // What still goes on must not reach the page any more.
+      stop.abort(new TaskFailure("timeout"));
+      end();
+      for (const tab of claimed) this.#release(tab);
+    }
+  }
+
+  async #perform(name: string, task: Task, claimed: Set<BrowserTab>): Promise<unknown> {
+    this.#assertControl(task.sessionId);
+    const withoutTab = TASKS.get(name);
+    if (withoutTab) return { ok: true, ...(await withoutTab(task)) };
+    const operation = TAB_TASKS.get(name);
+    if (!operation) throw new TaskFailure("invalid_request", `There is no operation "${name}".`);
+    const tab = this.#tabOf(task, operation.needsLive);
+    if (!operation.leaves && !(await this.#needs.isAllowed(currentUrl(tab))))
+      throw new TaskFailure("website_blocked");
+    this.#claim(tab, claimed);
+    const inTab = await this.#inTab(task, tab, operation.label);
+    if (operation.needsPerson && !(await this.#appears(tab))) throw new TaskFailure("needs_attention");
+    return operation.run(inTab);
+  }
+
+  #assertControl(sessionId: string): void {
+    const { control } = this.#needs;
+    if (!control.isEnabled) throw new TaskFailure("browser_disabled");
+    if (control.isPaused(sessionId)) throw new TaskFailure("paused");
+  }
+
+  #tabOf({ args, sessionId }: Task, isLive = false): BrowserTab {
+    const { tabs } = this.#needs;
+    const tab = args.tabId === undefined ? tabs.active(sessionId) : tabs.get(String(args.tabId));
+    if (!tab || (isLive && !tab.page)) throw new TaskFailure("tab_closed");
+    if (tab.ownerSessionId !== sessionId) throw new TaskFailure("wrong_conversation");
+    return tab;
+  }
+
+  #claim(tab: BrowserTab, claimed: Set<BrowserTab>): BrowserTab {
+    if (this.#busy.has(tab)) throw new TaskFailure("busy");
+    this.#busy.add(tab);
+    claimed.add(tab);
+    return tab;
+  }
+
+  #release(tab: BrowserTab): void {
+    this.#busy.delete(tab);
+    const rest = () => {
+      this.#lingering.delete(tab);
+      if (tab.working && !this.#busy.has(tab)) this.#needs.tabs.update(tab, { working: null });
+    };
+    this.#lingering.set(tab, setTimeout(rest, LINGER_MS).unref());
+  }
+
+  async #inTab(task: Task, tab: BrowserTab, label: string): Promise<TabTask> {
+    const { tabs, pages } = this.#needs;
+    clearTimeout(this.#lingering.get(tab));
+    tabs.touch(tab);
+    tabs.update(tab, { working: label });
+    await pages.restore(tab);
+    const { page } = tab;
+    if (!page) throw new TaskFailure("tab_closed");
+    return { ...task, tab, page, confirm: (question) => this.#confirm(task, tab, question) };
+  }
+
+  async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
+    const { approvals, isAllowed } = this.#needs;
+    const { signal, sessionId } = task;
+    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal });
+    signal.throwIfAborted();
+    if (!isAgreed) throw new TaskFailure("denied");
+    this.#assertControl(sessionId);
+    if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
+    signal.throwIfAborted();
+  }
+
+  async #appears(tab: BrowserTab): Promise<boolean> {
+    const end = Date.now() + APPEAR_MS;
+    while (!this.#needs.isOnScreen(tab) && Date.now() < end) await sleep(TICK_MS);
+    return this.#needs.isOnScreen(tab);
+  }
+
+  /** The time stands still while a question waits for the person. */
+  #startBudget(claimed: ReadonlySet<BrowserTab>, stop: AbortController): NodeJS.Timeout {
+    let left = this.#needs.maxOperationMs ?? MAX_OPERATION_MS;
+    let last = performance.now();
+    const tick = () => {
+      const now = performance.now();
+      if (![...claimed].some((tab) => tab.approval)) left -= now - last;
+      last = now;
+      if (left <= 0) stop.abort(new TaskFailure("timeout"));
+    };
+    return setInterval(tick, TICK_MS).unref();
+  }
+
+  async #observe(tab: BrowserTab, page: Page): Promise<Observation> {
+    const observation = await observe(page);
+    this.#observations.set(tab.tabId, observation);
+    return observation;
+  }
+}
+
+function rejectionOf(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    if (signal.aborted) reject(signal.reason);
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
+}

@@ -1,0 +1,43 @@
+// One request of the agent while it runs, and what it may use.
+import type { Page } from "../../shell/index.ts";
+import type { Question } from "../approvals.ts";
+import type { PageTools } from "../page-tools.ts";
+import type { TabPages } from "../tab-pages.ts";
+import type { BrowserTab, BrowserTabs } from "../tabs.ts";
+import type { Observation } from "./observation.ts";
+
+/** The browser as operations see it. */
+export interface TaskSurroundings {
+  tabs: BrowserTabs;
+  pages: Pick<TabPages, "open" | "load" | "close" | "restore">;
+  pageTools: PageTools;
+  /** The last one of each tab, by its id; gone with the document that it was made of. */
+  observations: ReadonlyMap<string, Observation>;
+  observe(tab: BrowserTab, page: Page): Promise<Observation>;
+  forget(tab: BrowserTab): void;
+  isAllowed(url: string): Promise<boolean>;
+  isOnScreen(tab: BrowserTab): boolean;
+  /** Brings a tab that the agent has opened before the person, if they are in its conversation. */
+  opened(tab: BrowserTab): void;
+}
+
+export interface Task {
+  readonly host: TaskSurroundings;
+  readonly sessionId: string;
+  readonly args: Readonly<Record<string, unknown>>;
+  /** Fires when the person takes over, the caller leaves or the time is up. */
+  readonly signal: AbortSignal;
+  /** From here on a page may have heard of it; false takes that back. */
+  dispatched(isSo?: boolean): void;
+  /** The tab that the request names, for this task alone. */
+  claimTab(): BrowserTab;
+  /** The same task, now at work in a tab that it has opened. */
+  inTab(tab: BrowserTab): Promise<TabTask>;
+}
+
+export interface TabTask extends Task {
+  readonly tab: BrowserTab;
+  readonly page: Page;
+  /** Fails unless the person says yes and everything still stands as it did. */
+  confirm(question: Omit<Question, "tabId" | "signal">): Promise<void>;
+}

@@ -1,0 +1,58 @@
+import { beforeEach, expect, it } from "vitest";
+import { BrowserApprovals } from "./approvals.ts";
+import { type BrowserTab, BrowserTabs } from "./tabs.ts";
+
+let tabs: BrowserTabs;
+let tab: BrowserTab;
+let isOnScreen: boolean;
+let approvals: BrowserApprovals;
+
+beforeEach(() => {
+  tabs = new BrowserTabs(() => {});
+  tab = tabs.add("one", { page: undefined, url: "https://shop.test/" });
+  isOnScreen = true;
+  approvals = new BrowserApprovals(tabs, () => isOnScreen, 500);
+});
+
+const confirm = (signal?: AbortSignal) =>
+  approvals.confirm({ tabId: tab.tabId, title: "Allow?", message: "", detail: "", signal });
+const answer = (allowed: boolean) => approvals.answer(tab, tab.approval?.id, allowed);
+
+it("is a yes only of the person who sees the tab, to the question that is there", async () => {
+  const asked = confirm();
+  expect(tab.approval).toMatchObject({ title: "Allow?", approveLabel: "Allow once" });
+  expect(approvals.answer(tab, "another", true)).toBe(false);
+  // One at a time: the second is answered at once.
+  expect(await confirm()).toBe(false);
+  expect(answer(true)).toBe(true);
+  expect(await asked).toBe(true);
+  expect(tab.approval).toBeNull();
+  expect(answer(true)).toBe(false);
+});
+
+const hide = () => {
+  isOnScreen = false;
+};
+const endings: [string, () => unknown][] = [
+  ["a no", () => answer(false)],
+  ["no answer", () => {}],
+  ["a yes while the tab has gone out of sight", () => [hide(), answer(true)]],
+  ["a yes in a tab that has become another conversation's", () => [tabs.adopt("one", "two"), answer(true)]],
+  ["the end of its tab", () => approvals.withdraw(tab)],
+];
+it.each(endings)("is refused by %s", async (_, end) => {
+  const asked = confirm();
+  end();
+  expect(await asked).toBe(false);
+});
+
+it("is refused at once where nobody sees it, or nobody waits any more", async () => {
+  expect(await confirm(AbortSignal.abort())).toBe(false);
+  const caller = new AbortController();
+  const asked = confirm(caller.signal);
+  caller.abort();
+  expect(await asked).toBe(false);
+  isOnScreen = false;
+  expect(await confirm()).toBe(false);
+  expect(tab.approval).toBeNull();
+});

@@ -1,0 +1,76 @@
+// Questions that a tab waits with, one for each tab at a time. They are shown and answered in the app's own page; the
+// tab's picture is out of sight meanwhile.
+import { randomUUID } from "node:crypto";
+import type { BrowserApproval } from "@tidewell/types";
+import type { BrowserTab, BrowserTabs } from "./tabs.ts";
+
+export interface Question extends Omit<BrowserApproval, "id" | "approveLabel"> {
+  tabId: string;
+  approveLabel?: string;
+  signal?: AbortSignal;
+}
+
+export interface Answer {
+  allowed: boolean;
+  text: string;
+}
+
+const TIMEOUT_MS = 60_000;
+const NO: Answer = { allowed: false, text: "" };
+
+export class BrowserApprovals {
+  readonly #tabs: BrowserTabs;
+  readonly #isOnScreen: (tab: BrowserTab) => boolean;
+  readonly #timeoutMs: number;
+  readonly #pending = new Map<string, (answer: Answer) => void>();
+
+  constructor(tabs: BrowserTabs, isOnScreen: (tab: BrowserTab) => boolean, timeoutMs: number = TIMEOUT_MS) {
+    this.#tabs = tabs;
+    this.#isOnScreen = isOnScreen;
+    this.#timeoutMs = timeoutMs;
+  }
+
+  /** Yes only from a person who has the tab before them, then and when they answer. */
+  async confirm(question: Question): Promise<boolean> {
+    const tab = this.#tabs.get(question.tabId);
+    if (!tab || !this.#isOnScreen(tab) || question.signal?.aborted) return false;
+    const owner = tab.ownerSessionId;
+    const { allowed } = await this.ask(question);
+    const isSame = this.#tabs.get(question.tabId) === tab && tab.ownerSessionId === owner;
+    return allowed && !question.signal?.aborted && isSame && this.#isOnScreen(tab);
+  }
+
+  /** Also for a tab out of sight, which shows the question when it comes before the person. */
+  async ask({ tabId, signal, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
+    const tab = this.#tabs.get(tabId);
+    if (!tab || tab.approval || signal?.aborted) return NO;
+    const id = randomUUID();
+    const answer = new Promise<Answer>((resolve) => this.#pending.set(id, resolve));
+    const giveUp = () => this.#pending.get(id)?.(NO);
+    const timer = setTimeout(giveUp, this.#timeoutMs);
+    timer.unref();
+    signal?.addEventListener("abort", giveUp, { once: true });
+    this.#tabs.update(tab, { approval: { id, approveLabel, ...card } });
+    try {
+      return await answer;
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", giveUp);
+      this.#pending.delete(id);
+      if (this.#tabs.get(tabId)?.approval?.id === id) this.#tabs.update(tab, { approval: null });
+    }
+  }
+
+  /** False when nothing of that name waits in the tab. */
+  answer(tab: BrowserTab, approvalId: unknown, allowed: boolean, text = ""): boolean {
+    if (!tab.approval || tab.approval.id !== approvalId) return false;
+    const settle = this.#pending.get(tab.approval.id);
+    settle?.({ allowed, text });
+    return settle !== undefined;
+  }
+
+  /** The tab is gone, or somebody has taken its question back. */
+  withdraw(tab: BrowserTab): void {
+    if (tab.approval) this.#pending.get(tab.approval.id)?.(NO);
+  }
+}

@@ -1,0 +1,86 @@
+// What the browser's tests share: a panel in a window without a display, whose person answers as the test likes.
+import { join } from "node:path";
+import { Emitter } from "../shell/emitter.ts";
+import { openPartition } from "../shell/open-partitions.ts";
+import { type TestHost, testHost } from "../shell/shell.fixture.ts";
+import { type AppWindow, createWindow } from "../shell/window.ts";
+import { BrowserPanel, type BrowserPanelOptions } from "./panel.ts";
+import { BROWSER_PARTITION } from "./session.ts";
+
+export class FakePorts extends Emitter<{ changed: undefined }> {
+  ports: number[] = [];
+
+  set(...ports: number[]): void {
+    this.ports = ports;
+    this.emit("changed", undefined);
+  }
+}
+
+export interface TestBrowser {
+  host: TestHost;
+  /** As the app ends: its window first. */
+  remove(): Promise<void>;
+  window: AppWindow;
+  panel: BrowserPanel;
+  ownPorts: FakePorts;
+  /** What left the browser for other programs. */
+  opened: string[];
+  /** Asks the agent's door, in the conversation that is named. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was answered
+  ask(operation: string, args?: object, sessionId?: string): Promise<any>;
+}
+
+export const BOUNDS = { x: 100, y: 50, width: 600, height: 500 };
+
+/** The conversation "one" is on screen. `host` is that of an app that has ended. */
+export async function startBrowser(
+  options: Partial<BrowserPanelOptions> & { host?: TestHost } = {},
+): Promise<TestBrowser> {
+  const { host = await testHost(), ...rest } = options;
+  const window = await createWindow({ host, title: "App", width: 900, height: 700 });
+  const ownPorts = new FakePorts();
+  const opened: string[] = [];
+  const panel = new BrowserPanel({
+    partition: openPartition(BROWSER_PARTITION, host),
+    ownPorts,
+    remoteDebugPort: 0,
+    getWindow: () => (window.destroyed ? undefined : window),
+    showNativeContextMenu: async () => null,
+    closeNativeContextMenu: () => {},
+    onDeepLink: (urls) => opened.push(...urls),
+    checkPolicy: async () => {},
+    isPolicyEnforced: false,
+    openExternal: async (url) => opened.push(url),
+    clipboard: { readText: async () => "", writeText: async () => {} },
+    downloadsFolder: () => join(host.userData, "Downloads"),
+    pickFiles: async () => null,
+    ...rest,
+  });
+  panel.show(BOUNDS, "one");
+  return {
+    host,
+    async remove() {
+      await window.close();
+      await host.remove();
+    },
+    window,
+    panel,
+    ownPorts,
+    opened,
+    ask: (operation, args = {}, sessionId = "one") => panel.tasks.run({ sessionId, operation, args }),
+  };
+}
+
+/** Answers the next question of a tab, and gives it. */
+export async function answerCard(panel: BrowserPanel, allowed: boolean, before?: () => Promise<unknown>) {
+  for (;;) {
+    const tab = panel.tabs.all.find(({ approval }) => approval);
+    const card = tab?.approval;
+    if (tab && card) {
+      await before?.();
+      panel.approve(tab, card.id, allowed);
+      return card;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+}

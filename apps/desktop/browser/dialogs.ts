@@ -1,0 +1,50 @@
+// What a site's scripts ask of the person with `alert`, `confirm` and `prompt`: a card in the app, as any other question.
+import { sleep } from "../../server/platform/base/deadline.ts";
+import type { PageDialog } from "../shell/index.ts";
+import { originOf } from "./addresses.ts";
+import type { BrowserApprovals, Question } from "./approvals.ts";
+import { type BrowserTab, currentUrl } from "./tabs.ts";
+
+const MAX_TEXT = 2_000;
+/** From then on the document has asked enough; its scripts go on as if the person had said no, one by one. */
+const MAX_PER_DOCUMENT = 10;
+const SLOWER_MS = 10;
+const asked = new WeakMap<BrowserTab, { documentId: string; count: number }>();
+
+export async function answerDialog(
+  tab: BrowserTab,
+  dialog: PageDialog,
+  approvals: BrowserApprovals,
+): Promise<void> {
+  const documentId = tab.page?.mainFrame.documentId ?? "";
+  const before = asked.get(tab);
+  const count = before?.documentId === documentId ? before.count + 1 : 1;
+  asked.set(tab, { documentId, count });
+  if (count > MAX_PER_DOCUMENT) {
+    await sleep(SLOWER_MS);
+    return dialog.answer(false);
+  }
+  const { allowed, text } = await approvals.ask({ tabId: tab.tabId, ...cardOf(tab, dialog) });
+  dialog.answer(allowed, dialog.kind === "prompt" ? text : undefined);
+}
+
+function cardOf(tab: BrowserTab, { kind, message, defaultText }: PageDialog): Omit<Question, "tabId"> {
+  const detail = message.length > MAX_TEXT ? `${message.slice(0, MAX_TEXT)}…` : message;
+  const card = { title: `${originOf(currentUrl(tab))} says`, message: "", detail, approveLabel: "OK" };
+  switch (kind) {
+    case "alert":
+      return { ...card, denyLabel: null };
+    case "confirm":
+      return { ...card, denyLabel: "Cancel" };
+    case "prompt":
+      return { ...card, denyLabel: "Cancel", defaultText: defaultText.slice(0, MAX_TEXT) };
+    case "beforeunload":
+      return {
+        title: "Leave this page?",
+        message: "What you have entered there may be lost.",
+        detail: "",
+        approveLabel: "Leave",
+        denyLabel: "Stay",
+      };
+  }
+}

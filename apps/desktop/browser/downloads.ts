@@ -1,0 +1,63 @@
+// Files that sites hand over: into the person's own folder, and never in the place of another.
+import { constants } from "node:fs";
+import { copyFile, link, rm } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { errorCode } from "../../server/platform/base/errors.ts";
+import { ensureDir } from "../../server/platform/base/util.ts";
+import type { Download } from "../shell/index.ts";
+import type { BrowserTab, BrowserTabs } from "./tabs.ts";
+
+const MAX_NAME_BYTES = 200;
+/** A site that hands over one file after the other, unasked, must not fill the disk. */
+const MAX_RUNNING = 10;
+const running = new WeakMap<BrowserTab, number>();
+
+export async function takeDownload(download: Download, tabs: BrowserTabs, folder: string): Promise<void> {
+  const tab = download.page && tabs.ofPage(download.page);
+  const count = (tab && running.get(tab)) ?? 0;
+  if (count >= MAX_RUNNING) return download.cancel();
+  const name = safeFileName(download.suggestedName);
+  const tell = (state: "running" | "saved" | "failed", path: string | null = null) => {
+    if (tab) tabs.update(tab, { download: { name, path, state } });
+  };
+  if (tab) running.set(tab, count + 1);
+  tell("running");
+  try {
+    tell("saved", await moveBeside(await download.finished, folder, name));
+  } catch {
+    tell("failed");
+  } finally {
+    if (tab) running.set(tab, (running.get(tab) ?? 1) - 1);
+  }
+}
+
+/** The last part of what the site calls it, without signs that hide what kind of file it is. */
+export function safeFileName(suggested: string): string {
+  const plain = suggested.replace(/[\p{C}\p{Zl}\p{Zp}]/gu, "").replace(/^.*[/\\]/, "");
+  const name = plain.replace(/[<>:"|?*]/g, "_").replace(/^[.\s]+|[.\s]+$/g, "");
+  if (!name) return "download";
+  const extension = extname(name).slice(0, 20);
+  let stem = name.slice(0, name.length - extname(name).length);
+  while (Buffer.byteLength(stem + extension) > MAX_NAME_BYTES) stem = [...stem].slice(0, -1).join("");
+  return stem + extension;
+}
+
+async function moveBeside(source: string, folder: string, name: string): Promise<string> {
+  await ensureDir(folder);
+  const extension = extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  for (let copy = 0; ; copy++) {
+    const path = join(folder, copy === 0 ? name : `${stem} (${copy})${extension}`);
+    try {
+      // Both fail where something is already there.
+      await link(source, path).catch((error) => {
+        if (errorCode(error) === "EEXIST") throw error;
+        return copyFile(source, path, constants.COPYFILE_EXCL);
+      });
+      await rm(source, { force: true });
+      return path;
+    } catch (error) {
+      if (errorCode(error) !== "EEXIST" || copy === 9_999) throw error;
+    }
+  }
+}

@@ -1,0 +1,46 @@
+// The ports on which this process listens: the local server, the control bridge and whatever else it serves.
+import { subscribe } from "node:diagnostics_channel";
+import { Server } from "node:net";
+import { Emitter, type Notices } from "../shell/index.ts";
+
+export interface PortWatch extends Notices<{ changed: undefined }> {
+  readonly ports: readonly number[];
+}
+
+/** To be called before the first of them listens. */
+export function watchOwnPorts(): PortWatch {
+  return new OwnPorts();
+}
+
+class OwnPorts extends Emitter<{ changed: undefined }> implements PortWatch {
+  readonly #ports = new Map<Server, number>();
+
+  constructor() {
+    super();
+    // A port that was asked for is known before anybody can connect to it; one of the system's choice a moment later.
+    subscribe("tracing:net.server.listen:asyncStart", (message) => {
+      const { server, options } = Object(message);
+      this.#note(server, Number(options?.port));
+    });
+    subscribe("tracing:net.server.listen:asyncEnd", (message) => {
+      const { server } = Object(message);
+      if (server instanceof Server) this.#note(server, Number(Object(server.address()).port));
+    });
+  }
+
+  get ports(): number[] {
+    return [...new Set(this.#ports.values())].sort((one, other) => one - other);
+  }
+
+  #note(server: unknown, port: number): void {
+    if (!(server instanceof Server) || !(port > 0) || this.#ports.get(server) === port) return;
+    if (!this.#ports.has(server)) {
+      server.once("close", () => {
+        this.#ports.delete(server);
+        this.emit("changed", undefined);
+      });
+    }
+    this.#ports.set(server, port);
+    this.emit("changed", undefined);
+  }
+}

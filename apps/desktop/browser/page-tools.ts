@@ -1,0 +1,35 @@
+// The tools that sites themselves offer the agent: what the panel tells them, asks of them and lends them.
+import type { BrowserApprovals } from "./approvals.ts";
+import type { BrowserTab, BrowserTabs } from "./tabs.ts";
+
+export interface PageToolRequest {
+  tabId: string;
+  sessionId: string;
+  [argument: string]: unknown;
+}
+
+export interface PageTools {
+  listTools(request: PageToolRequest): Promise<unknown>;
+  executeTool(request: PageToolRequest, options: { signal: AbortSignal }): Promise<unknown>;
+  /** A navigation has begun in the tab, or it has closed. */
+  invalidateTab(tabId: string): void;
+  /** The tab's page has stopped loading. */
+  pageStopped(tabId: string): void;
+}
+
+export interface PageToolsHost {
+  tabs: BrowserTabs;
+  confirmBrowserAction: BrowserApprovals["confirm"];
+  /** Fails with "wrong_conversation" or "website_blocked". */
+  assertTabAccess(tabId: string, sessionId: string): Promise<BrowserTab>;
+  /** Whether the agent may have to do with this address. */
+  isAllowed(url: string): Promise<boolean>;
+}
+
+/** Of a browser whose sites have none. */
+export const NO_PAGE_TOOLS: PageTools = {
+  listTools: async ({ tabId }) => ({ ok: true, tabId, tools: [] }),
+  executeTool: async () => ({ ok: false, code: "tool_not_found", error: "This site offers no tools." }),
+  invalidateTab: () => {},
+  pageStopped: () => {},
+};

@@ -1,0 +1,135 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
+import { type Site, startSite } from "../shell/shell.fixture.ts";
+import { answerCard, startBrowser, type TestBrowser } from "./browser.fixture.ts";
+import type { BrowserTab } from "./tabs.ts";
+
+let site: Site;
+
+beforeAll(async () => {
+  site = await startSite({
+    ...Object.fromEntries(
+      Array.from({ length: 5 }, (_, at) => [
+        `/${at}`,
+        `<title>Page ${at}</title><body style="height:5000px">${at}`,
+      ]),
+    ),
+    "/trouble": `<title>Trouble</title><body style="height:100px" onclick="for (let i = 0; i < 500; i++) window.open('/1')">`,
+    "/file": (_, response) =>
+      response.writeHead(200, { "content-disposition": "attachment; filename=note.txt" }).end("text"),
+    "/cookie": (_, response) =>
+      response
+        .writeHead(200, { "set-cookie": "login=ada; Max-Age=9999", "content-type": "text/html" })
+        .end("in"),
+  });
+});
+afterAll(() => site.close());
+
+async function start(options: { tabLimit?: number } = {}): Promise<TestBrowser> {
+  const started = await startBrowser(options);
+  onTestFinished(started.remove);
+  return started;
+}
+
+it("keeps only so many pages, and brings the others back as they were", async () => {
+  const { panel } = await start({ tabLimit: 3 });
+  const open = async (at: number) => {
+    const tab = await panel.createTab(`${site.url}/${at}`, "one");
+    await expect.poll(() => tab.title).toBe(`Page ${at}`);
+    return tab;
+  };
+  const first = await open(0);
+  await first.page?.run("scrollTo(0, 1234)");
+  for (const at of [1, 2, 3, 4]) await open(at);
+  await expect.poll(() => panel.tabs.live.length).toBe(3);
+  expect(panel.state.tabs.map(({ title, isSuspended }) => [title, isSuspended])).toEqual([
+    ["Page 0", true],
+    ["Page 1", true],
+    ["Page 2", false],
+    ["Page 3", false],
+    ["Page 4", false],
+  ]);
+  await panel.selectTab(first);
+  await expect
+    .poll(() => first.page?.run("[document.title, scrollY]").catch(() => []))
+    .toEqual(["Page 0", 1234]);
+  await expect.poll(() => panel.tabs.live.length).toBe(3);
+});
+
+it("loses a tab that hangs, crashes or asks without end, and nothing else", async () => {
+  const { panel, ask } = await start();
+  const good = await panel.createTab(`${site.url}/1`, "one");
+  const bad = await panel.createTab(`${site.url}/trouble`, "one");
+  await expect.poll(() => bad.title).toBe("Trouble");
+  const { page } = bad;
+  await page?.input.mouse({ type: "mousePressed", x: 50, y: 50, button: "left", clickCount: 1 });
+  await page?.input.mouse({ type: "mouseReleased", x: 50, y: 50, button: "left", clickCount: 1 });
+  // The one window that a click may open.
+  await expect.poll(() => panel.tabs.all.length).toBe(3);
+  expect(panel.state.tabs.at(-1)).toMatchObject({ ownerSessionId: "one" });
+
+  await panel.selectTab(bad);
+  const answers = page?.run("Array.from({ length: 500 }, () => confirm('Really?')).filter(Boolean).length");
+  for (let count = 0; count < 10; count++) expect((await answerCard(panel, true)).detail).toBe("Really?");
+  expect(await answers).toBe(10);
+
+  page?.run("for (;;);").catch(() => {});
+  await panel.closeTab(bad);
+  expect(panel.tabs.get(bad.tabId)).toBeUndefined();
+  await panel.selectTab(good);
+  good.page?.send("Page.crash").catch(() => {});
+  await expect.poll(() => good.isCrashed).toBe(true);
+  await panel.reload(good);
+  await expect.poll(() => good.page?.run("document.title").catch(() => "")).toBe("Page 1");
+  expect((await ask("tabs")).tabs).toHaveLength(2);
+});
+
+it("still knows a login after a restart, and its tabs after a fall of the browser", async () => {
+  const { host, panel } = await start();
+  const cookie = (tab: BrowserTab) => tab.page?.run("document.cookie").catch(() => "");
+  const before = await panel.createTab(`${site.url}/cookie`, "one");
+  await expect.poll(() => cookie(before)).toBe("login=ada");
+  await panel.session.ensureBrowserSession().close();
+
+  const next = await startBrowser({ host });
+  const tab = await next.panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => cookie(tab)).toBe("login=ada");
+  await expect.poll(() => tab.title).toBe("Page 1");
+  tab.page?.send("Browser.crash").catch(() => {});
+  await expect.poll(() => tab).toMatchObject({ page: undefined, isCrashed: true, title: "Page 1" });
+  await next.panel.reload(tab);
+  await expect.poll(() => cookie(tab)).toBe("login=ada");
+});
+
+it("saves a file beside one of the same name", async () => {
+  const { host, panel } = await start();
+  const folder = join(host.userData, "Downloads");
+  const tab = await panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => tab.title).toBe("Page 1");
+  for (const name of ["note.txt", "note (1).txt"]) {
+    await tab.page?.run("location.href = '/file'");
+    await expect.poll(() => readFile(join(folder, name), "utf8").catch(() => "")).toBe("text");
+  }
+  await expect.poll(() => tab.download).toMatchObject({ name: "note.txt", state: "saved" });
+  expect(await readdir(folder)).toHaveLength(2);
+});
+
+it("hands links over to other programs only after a click and a yes, and the app's own to the app", async () => {
+  const { panel, opened } = await start();
+  const tab = await panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => tab.title).toBe("Page 1");
+  const go = (url: string, userGesture: boolean) =>
+    tab.page?.run(`location.href = "${url}"`, { userGesture });
+  await go("mailto:nobody@site.test", false);
+  await go("mailto:ada@site.test", true);
+  expect((await answerCard(panel, false)).detail).toBe("mailto:ada@site.test");
+  await expect.poll(() => tab.approval).toBeNull();
+  await go("mailto:eve@site.test", true);
+  await answerCard(panel, true);
+  await expect.poll(() => opened).toEqual(["mailto:eve@site.test"]);
+  await go("tidewell://open/1", false);
+  await expect.poll(() => opened[1]).toBe("tidewell://open/1");
+  await expect.poll(() => tab.page?.url).toBe("about:blank");
+  expect(panel.front).toBeUndefined();
+});

@@ -1,0 +1,383 @@
+// The built-in browser as a whole: joins tabs, pages, their place in the window, the person's questions and the agent.
+import type { BrowserState } from "@tidewell/types";
+import { nonBlank } from "../../server/platform/base/util.ts";
+import { runDetachedTask } from "../app/process-resilience.ts";
+import { type AppWindow, type Bridge, type Clipboard, type Partition, SHELL_WORLD } from "../shell/index.ts";
+import { isWebLink, NEW_TAB_URL, typedAddress } from "./addresses.ts";
+import { AgentControl } from "./agent/control.ts";
+import { type BrowserTaskHost, createBrowserTaskHost } from "./agent/task-host.ts";
+import { BrowserApprovals } from "./approvals.ts";
+import { BrowserMenus, type NativeMenus } from "./menus.ts";
+import type { PortWatch } from "./own-ports.ts";
+import { NO_PAGE_TOOLS, type PageTools, type PageToolsHost } from "./page-tools.ts";
+import { BrowserPlacement } from "./placement.ts";
+import type { CheckPolicy } from "./policy-check.ts";
+import { type BrowserSession, createBrowserSession } from "./session.ts";
+import { serveSites } from "./site-requests.ts";
+import { TabPages } from "./tab-pages.ts";
+import { type BrowserTab, BrowserTabs, currentUrl } from "./tabs.ts";
+
+export interface BrowserPanelOptions {
+  partition: Partition;
+  ownPorts: PortWatch;
+  /** Where tools drive the browser; 0 for nowhere. */
+  remoteDebugPort: number;
+  /** The main window, if there is one. */
+  getWindow(): AppWindow | undefined;
+  showNativeContextMenu: NativeMenus["show"];
+  closeNativeContextMenu: NativeMenus["close"];
+  /** Takes the links that are for the app itself. */
+  onDeepLink(urls: string[]): void;
+  checkPolicy: CheckPolicy;
+  isPolicyEnforced: boolean;
+  openExternal(url: string): Promise<unknown>;
+  clipboard: Pick<Clipboard, "readText" | "writeText">;
+  downloadsFolder(): string;
+  /** The files that the person picks for a site; null for none. */
+  pickFiles(isMultiple: boolean): Promise<string[] | null>;
+  tabLimit?: number;
+  createPageTools?(host: PageToolsHost): PageTools;
+}
+
+const SELECT_FIRST = "Select this conversation first.";
+/** Changes that come together are told together; a site could make thousands of them. */
+const TELL_MS = 15;
+const TELL_AGAIN_MS = 100;
+const MAX_CLOSED = 25;
+
+export class BrowserPanel {
+  readonly session: BrowserSession;
+  readonly tabs: BrowserTabs;
+  readonly control = new AgentControl(() => this.#changed());
+  readonly tasks: BrowserTaskHost;
+  readonly menus: BrowserMenus;
+  readonly #options: BrowserPanelOptions;
+  readonly #pages: TabPages;
+  readonly #placement: BrowserPlacement;
+  readonly #approvals: BrowserApprovals;
+  readonly #pageTools: PageTools;
+  readonly #closed: { ownerSessionId: string; url: string }[] = [];
+  #bridge: Bridge | undefined;
+  #telling: NodeJS.Timeout | undefined;
+  #toldAt = 0;
+
+  constructor(options: BrowserPanelOptions) {
+    this.#options = options;
+    const tabs = new BrowserTabs(() => this.#changed(), options.tabLimit);
+    this.tabs = tabs;
+    const { control } = this;
+    const isOnScreen = (tab: BrowserTab) => this.#placement.isOnScreen(tab);
+    this.session = createBrowserSession(options);
+    this.#placement = new BrowserPlacement({
+      tabs,
+      getWindow: options.getWindow,
+      onPress: (tab) => {
+        this.menus.close();
+        if (tab.working) control.pause(tab.ownerSessionId);
+      },
+    });
+    this.#approvals = new BrowserApprovals(tabs, isOnScreen);
+    this.#pages = new TabPages({
+      tabs,
+      session: this.session,
+      visibleSession: () => this.#placement.sessionId ?? "",
+      isOnScreen,
+    });
+    const isAllowed = (url: string) => this.isAllowed(url);
+    this.#pageTools =
+      options.createPageTools?.({
+        tabs,
+        isAllowed,
+        confirmBrowserAction: (question) => this.#approvals.confirm(question),
+        assertTabAccess: (tabId, sessionId) => this.#assertTabAccess(tabId, sessionId),
+      }) ?? NO_PAGE_TOOLS;
+    this.tasks = createBrowserTaskHost({
+      tabs,
+      control,
+      isAllowed,
+      isOnScreen,
+      pages: this.#pages,
+      pageTools: this.#pageTools,
+      approvals: this.#approvals,
+      opened: (tab) => this.#tellOpened(tab, false),
+    });
+    this.menus = new BrowserMenus(
+      { show: options.showNativeContextMenu, close: options.closeNativeContextMenu },
+      {
+        openTab: (url, sessionId) => this.createTab(url, sessionId),
+        openOutside: (url) => this.#openOutside(url),
+        copyText: (text) => options.clipboard.writeText(text),
+        paste: async () => this.#placement.paste(await options.clipboard.readText()),
+        closeTab: (tab) => this.closeTab(tab),
+        closeOthers: (tab) => this.#closeAll(tabs.ownedBy(tab.ownerSessionId).filter((one) => one !== tab)),
+        reload: (tab) => this.reload(tab),
+        step: (tab, offset) => tab.page?.go(offset),
+      },
+    );
+    this.#follow();
+    serveSites({
+      ...options,
+      tabs,
+      pages: this.#pages,
+      session: this.session,
+      placement: this.#placement,
+      approvals: this.#approvals,
+      menus: this.menus,
+      openOutside: (url) => this.#openOutside(url),
+      openDeepLink: (tab, url) => this.#openDeepLink(tab, url),
+    });
+  }
+
+  /** The page of a new main window listens here. */
+  connect(bridge: Bridge): void {
+    this.#bridge = bridge;
+  }
+
+  get state(): BrowserState {
+    return this.tabs.describe(this.#placement.sessionId, (id) => this.control.isPaused(id));
+  }
+
+  counts() {
+    return {
+      nativeViews: this.tabs.live.length,
+      tabLimit: this.tabs.limit,
+      // Pages that nobody looks at need no window here.
+      backgroundWindowCount: 0,
+      backgroundWindowVisible: false,
+      visibleWindowCount: this.#options.getWindow() ? 1 : 0,
+    };
+  }
+
+  get visibleSession(): string | null {
+    return this.#placement.sessionId;
+  }
+
+  /** The tab before the person. */
+  get front(): BrowserTab | undefined {
+    return this.#placement.tab;
+  }
+
+  get checkPolicy(): CheckPolicy {
+    return this.#options.checkPolicy;
+  }
+
+  show(geometry: unknown, sessionId: string | undefined): boolean {
+    if (!this.#placement.setBounds(geometry)) return false;
+    if (sessionId !== undefined) this.#placement.sessionId = sessionId;
+    this.#placement.show();
+    this.#bringBack();
+    this.#changed();
+    return true;
+  }
+
+  setBounds(geometry: unknown): boolean {
+    return this.#placement.setBounds(geometry);
+  }
+
+  hide(): void {
+    this.#placement.hide();
+    this.menus.close();
+    this.#changed();
+  }
+
+  /** `from` names a conversation that had not begun and is now this one. */
+  setVisibleSession(sessionId: string | null, from?: string): void {
+    if (from !== undefined && sessionId !== null) this.tabs.adopt(from, sessionId);
+    this.#placement.sessionId = sessionId;
+    this.#bringBack();
+    this.#changed();
+  }
+
+  /** The tab on screen, when it belongs to the conversation on screen. */
+  requireFront(): BrowserTab {
+    const tab = this.#placement.tab;
+    if (!tab) throw new Error(SELECT_FIRST);
+    return tab;
+  }
+
+  requireVisible(tabId: unknown): BrowserTab {
+    const tab = this.tabs.get(String(tabId));
+    if (!tab || tab.ownerSessionId !== this.#placement.sessionId) throw new Error(SELECT_FIRST);
+    return tab;
+  }
+
+  async createTab(address: string | undefined, sessionId: string): Promise<BrowserTab> {
+    const url = address ? typedAddress(address) : NEW_TAB_URL;
+    const tab = await this.#pages.open(sessionId, url);
+    if (url !== NEW_TAB_URL) this.#load(tab, url);
+    return tab;
+  }
+
+  /** For links and everything else that asks for an address to be seen. */
+  async openUrl(address: string, sessionId: string): Promise<BrowserTab> {
+    const tab = await this.createTab(address, sessionId);
+    this.#tellOpened(tab, true);
+    return tab;
+  }
+
+  navigate(address: string): void {
+    const tab = this.requireFront();
+    this.#load(tab, typedAddress(address));
+  }
+
+  async reload(tab: BrowserTab): Promise<void> {
+    if (tab.isCrashed) this.tabs.update(tab, { isCrashed: false });
+    if (!tab.page) await this.#pages.restore(tab);
+    // What the browser shows in place of a page that never came is not what is wanted again.
+    else if (tab.page.url.startsWith("chrome-error:")) this.#load(tab, tab.url);
+    else await tab.page.reload();
+  }
+
+  async selectTab(tab: BrowserTab): Promise<void> {
+    this.tabs.select(tab);
+    await this.#pages.restore(tab);
+  }
+
+  async closeTab(tab: BrowserTab): Promise<void> {
+    await this.#pages.close(tab);
+  }
+
+  async closeSessionTabs(sessionId: string): Promise<void> {
+    await this.#closeAll(this.tabs.ownedBy(sessionId));
+  }
+
+  async closeAllTabs(): Promise<void> {
+    await this.#closeAll(this.tabs.all);
+  }
+
+  suspendTab(tab: BrowserTab): Promise<void> {
+    return this.#pages.suspend(tab);
+  }
+
+  restoreTab(tab: BrowserTab): Promise<void> {
+    return this.#pages.restore(tab);
+  }
+
+  async reopenClosedTab(): Promise<void> {
+    const at = this.#closed.findLastIndex((one) => one.ownerSessionId === this.#placement.sessionId);
+    const [last] = at < 0 ? [] : this.#closed.splice(at, 1);
+    if (!last) return;
+    await this.#options.checkPolicy({ url: last.url });
+    await this.openUrl(last.url, last.ownerSessionId);
+  }
+
+  approve(tab: BrowserTab, approvalId: unknown, allowed: boolean, text?: string): boolean {
+    return this.#approvals.answer(tab, approvalId, allowed, text);
+  }
+
+  async focus(): Promise<void> {
+    await this.#placement.focus();
+  }
+
+  async find(text: string, backwards: boolean): Promise<boolean> {
+    const { page } = this.requireFront();
+    if (!page || !text) return false;
+    const search = `window.find(${JSON.stringify(text)}, false, ${backwards}, true)`;
+    return (await page.runInFrame(page.mainFrame, search, { world: SHELL_WORLD })) === true;
+  }
+
+  emit(name: string, value?: unknown): void {
+    this.#bridge?.emit(`tidewell:browser:${name}`, value);
+  }
+
+  /** Whether the agent may have to do with this address. */
+  async isAllowed(url: string): Promise<boolean> {
+    if (!this.control.isEnabled || this.session.isOwnPort(url)) return false;
+    if (url === NEW_TAB_URL) return true;
+    return this.#options.checkPolicy({ url }).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** A web address that the main window must not go to. */
+  routeBlockedMainWindowNavigation(url: string): void {
+    if (!/^https?:/i.test(url)) return;
+    runDetachedTask("open linked browser page", () => this.openUrl(url, this.#placement.sessionId ?? ""));
+  }
+
+  /** The main window has closed. */
+  async destroy(): Promise<void> {
+    this.#bridge = undefined;
+    this.#placement.hide();
+    this.#placement.sessionId = null;
+    await this.closeAllTabs();
+  }
+
+  #follow(): void {
+    const { tabs } = this;
+    this.#pages.on("navigation-started", (tab) => {
+      this.tasks.forget(tab);
+      const webMcpRevision = tab.webMcpRevision + 1;
+      tabs.update(tab, { webMcpRevision, webMcpToolCount: 0, webMcpTools: [] });
+      this.#pageTools.invalidateTab(tab.tabId);
+    });
+    this.#pages.on("stopped", (tab) => this.#pageTools.pageStopped(tab.tabId));
+    this.#pages.on("closed", (tab) => {
+      this.#approvals.withdraw(tab);
+      this.tasks.forget(tab);
+      this.#pageTools.invalidateTab(tab.tabId);
+      const { ownerSessionId, url } = tab;
+      if (isWebLink(url)) this.#closed.push({ ownerSessionId, url });
+      if (this.#closed.length > MAX_CLOSED) this.#closed.shift();
+      if (tabs.ownedBy(ownerSessionId).length === 0) this.emit("panel-closed", { ownerSessionId });
+      this.#bringBack();
+    });
+  }
+
+  #changed(): void {
+    this.#placement.refresh();
+    if (this.#telling) return;
+    const wait = Math.max(TELL_MS, this.#toldAt + TELL_AGAIN_MS - Date.now());
+    this.#telling = setTimeout(() => {
+      this.#telling = undefined;
+      this.#toldAt = Date.now();
+      this.emit("state-changed", this.state);
+    }, wait).unref();
+  }
+
+  /** A suspended tab that comes before the person is to be there. */
+  #bringBack(): void {
+    const { tab } = this.#placement;
+    if (tab && !tab.page && !tab.isCrashed) {
+      runDetachedTask("restore browser tab", () => this.#pages.restore(tab));
+    }
+  }
+
+  #load(tab: BrowserTab, url: string): void {
+    // Why it failed stands in the tab itself.
+    void this.#pages.load(tab, url).catch(() => {});
+  }
+
+  async #closeAll(tabs: readonly BrowserTab[]): Promise<void> {
+    await Promise.all([...tabs].map((tab) => this.#pages.close(tab)));
+  }
+
+  #tellOpened(tab: BrowserTab, isExplicit: boolean): void {
+    const { ownerSessionId } = tab;
+    this.emit("panel-opened", {
+      ownerSessionId,
+      tab: isExplicit ? this.state.tabs.find(({ tabId }) => tabId === tab.tabId) : undefined,
+    });
+  }
+
+  #openDeepLink(tab: BrowserTab, url: string): void {
+    this.#options.onDeepLink([url]);
+    this.#load(tab, NEW_TAB_URL);
+    this.hide();
+    this.emit("panel-closed", { ownerSessionId: tab.ownerSessionId });
+  }
+
+  async #openOutside(url: string): Promise<void> {
+    await this.#options.checkPolicy({ url, external: true });
+    await this.#options.openExternal(url);
+  }
+
+  async #assertTabAccess(tabId: string, sessionId: string): Promise<BrowserTab> {
+    const tab = this.tabs.get(tabId);
+    if (!nonBlank(sessionId) || (tab && tab.ownerSessionId !== sessionId))
+      throw new Error("wrong_conversation");
+    if (!tab || !(await this.isAllowed(currentUrl(tab)))) throw new Error("website_blocked");
+    return tab;
+  }
+}

@@ -1,0 +1,126 @@
+// Where the tab in front is seen: one view in the main window, at the place that the app's page keeps free for it.
+import type { BrowserBounds } from "@tidewell/types";
+import { isRecord } from "../../server/platform/base/util.ts";
+import { type AppWindow, attachTabView, type Page, type TabView } from "../shell/index.ts";
+import type { BrowserTab, BrowserTabs } from "./tabs.ts";
+
+export interface PlacementNeeds {
+  tabs: BrowserTabs;
+  getWindow(): AppWindow | undefined;
+  /** The person has clicked into the tab. */
+  onPress(tab: BrowserTab): void;
+  attach?: typeof attachTabView;
+}
+
+const ZOOM_TOLERANCE = 0.000_001;
+
+export class BrowserPlacement {
+  readonly #needs: PlacementNeeds;
+  readonly #attach: typeof attachTabView;
+  #sessionId: string | null = null;
+  #bounds: BrowserBounds | undefined;
+  #isShown = false;
+  #view: { window: AppWindow; page: Page; view: TabView; placed?: BrowserBounds } | undefined;
+
+  constructor(needs: PlacementNeeds) {
+    this.#needs = needs;
+    this.#attach = needs.attach ?? attachTabView;
+  }
+
+  get sessionId(): string | null {
+    return this.#sessionId;
+  }
+
+  set sessionId(id: string | null) {
+    this.#sessionId = id;
+    this.refresh();
+  }
+
+  /** The tab that the panel shows, whether its picture or a question stands there. */
+  get tab(): BrowserTab | undefined {
+    const { tabs, getWindow } = this.#needs;
+    return this.#isShown && this.#sessionId !== null && getWindow()
+      ? tabs.active(this.#sessionId)
+      : undefined;
+  }
+
+  isOnScreen(tab: BrowserTab): boolean {
+    return tab.page !== undefined && this.tab === tab;
+  }
+
+  /** False for a place that cannot be, or that was measured at another zoom of the window. */
+  setBounds(geometry: unknown): boolean {
+    const window = this.#needs.getWindow();
+    const bounds = window && scaledBounds(geometry, window.page.zoom);
+    if (!bounds) return false;
+    this.#bounds = bounds;
+    this.refresh();
+    return true;
+  }
+
+  show(): void {
+    this.#isShown = true;
+    this.refresh();
+  }
+
+  hide(): void {
+    this.#isShown = false;
+    this.refresh();
+  }
+
+  async focus(): Promise<void> {
+    await this.#view?.view.focus();
+  }
+
+  async paste(text: string): Promise<void> {
+    await this.#view?.view.paste(text);
+  }
+
+  /** Where a point of the tab lies in the window's page, in that page's own pixels. */
+  pointInPage({ x, y }: { x: number; y: number }): { x: number; y: number } {
+    const { x: left = 0, y: top = 0 } = this.#bounds ?? {};
+    const zoom = this.#needs.getWindow()?.page.zoom ?? 1;
+    return { x: (x + left) / zoom, y: (y + top) / zoom };
+  }
+
+  /** To be called after whatever may change what is seen. */
+  refresh(): void {
+    const window = this.#needs.getWindow();
+    const { tab } = this;
+    const page = tab?.approval || tab?.isCrashed || tab?.isNew ? undefined : tab?.page;
+    if (this.#view && (this.#view.page !== page || this.#view.window !== window)) {
+      this.#view.view.detach().catch(() => {});
+      this.#view = undefined;
+    }
+    if (!window || !tab || !page || !this.#bounds) return;
+    this.#view ??= {
+      window,
+      page,
+      view: this.#attach(window, page, { tabId: tab.tabId, onPress: () => this.#needs.onPress(tab) }),
+    };
+    if (this.#view.placed === this.#bounds) return;
+    this.#view.placed = this.#bounds;
+    this.#view.view.place(this.#bounds).catch(() => {});
+  }
+}
+
+function scaledBounds(geometry: unknown, zoom: number): BrowserBounds | undefined {
+  if (!isRecord(geometry)) return undefined;
+  const { x, y, width, height, zoomFactor = zoom } = geometry;
+  const isZoomNow = isReal(zoomFactor) && zoomFactor > 0 && Math.abs(zoomFactor - zoom) <= ZOOM_TOLERANCE;
+  if (!isZoomNow || !isReal(x) || !isReal(y) || !isReal(width) || !isReal(height)) return undefined;
+  if (width <= 0 || height <= 0) return undefined;
+  const left = Math.round(x * zoom);
+  const top = Math.round(y * zoom);
+  return {
+    x: left,
+    y: top,
+    // From the far edges, so that neighbours neither overlap nor leave a gap.
+    width: Math.max(1, Math.round((x + width) * zoom) - left),
+    height: Math.max(1, Math.round((y + height) * zoom) - top),
+  };
+}
+
+function isReal(value: unknown): value is number {
+  return Number.isFinite(value);
+}

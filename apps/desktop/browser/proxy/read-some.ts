@@ -1,0 +1,13 @@
+// Reading from a connection before it is handed on.
+import { once } from "node:events";
+import type { Socket } from "node:net";
+
+/** Whatever comes next; fails when nothing does. */
+export async function readSome(socket: Socket): Promise<Buffer> {
+  for (;;) {
+    const chunk: unknown = socket.read();
+    if (Buffer.isBuffer(chunk)) return chunk;
+    if (socket.readableEnded || socket.destroyed) throw new Error("The proxy hung up");
+    await Promise.race([once(socket, "readable"), once(socket, "close")]);
+  }
+}

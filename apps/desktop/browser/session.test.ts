@@ -1,0 +1,108 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, it, onTestFinished } from "vitest";
+import { startSite } from "../shell/shell.fixture.ts";
+import { startBrowser } from "./browser.fixture.ts";
+
+/** The app's own listener: whatever asks it for something is written down. */
+async function startOwnListener() {
+  const hits: string[] = [];
+  const server = createServer((request, response) => {
+    hits.push(request.url ?? "");
+    response.writeHead(200, { "access-control-allow-origin": "*" }).end("token");
+  });
+  server.on("upgrade", (request, socket) => {
+    hits.push(request.url ?? "");
+    socket.destroy();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  return { hits, port };
+}
+
+it("no site reaches the app's own ports, by no name and on no way", async () => {
+  const { hits, port } = await startOwnListener();
+  const site = await startSite({
+    "/": "<body>",
+    "/away": (_, response) => response.writeHead(302, { location: `http://localhost:${port}/away` }).end(),
+    "/worker.js": (_, response) =>
+      response.writeHead(200, { "content-type": "text/javascript" }).end(`
+        onmessage = ({ source }) =>
+          fetch("http://127.0.0.1:${port}/worker").then(() => source.postMessage("got"), () => source.postMessage("no"));`),
+  });
+  const { remove, panel, ownPorts } = await startBrowser();
+  onTestFinished(async () => {
+    site.close();
+    await remove();
+  });
+  ownPorts.set(port);
+  const tab = await panel.createTab(site.url, "one");
+  await expect.poll(() => tab.title || tab.page?.isLoading).toBe(false);
+  const run = (script: string) => tab.page?.run(script);
+  const asked = (address: string) => run(`fetch("${address}").then((answer) => answer.text(), () => "no")`);
+  for (const name of ["127.0.0.1", "localhost", "any.localhost", "[::ffff:127.0.0.1]", "0.0.0.0"]) {
+    expect(await asked(`http://${name}:${port}/`)).toBe("no");
+  }
+  expect(await asked("/away")).toBe("no");
+  expect(
+    await run(`new Promise((resolve) => {
+      const socket = new WebSocket("ws://127.0.0.1:${port}/socket");
+      socket.onopen = () => resolve("open");
+      socket.onerror = () => resolve("no");
+    })`),
+  ).toBe("no");
+  await run(`new Promise((resolve) => {
+    const frame = document.createElement("iframe");
+    frame.onload = resolve;
+    frame.src = "/away";
+    document.body.append(frame);
+  })`);
+  expect(
+    await run(`new Promise(async (resolve) => {
+      navigator.serviceWorker.onmessage = ({ data }) => resolve(data);
+      const { active, installing } = await navigator.serviceWorker.register("/worker.js");
+      await navigator.serviceWorker.ready;
+      (active ?? installing).postMessage("");
+    })`),
+  ).toBe("no");
+  panel.navigate(`http://localhost:${port}/page`);
+  await expect.poll(() => tab.page?.url).toContain("chrome-error:");
+  expect(hits).toEqual([]);
+  // It is closed for what is the app's own, and for nothing else.
+  ownPorts.set(port + 1);
+  panel.navigate(`http://localhost:${port}/page`);
+  await expect.poll(() => hits).toContain("/page");
+});
+
+it("asks the organisation about everything that a page sends, where that is enforced", async () => {
+  const site = await startSite({ "/": "<title>Shop</title><body>", "/allowed": "yes", "/blocked": "no" });
+  const asked: unknown[] = [];
+  const { remove, panel } = await startBrowser({
+    isPolicyEnforced: true,
+    checkPolicy: async ({ url, method, hasUpload }) => {
+      asked.push([url.replace(site.url, ""), method, hasUpload]);
+      if (url.endsWith("/blocked")) throw new Error("denied");
+    },
+  });
+  onTestFinished(async () => {
+    site.close();
+    await remove();
+  });
+  const tab = await panel.createTab(site.url, "one");
+  await expect.poll(() => tab.title).toBe("Shop");
+  const post = (path: string) =>
+    tab.page?.run(
+      `fetch("${path}", { method: "POST", body: "a" }).then((answer) => answer.text(), () => "refused")`,
+    );
+  expect([await post("/allowed"), await post("/blocked")]).toEqual(["yes", "refused"]);
+  panel.navigate(`${site.url}/blocked`);
+  await expect.poll(() => tab.page?.url).toContain("chrome-error:");
+  expect(asked).toEqual(
+    expect.arrayContaining([
+      ["/", "GET", false],
+      ["/blocked", "POST", true],
+    ]),
+  );
+  expect(site.hits).not.toContain("/blocked");
+});

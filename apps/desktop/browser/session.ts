@@ -1,0 +1,114 @@
+// The one browsing session of all tabs, and the only way to a page in it. It sees to what no page may do: reach the
+// app's own ports, open files, go where the organisation says no.
+import {
+  callOf,
+  type Download,
+  Emitter,
+  type Notices,
+  type Page,
+  type Partition,
+  SHELL_WORLD,
+} from "../shell/index.ts";
+import { portOf } from "./addresses.ts";
+import type { PortWatch } from "./own-ports.ts";
+import type { CheckPolicy } from "./policy-check.ts";
+
+export const BROWSER_PARTITION = "persist:tidewell-browser";
+
+export interface SessionEvents {
+  /** A site has opened a window, which is to become a tab. */
+  "page-opened": { page: Page; opener: Page | undefined };
+  download: Download;
+  /** The browser's process has ended, and all pages with it. */
+  closed: undefined;
+}
+
+export interface SessionNeeds {
+  partition: Partition;
+  /** Where this process listens: whoever reached one of these could read the app's tokens. */
+  ownPorts: PortWatch;
+  /** Where tools drive the browser itself; 0 for nowhere. */
+  remoteDebugPort: number;
+  checkPolicy: CheckPolicy;
+  /** Every request is checked; without it, nothing stands between a page and the network. */
+  isPolicyEnforced: boolean;
+  /** Called once, before the first page of the session is made. */
+  prepare?(partition: Partition): void;
+}
+
+export interface BrowserSession extends Notices<SessionEvents> {
+  /** Answers the same partition every time; the first time, it is made ready for pages. */
+  ensureBrowserSession(): Partition;
+  /** An empty page, ready to load an address. */
+  createPage(): Promise<Page>;
+  /** Whether the address leads to one of the app's own ports. */
+  isOwnPort(url: string): boolean;
+}
+
+export function createBrowserSession(needs: SessionNeeds): BrowserSession {
+  return new Session(needs);
+}
+
+const SIZE = { width: 1024, height: 768 };
+
+class Session extends Emitter<SessionEvents> implements BrowserSession {
+  readonly #needs: SessionNeeds;
+  #isReady = false;
+
+  constructor(needs: SessionNeeds) {
+    super();
+    this.#needs = needs;
+  }
+
+  ensureBrowserSession(): Partition {
+    const { partition, ownPorts, prepare, checkPolicy, isPolicyEnforced } = this.#needs;
+    if (this.#isReady) return partition;
+    this.#isReady = true;
+    const block = () => void partition.blockPorts(this.#blockedPorts()).catch(reportBlocking);
+    ownPorts.on("changed", block);
+    block();
+    if (isPolicyEnforced) {
+      partition.onRequest(async (request) => {
+        await checkPolicy(request);
+        return true;
+      });
+    }
+    for (const name of ["tab-agent", "tab-icon"]) {
+      partition.setScript(name, { world: SHELL_WORLD, source: callOf(`${name}.js`) });
+    }
+    prepare?.(partition);
+    partition.on("page-opened", (opened) => {
+      guardFiles(opened.page);
+      this.emit("page-opened", opened);
+    });
+    partition.on("download", (download) => this.emit("download", download));
+    partition.on("closed", () => this.emit("closed", undefined));
+    return partition;
+  }
+
+  async createPage(): Promise<Page> {
+    const page = await this.ensureBrowserSession().createPage(SIZE);
+    guardFiles(page);
+    return page;
+  }
+
+  isOwnPort(url: string): boolean {
+    return this.#blockedPorts().includes(portOf(url));
+  }
+
+  #blockedPorts(): number[] {
+    const { ownPorts, remoteDebugPort } = this.#needs;
+    return [...ownPorts.ports, ...(remoteDebugPort > 0 ? [remoteDebugPort] : [])];
+  }
+}
+
+/** Chromium keeps sites from files; whoever drives the browser from outside would get them. */
+function guardFiles(page: Page): void {
+  page.on("will-navigate", ({ url, refuse }) => {
+    if (/^(file|chrome|devtools|view-source):/i.test(url)) refuse();
+  });
+}
+
+function reportBlocking(error: unknown): void {
+  console.error("[browser] the app's own ports could not be closed to pages", error);
+}

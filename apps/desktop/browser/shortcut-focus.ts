@@ -1,0 +1,72 @@
+// Which tab the browser's keys are for: the one whose surface in the app's page has the keyboard.
+import type { AppWindow } from "../shell/index.ts";
+import type { BrowserPanel } from "./panel.ts";
+import { type BrowserKeys, type BrowserShortcut, hearBrowserKeys } from "./shortcuts.ts";
+
+export class ShortcutFocus {
+  readonly #panel: BrowserPanel;
+  #tabId: string | undefined;
+  #window: AppWindow | undefined;
+  #keys: BrowserKeys | undefined;
+
+  constructor(panel: BrowserPanel) {
+    this.#panel = panel;
+  }
+
+  /** For the main window, before its page is loaded. */
+  register(window: AppWindow): void {
+    this.#window = window;
+    this.#tabId = undefined;
+    this.#keys = hearBrowserKeys(window, (shortcut) => void this.#act(shortcut).catch(() => {}));
+    window.on("key", (key) => {
+      if (/^(shift\+)?(tab|escape)$/.test(key)) this.clear();
+    });
+    window.page.on("navigated", ({ inPlace }) => {
+      if (!inPlace) this.clear();
+    });
+  }
+
+  /** Only a tab before the person can have the keyboard. */
+  set(tabId: string | undefined): void {
+    const isFront = tabId !== undefined && tabId === this.#panel.front?.tabId;
+    this.#tabId = isFront ? tabId : undefined;
+    this.#keys?.claim(isFront);
+  }
+
+  clear(): void {
+    this.set(undefined);
+  }
+
+  /** False when the window itself is meant: another one, or one whose keyboard is elsewhere. */
+  closeFocusedBrowserTab(host: AppWindow | undefined = this.#window): boolean {
+    if (this.#tabId === undefined || !host || host !== this.#window) return false;
+    const tab = this.#panel.tabs.get(this.#tabId);
+    if (tab) void this.#panel.closeTab(tab).then(() => this.#returnFocus());
+    return true;
+  }
+
+  /** To the tab that has come to the front, if there is one. */
+  async #returnFocus(): Promise<void> {
+    const { front } = this.#panel;
+    this.set(front?.tabId);
+    if (front) await this.#panel.focus();
+  }
+
+  async #act(shortcut: BrowserShortcut): Promise<void> {
+    const panel = this.#panel;
+    switch (shortcut) {
+      case "reopen":
+        return panel.reopenClosedTab();
+      case "reload":
+        return panel.reload(panel.requireFront());
+      case "back":
+        return void (await panel.requireFront().page?.go(-1));
+      case "forward":
+        return void (await panel.requireFront().page?.go(1));
+      case "address":
+      case "find":
+        // The fields for these are the page's.
+        return panel.emit(shortcut);
+    }
+  }
+}

@@ -1,0 +1,31 @@
+// Keys that belong to the browser while it has the focus, as people know them from their other one.
+import type { AppWindow } from "../shell/index.ts";
+
+export type BrowserShortcut = "reopen" | "reload" | "address" | "back" | "forward" | "find";
+
+const isMac = process.platform === "darwin";
+
+/** By a name that is unique among the window's shortcuts. */
+const SHORTCUTS: Record<string, { keys: string; does: BrowserShortcut }> = {
+  "browser:reopen": { keys: "CommandOrControl+Shift+T", does: "reopen" },
+  "browser:reload": { keys: "CommandOrControl+R", does: "reload" },
+  "browser:reload-too": { keys: "F5", does: "reload" },
+  "browser:address": { keys: "CommandOrControl+L", does: "address" },
+  "browser:back": { keys: isMac ? "Command+[" : "Alt+Left", does: "back" },
+  "browser:forward": { keys: isMac ? "Command+]" : "Alt+Right", does: "forward" },
+  "browser:find": { keys: "CommandOrControl+F", does: "find" },
+};
+
+export interface BrowserKeys {
+  /** Whether the keys are the browser's for now. */
+  claim(isFocused: boolean): void;
+}
+
+export function hearBrowserKeys(window: AppWindow, act: (shortcut: BrowserShortcut) => void): BrowserKeys {
+  window.on("shortcut", (name) => {
+    const shortcut = Object.hasOwn(SHORTCUTS, name) ? SHORTCUTS[name] : undefined;
+    if (shortcut) act(shortcut.does);
+  });
+  const keys = Object.fromEntries(Object.entries(SHORTCUTS).map(([name, { keys }]) => [name, keys]));
+  return { claim: (isFocused) => window.setShortcuts(isFocused ? keys : {}, "browser") };
+}

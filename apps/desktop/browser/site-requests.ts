@@ -1,0 +1,74 @@
+// What sites want of the person: answers, files, menus, other programs, room for a download. The person always sees
+// the tab when they decide.
+import { runDetachedTask } from "../app/process-resilience.ts";
+import { originOf } from "./addresses.ts";
+import type { BrowserApprovals } from "./approvals.ts";
+import { answerDialog } from "./dialogs.ts";
+import { takeDownload } from "./downloads.ts";
+import type { BrowserMenus } from "./menus.ts";
+import type { BrowserPlacement } from "./placement.ts";
+import type { BrowserSession } from "./session.ts";
+import type { TabPages } from "./tab-pages.ts";
+import { type BrowserTab, type BrowserTabs, currentUrl } from "./tabs.ts";
+
+export interface SiteRequestNeeds {
+  tabs: BrowserTabs;
+  pages: TabPages;
+  session: BrowserSession;
+  placement: BrowserPlacement;
+  approvals: BrowserApprovals;
+  menus: BrowserMenus;
+  downloadsFolder(): string;
+  pickFiles(isMultiple: boolean): Promise<string[] | null>;
+  openOutside(url: string): Promise<void>;
+  /** A link to this app itself. */
+  openDeepLink(tab: BrowserTab, url: string): void;
+}
+
+const DEEP_LINK = /^tidewell(-dev)?:/i;
+const MAX_SHOWN = 2_000;
+
+export function serveSites(needs: SiteRequestNeeds): void {
+  const { tabs, pages, session, placement, approvals, menus } = needs;
+  pages.on("dialog", ({ tab, dialog }) => void answerDialog(tab, dialog, approvals));
+  pages.on("context-menu", ({ tab, facts }) => {
+    if (!placement.isOnScreen(tab)) return;
+    runDetachedTask("show page menu", () => menus.forPage(tab, facts, placement.pointInPage(facts)));
+  });
+  session.on("download", (download) => {
+    runDetachedTask("save download", () => takeDownload(download, tabs, needs.downloadsFolder()));
+  });
+
+  /** One dialog at a time, however many a site asks for. */
+  let isPicking = false;
+  pages.on("file-chooser", ({ tab, chooser }) => {
+    if (!placement.isOnScreen(tab) || isPicking) return;
+    isPicking = true;
+    runDetachedTask("pick files for a site", async () => {
+      try {
+        const paths = await needs.pickFiles(chooser.isMultiple);
+        if (paths) await chooser.choose(paths);
+      } finally {
+        isPicking = false;
+      }
+    });
+  });
+
+  pages.on("other-program", ({ tab, url, userGesture }) => {
+    if (DEEP_LINK.test(url)) {
+      needs.openDeepLink(tab, url);
+      return;
+    }
+    if (!userGesture) return;
+    runDetachedTask("open link in another program", async () => {
+      const isAgreed = await approvals.confirm({
+        tabId: tab.tabId,
+        title: "Open another program?",
+        message: `${originOf(currentUrl(tab))} wants to open a link in another program.`,
+        detail: url.length > MAX_SHOWN ? `${url.slice(0, MAX_SHOWN)}…` : url,
+        approveLabel: "Open",
+      });
+      if (isAgreed) await needs.openOutside(url);
+    });
+  });
+}

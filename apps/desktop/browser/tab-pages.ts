@@ -1,0 +1,215 @@
+// The pages of the tabs: made, followed, put away when there are too many, and brought back as they were.
+import { withDeadline } from "../../server/platform/base/deadline.ts";
+import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
+import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import {
+  type ContextMenuFacts,
+  Emitter,
+  type Page,
+  type PageDialog,
+  type PageEvents,
+  SHELL_WORLD,
+} from "../shell/index.ts";
+import { NEW_TAB_URL } from "./addresses.ts";
+import { readFavicon } from "./favicon.ts";
+import type { BrowserSession } from "./session.ts";
+import { type BrowserTab, type BrowserTabs, currentUrl } from "./tabs.ts";
+
+export interface TabPageEvents {
+  /** What was learnt of the tab's page no longer holds. */
+  "navigation-started": BrowserTab;
+  stopped: BrowserTab;
+  /** The site leads to an address that is for another program. */
+  "other-program": { tab: BrowserTab; url: string; userGesture: boolean };
+  dialog: { tab: BrowserTab; dialog: PageDialog };
+  "context-menu": { tab: BrowserTab; facts: ContextMenuFacts };
+  "file-chooser": { tab: BrowserTab; chooser: PageEvents["file-chooser"] };
+  closed: BrowserTab;
+}
+
+export interface TabPagesNeeds {
+  tabs: BrowserTabs;
+  session: BrowserSession;
+  /** Who gets the windows that nobody here asked for. */
+  visibleSession(): string;
+  isOnScreen(tab: BrowserTab): boolean;
+}
+
+/** What a page has to say before it is closed; one that hangs says nothing. */
+const LAST_WORDS_MS = 500;
+/** A window comes this soon after it was asked for, or not at all. */
+const ASKING_MS = 2_000;
+/** Addresses that the browser itself shows, or refuses. */
+const OWN_SCHEME = /^(https?|about|blob|data|javascript|file|chrome|chrome-error|devtools|view-source):/i;
+
+export class TabPages extends Emitter<TabPageEvents> {
+  readonly #needs: TabPagesNeeds;
+  readonly #changes = new KeyedChain();
+  /** Nobody asks these whether they want to go. */
+  readonly #closing = new WeakSet<Page>();
+  /** The last tab that asked for a window: the browser does not always tell whose a new one is. */
+  #asking: { tab: BrowserTab; inBackground: boolean; at: number } | undefined;
+
+  constructor(needs: TabPagesNeeds) {
+    super();
+    this.#needs = needs;
+    const { session, tabs } = needs;
+    session.on("page-opened", ({ page, opener }) => this.#adopt(page, opener));
+    session.on("closed", () => {
+      for (const tab of tabs.live) tabs.update(tab, { page: undefined, isLoading: false, isCrashed: true });
+    });
+  }
+
+  /** An empty tab, in front of the others of its conversation. */
+  async open(sessionId: string, url = NEW_TAB_URL): Promise<BrowserTab> {
+    const page = await this.#needs.session.createPage();
+    const tab = this.#needs.tabs.add(sessionId, { page, url, isNew: url === NEW_TAB_URL });
+    this.#follow(tab, page);
+    return tab;
+  }
+
+  /** Settles when the page has loaded; fails with the browser's reason when it cannot be. */
+  async load(tab: BrowserTab, url: string): Promise<void> {
+    await this.restore(tab);
+    this.#needs.tabs.update(tab, { url, isLoading: true, isNew: url === NEW_TAB_URL });
+    try {
+      await tab.page?.load(url);
+    } catch (error) {
+      // Such as a download: the page before it is still there, under its own address.
+      this.#needs.tabs.update(tab, { url: currentUrl(tab) });
+      throw error;
+    } finally {
+      if (tab.isLoading && !tab.page?.isLoading) this.#needs.tabs.update(tab, { isLoading: false });
+    }
+  }
+
+  /** Closes the page and keeps what is needed to bring it back. */
+  suspend(tab: BrowserTab): Promise<void> {
+    return this.#changes.run(tab.tabId, async () => {
+      const { page } = tab;
+      if (!page) return;
+      const scroll = await scrollOf(page);
+      if (tab.page !== page) return;
+      this.#needs.tabs.update(tab, { page: undefined, isLoading: false, scroll });
+      await this.#close(page);
+    });
+  }
+
+  restore(tab: BrowserTab): Promise<void> {
+    const { tabs, session } = this.#needs;
+    return this.#changes.run(tab.tabId, async () => {
+      if (tab.page) return;
+      const page = await session.createPage();
+      // Closed while the browser was at it.
+      if (tabs.get(tab.tabId) !== tab) return this.#close(page);
+      const { url, scroll } = tab;
+      this.#follow(tab, page);
+      tabs.update(tab, { page, isCrashed: false, canGoBack: false, canGoForward: false });
+      if (url === NEW_TAB_URL) return;
+      void page
+        .load(url)
+        .then(() => scrollTo(page, scroll))
+        .catch(() => {});
+    });
+  }
+
+  async close(tab: BrowserTab): Promise<void> {
+    const { page } = tab;
+    this.#forget(tab);
+    if (page) await this.#close(page);
+  }
+
+  async #close(page: Page): Promise<void> {
+    this.#closing.add(page);
+    if (!page.destroyed) await page.close().catch(() => {});
+  }
+
+  #forget(tab: BrowserTab): void {
+    const { tabs } = this.#needs;
+    if (tabs.get(tab.tabId) !== tab) return;
+    tabs.remove(tab);
+    tab.page = undefined;
+    this.emit("closed", tab);
+  }
+
+  #adopt(page: Page, opener: Page | undefined): void {
+    const { tabs, visibleSession } = this.#needs;
+    const isRecent = this.#asking && Date.now() - this.#asking.at < ASKING_MS;
+    const asking = isRecent ? this.#asking : undefined;
+    this.#asking = undefined;
+    const from = (opener && tabs.ofPage(opener)) ?? asking?.tab;
+    const owner = from?.ownerSessionId ?? visibleSession();
+    const tab = tabs.add(owner, { page, url: NEW_TAB_URL }, { behind: asking?.inBackground ?? !from });
+    this.#follow(tab, page);
+  }
+
+  #follow(tab: BrowserTab, page: Page): void {
+    const { tabs } = this.#needs;
+    /** A page that the tab has left has no say in it any more. */
+    const on = <Name extends keyof PageEvents>(name: Name, handler: (value: PageEvents[Name]) => void) =>
+      page.on(name, (value) => {
+        if (tab.page === page) handler(value);
+      });
+    on("title", (title) => tabs.update(tab, { title }));
+    on("navigation-started", ({ isMainFrame, inPlace }) => {
+      if (isMainFrame || !inPlace) this.emit("navigation-started", tab);
+    });
+    on("navigated", ({ url, inPlace }) => {
+      tabs.update(tab, { url, isCrashed: false, ...(!inPlace && { title: "", favicon: null }) });
+      void this.#readHistory(tab, page);
+    });
+    on("loading", (isLoading) => {
+      tabs.update(tab, { isLoading });
+      if (isLoading) return;
+      void this.#readHistory(tab, page);
+      void readFavicon(page).then((favicon) => {
+        if (tab.page === page && favicon !== tab.favicon) tabs.update(tab, { favicon });
+      });
+      this.emit("stopped", tab);
+      this.#makeRoom();
+    });
+    on("will-navigate", ({ url, userGesture, refuse }) => {
+      if (OWN_SCHEME.test(url)) return;
+      refuse();
+      this.emit("other-program", { tab, url, userGesture });
+    });
+    on("new-window", ({ inBackground }) => {
+      this.#asking = { tab, inBackground, at: Date.now() };
+    });
+    on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
+    on("context-menu", (facts) => this.emit("context-menu", { tab, facts }));
+    on("crashed", () => tabs.update(tab, { isCrashed: true, isLoading: false }));
+    on("destroyed", () => this.#forget(tab));
+    page.on("dialog", (dialog) => {
+      if (this.#closing.has(page)) dialog.answer(true);
+      else this.emit("dialog", { tab, dialog });
+    });
+    this.#makeRoom(tab);
+  }
+
+  /** The limit holds for pages, not for tabs: the one used longest ago gives way, once it has loaded. */
+  #makeRoom(newest?: BrowserTab): void {
+    const { tabs, isOnScreen } = this.#needs;
+    const canComeBack = ({ isNew, url }: BrowserTab) => isNew || /^https?:/i.test(url);
+    const surplus = tabs.surplus((tab) => tab !== newest && !isOnScreen(tab) && canComeBack(tab));
+    if (surplus) void this.suspend(surplus);
+  }
+
+  async #readHistory(tab: BrowserTab, page: Page): Promise<void> {
+    const history = await page.history().catch(() => undefined);
+    const isNew = history?.canGoBack !== tab.canGoBack || history?.canGoForward !== tab.canGoForward;
+    if (history && isNew && tab.page === page) this.#needs.tabs.update(tab, history);
+  }
+}
+
+async function scrollOf(page: Page): Promise<{ x: number; y: number }> {
+  const read = page.runInFrame(page.mainFrame, "({ x: scrollX, y: scrollY })", { world: SHELL_WORLD });
+  const { x, y } = ensurePlainObject(await withDeadline(LAST_WORDS_MS, () => read).catch(() => undefined));
+  return { x: Number(x) || 0, y: Number(y) || 0 };
+}
+
+async function scrollTo(page: Page, { x, y }: { x: number; y: number }): Promise<void> {
+  if (x === 0 && y === 0) return;
+  const script = `scrollTo({ left: ${x}, top: ${y}, behavior: "instant" })`;
+  await page.runInFrame(page.mainFrame, script, { world: SHELL_WORLD });
+}

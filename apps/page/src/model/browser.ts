@@ -1,0 +1,112 @@
+// The built-in browser beside the conversation on screen.
+import type { BrowserBounds } from "@tidewell/types";
+import type { BrowserBridge, DesktopBridge } from "../host/bridge.ts";
+import { reason } from "../server/values.ts";
+import type { Memory } from "./memory.ts";
+import type { Store } from "./state.ts";
+
+const PRACTICE_SITES = "localhost:4480";
+const CONTROL_OFF = "browser:agent-off";
+
+export class Browser {
+  readonly #bridge: BrowserBridge;
+  readonly #store: Store;
+  readonly #memory: Memory;
+  /** The conversations in which the person has it open. */
+  readonly #open = new Set<string>();
+  #session = "";
+
+  /** Where developers find pages to try it with. */
+  practiceSites: string | undefined;
+
+  constructor(desktop: DesktopBridge, store: Store, memory: Memory) {
+    const bridge = desktop.browser;
+    this.#bridge = bridge;
+    this.#store = store;
+    this.#memory = memory;
+    bridge.onStateChange((state) => this.#store.set({ browser: { ...state, isOpen: this.#isOpen } }));
+    bridge.onPanelOpened(({ ownerSessionId }) => this.#setOpen(ownerSessionId, true));
+    bridge.onPanelClosed(({ ownerSessionId }) => this.#setOpen(ownerSessionId, false));
+    void desktop.invokeDesktop("appBuildInfo").then(({ tidewellDevMode }) => {
+      if (tidewellDevMode) this.practiceSites = PRACTICE_SITES;
+    });
+    if (this.isAgentOff) void bridge.setControlEnabled(false);
+    void bridge.getState().then((state) => {
+      // After a reload of the page, the tabs are still there.
+      store.set({ browser: { ...state, isOpen: this.#isOpen } });
+      store.subscribe(() => this.#follow());
+      this.#follow();
+    });
+  }
+
+  get isAgentOff(): boolean {
+    return this.#memory.recall(CONTROL_OFF) !== "";
+  }
+
+  toggle(): void {
+    this.#setOpen(this.#session, !this.#isOpen);
+  }
+
+  /** Answers what is wrong with the address, for the person to read beside it. */
+  async go(address: string): Promise<string | undefined> {
+    try {
+      if (this.#store.get().browser?.activeTabId) await this.#bridge.navigate(address);
+      else await this.#bridge.createTab(address, this.#session);
+      return undefined;
+    } catch (error) {
+      return reason(error);
+    }
+  }
+
+  place(bounds: BrowserBounds, isNew: boolean): void {
+    const { show, setBounds } = this.#bridge;
+    void (isNew ? show(bounds, this.#session) : setBounds(bounds)).catch(() => {});
+  }
+
+  hide(): void {
+    void this.#bridge.hide().catch(() => {});
+  }
+
+  async setAgentOff(isOff: boolean): Promise<void> {
+    this.#memory.keep(CONTROL_OFF, isOff ? "yes" : "");
+    await this.attempt((bridge) => bridge.setControlEnabled(!isOff));
+  }
+
+  /** Whatever fails is told to the person. */
+  async attempt(act: (bridge: BrowserBridge) => Promise<unknown>): Promise<void> {
+    try {
+      await act(this.#bridge);
+    } catch (error) {
+      this.#store.set({ notice: { tone: "error", text: reason(error) } });
+    }
+  }
+
+  get #isOpen(): boolean {
+    return this.#open.has(this.#session);
+  }
+
+  #setOpen(session: string, isOpen: boolean): void {
+    if (isOpen) this.#open.add(session);
+    else this.#open.delete(session);
+    this.#tell();
+  }
+
+  /** Each conversation has tabs of its own, one that has not begun as well. */
+  #follow(): void {
+    const { workspaceId, conversationId, hasBegunHere } = this.#store.get();
+    const session = conversationId || `new:${workspaceId}`;
+    if (session === this.#session) return;
+    const before = this.#session;
+    this.#session = session;
+    if (hasBegunHere && this.#open.delete(before)) this.#open.add(session);
+    void this.#bridge.setVisibleSession(session, hasBegunHere ? { from: before } : undefined).catch(() => {});
+    this.#tell();
+  }
+
+  #tell(): void {
+    const { browser } = this.#store.get();
+    if (browser && browser.isOpen !== this.#isOpen) {
+      this.#store.set({ browser: { ...browser, isOpen: this.#isOpen } });
+    }
+  }
+}

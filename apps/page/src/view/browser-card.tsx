@@ -1,0 +1,48 @@
+// A question of the tab, in the tab's place. A site can neither draw over it nor answer it.
+import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
+import { useEffect, useState } from "preact/hooks";
+import type { Browser } from "../model/browser.ts";
+import { plainText } from "./plain-text.ts";
+
+/** A click that was meant for the site must not answer what appears under it. */
+const READ_MS = 600;
+
+interface Props {
+  tab: BrowserTabState;
+  card: BrowserApproval;
+  browser: Browser;
+}
+
+export function BrowserCard({ tab, card, browser }: Props) {
+  const { id, title, message, detail, approveLabel, denyLabel = "Deny", defaultText } = card;
+  const [isReady, setReady] = useState(false);
+  const [text, setText] = useState(defaultText ?? "");
+  useEffect(() => {
+    const timer = setTimeout(() => setReady(true), READ_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const answer = (isAllowed: boolean) =>
+    void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, text));
+  return (
+    <section class="card browser-card" aria-label={plainText(title)} aria-live="polite">
+      <h2>{plainText(title)}</h2>
+      {message && <p>{plainText(message)}</p>}
+      {detail && <pre dir="auto">{plainText(detail)}</pre>}
+      {defaultText !== undefined && (
+        <div class="line-form">
+          <input value={text} aria-label="Answer" onInput={(event) => setText(event.currentTarget.value)} />
+        </div>
+      )}
+      <div class="buttons">
+        <button type="button" class="primary" disabled={!isReady} onClick={() => answer(true)}>
+          {approveLabel}
+        </button>
+        {denyLabel !== null && (
+          <button type="button" disabled={!isReady} onClick={() => answer(false)}>
+            {denyLabel}
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}

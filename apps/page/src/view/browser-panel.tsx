@@ -1,0 +1,149 @@
+// The browser beside the conversation. The tab itself is drawn by the desktop into the place that is kept free here.
+import type { BrowserTabState } from "@tidewell/types";
+import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import type { Browser } from "../model/browser.ts";
+import type { BrowserView } from "../model/state.ts";
+import { BrowserCard } from "./browser-card.tsx";
+import { BrowserTabs } from "./browser-tabs.tsx";
+import { BrowserToolbar } from "./browser-toolbar.tsx";
+import { plainText } from "./plain-text.ts";
+
+interface Props {
+  view: BrowserView;
+  browser: Browser;
+  /** Something of the page lies over the panel. */
+  isCovered: boolean;
+}
+
+export function BrowserPanel({ view, browser, isCovered }: Props) {
+  const tabs = view.tabs.filter((tab) => tab.ownerSessionId === view.visibleSessionId);
+  const tab = tabs.find(({ tabId }) => tabId === view.activeTabId);
+  return (
+    <section class="browser" aria-label="Browser" data-browser-tab-id={tab?.tabId}>
+      <BrowserTabs tabs={tabs} front={tab} browser={browser} />
+      <BrowserToolbar key={tab?.tabId} tab={tab} browser={browser} />
+      {tab && <TaskLine tab={tab} browser={browser} />}
+      {tab?.download && <DownloadLine download={tab.download} />}
+      <Place browser={browser} sessionId={view.visibleSessionId} isCovered={isCovered}>
+        <Content tab={tab} browser={browser} />
+      </Place>
+    </section>
+  );
+}
+
+/** What stands there while no picture of the tab does. */
+function Content({ tab, browser }: { tab: BrowserTabState | undefined; browser: Browser }) {
+  if (tab?.browserApproval) {
+    return (
+      <BrowserCard key={tab.browserApproval.id} tab={tab} card={tab.browserApproval} browser={browser} />
+    );
+  }
+  if (tab?.isCrashed) {
+    return (
+      <div class="browser-message">
+        <p>This page has stopped working.</p>
+        <button type="button" onClick={() => void browser.attempt((bridge) => bridge.reload())}>
+          Load it again
+        </button>
+      </div>
+    );
+  }
+  const { practiceSites } = browser;
+  if (!tab || tab.url === "about:blank") {
+    return (
+      <div class="browser-message">
+        <p>Type an address above, or ask the agent to look something up.</p>
+        {practiceSites && (
+          <button type="button" onClick={() => void browser.go(practiceSites)}>
+            Open the practice sites
+          </button>
+        )}
+      </div>
+    );
+  }
+  return null;
+}
+
+function TaskLine({ tab, browser }: { tab: BrowserTabState; browser: Browser }) {
+  const control = (action: "pause" | "resume") =>
+    void browser.attempt((bridge) => bridge.taskControl(tab.tabId, action));
+  if (tab.isPaused) {
+    return (
+      <p class="browser-line">
+        <span>You have taken over.</span>
+        <button type="button" onClick={() => control("resume")}>
+          Let the agent go on
+        </button>
+      </p>
+    );
+  }
+  if (!tab.working) return null;
+  return (
+    <p class="browser-line">
+      <span class="working-dot" aria-hidden="true" />
+      <span>The agent is working here</span>
+      <button type="button" onClick={() => control("pause")}>
+        Take over
+      </button>
+    </p>
+  );
+}
+
+const DOWNLOAD_STATES = { running: "Downloading", saved: "Saved", failed: "Could not save" };
+
+function DownloadLine({ download }: { download: NonNullable<BrowserTabState["download"]> }) {
+  const { name, path, state } = download;
+  return (
+    <p class="browser-line" title={path ?? undefined}>
+      <span>
+        {DOWNLOAD_STATES[state]} <bdi>{plainText(name)}</bdi>
+      </span>
+    </p>
+  );
+}
+
+interface PlaceProps {
+  browser: Browser;
+  sessionId: string | null;
+  isCovered: boolean;
+  children: preact.ComponentChildren;
+}
+
+/** Tells the desktop where the tab is to be seen, whenever that may have changed. */
+function Place({ browser, sessionId, isCovered, children }: PlaceProps) {
+  const place = useRef<HTMLDivElement>(null);
+  /** The conversation whose tab is shown there; nothing while none is. */
+  const shownFor = useRef<string | null | undefined>(undefined);
+  const [, measureAgain] = useState(0);
+  const tell = () => {
+    const box = place.current?.getBoundingClientRect();
+    if (!box || isCovered || box.width < 1 || box.height < 1) return;
+    const { x, y, width, height } = box;
+    browser.place({ x, y, width, height }, shownFor.current !== sessionId);
+    shownFor.current = sessionId;
+  };
+  useLayoutEffect(tell);
+  useLayoutEffect(() => {
+    if (!isCovered) return;
+    shownFor.current = undefined;
+    browser.hide();
+  }, [isCovered]);
+  useEffect(() => {
+    const again = () => measureAgain((count) => count + 1);
+    const watcher = new ResizeObserver(again);
+    if (place.current) watcher.observe(place.current);
+    window.addEventListener("resize", again);
+    window.addEventListener("tidewell:browser:bounds-invalidated", again);
+    return () => {
+      watcher.disconnect();
+      window.removeEventListener("resize", again);
+      window.removeEventListener("tidewell:browser:bounds-invalidated", again);
+      browser.hide();
+    };
+  }, []);
+  return (
+    <div class="browser-place" ref={place}>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+// The tabs of the conversation on screen.
+import type { BrowserTabState } from "@tidewell/types";
+import { useState } from "preact/hooks";
+import type { Browser } from "../model/browser.ts";
+import { Icon } from "./icons.tsx";
+import { plainText } from "./plain-text.ts";
+
+interface Props {
+  tabs: BrowserTabState[];
+  front: BrowserTabState | undefined;
+  browser: Browser;
+}
+
+export function BrowserTabs({ tabs, front, browser }: Props) {
+  const [dragged, setDragged] = useState<string>();
+  /** The dragged tab takes the place of the one that it is over. */
+  const moveTo = (tabId: string) => {
+    if (!dragged || dragged === tabId) return;
+    const ids = tabs.map((tab) => tab.tabId);
+    const others = ids.filter((id) => id !== dragged);
+    others.splice(ids.indexOf(tabId), 0, dragged);
+    void browser.attempt((bridge) => bridge.reorderTabs(others));
+  };
+  return (
+    <div class="browser-tabs">
+      <div role="tablist" aria-label="Tabs">
+        {tabs.map((tab) => (
+          <Tab
+            key={tab.tabId}
+            tab={tab}
+            isFront={tab === front}
+            browser={browser}
+            onDrag={setDragged}
+            onDragOver={() => moveTo(tab.tabId)}
+          />
+        ))}
+      </div>
+      <button
+        type="button"
+        class="plain"
+        aria-label="New tab"
+        onClick={() => void browser.attempt((bridge) => bridge.createTab())}
+      >
+        <Icon name="plus" />
+      </button>
+      <button
+        type="button"
+        class="plain browser-hide"
+        aria-label="Hide the browser"
+        onClick={() => browser.toggle()}
+      >
+        <Icon name="cross" />
+      </button>
+    </div>
+  );
+}
+
+interface TabProps {
+  tab: BrowserTabState;
+  isFront: boolean;
+  browser: Browser;
+  onDrag: (tabId: string | undefined) => void;
+  onDragOver: () => void;
+}
+
+function Tab({ tab, isFront, browser, onDrag, onDragOver }: TabProps) {
+  const { tabId, title, url, favicon, isLoading, working, isPaused } = tab;
+  const name = plainText(title) || (url === "about:blank" ? "New tab" : url);
+  const close = () => void browser.attempt((bridge) => bridge.closeTab(tabId));
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons in it do all that the keyboard can
+    <div
+      class="browser-tab"
+      role="presentation"
+      data-front={isFront || undefined}
+      title={name}
+      draggable
+      onDragStart={() => onDrag(tabId)}
+      onDragEnd={() => onDrag(undefined)}
+      onDragEnter={onDragOver}
+      onAuxClick={(event) => event.button === 1 && close()}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        const point = { x: event.clientX, y: event.clientY };
+        void browser.attempt((bridge) => bridge.showTabContextMenu(tabId, point));
+      }}
+    >
+      <button
+        type="button"
+        role="tab"
+        aria-selected={isFront}
+        onClick={() => void browser.attempt((bridge) => bridge.selectTab(tabId))}
+      >
+        {isLoading || (working && !isPaused) ? (
+          <span class="working-dot" role="img" aria-label={working ?? "Loading"} />
+        ) : (
+          favicon && <img src={favicon} alt="" width="16" height="16" />
+        )}
+        <bdi class="title">{name}</bdi>
+      </button>
+      <button type="button" class="plain" aria-label={`Close ${name}`} onClick={close}>
+        <Icon name="cross" />
+      </button>
+    </div>
+  );
+}

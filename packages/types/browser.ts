@@ -1,0 +1,69 @@
+// The built-in browser as the desktop tells it to its page.
+
+/** A question that a tab waits with; the person answers it in the app, never in the tab. */
+export interface BrowserApproval {
+  id: string;
+  title: string;
+  message: string;
+  detail: string;
+  approveLabel: string;
+  /** "Deny" when absent; null for a notice, which can only be closed. */
+  denyLabel?: string | null;
+  /** What stands in the field of a question that wants a text for an answer. */
+  defaultText?: string;
+}
+
+/** The last file that the tab has handed over. */
+export interface BrowserDownload {
+  name: string;
+  /** Where it lies, once it is saved. */
+  path: string | null;
+  state: "running" | "saved" | "failed";
+}
+
+export interface BrowserTabState {
+  tabId: string;
+  /** The conversation that the tab belongs to; no other sees it. */
+  ownerSessionId: string;
+  title: string;
+  url: string;
+  /** A PNG as a data address. */
+  favicon: string | null;
+  isLoading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  /** Its page is closed; selecting the tab brings it back. */
+  isSuspended: boolean;
+  isCrashed: boolean;
+  /** The person has taken over from the agent. */
+  isPaused: boolean;
+  /** What the agent is doing here. */
+  working: string | null;
+  siteToolCount: number;
+  siteTools: unknown[];
+  siteToolActivity: unknown[];
+  browserApproval: BrowserApproval | null;
+  download: BrowserDownload | null;
+}
+
+export interface BrowserState {
+  activeTabId: string | null;
+  activeTabIdByOwner: Record<string, string>;
+  visibleSessionId: string | null;
+  tabs: BrowserTabState[];
+}
+
+/** A place in the page, in its own pixels at the given zoom. */
+export interface BrowserBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** One server; credentials may stand in its address and are never shown again. */
+export interface BrowserProxySettings {
+  server: string;
+  /** Hosts that are reached without it. */
+  bypass?: string[];
+}

@@ -1,0 +1,226 @@
+// The built-in browser in the whole app: a person at it with clicks and keys, and the agent through its endpoint.
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { WebSocket } from "undici";
+import { expect, onTestFinished, test } from "vitest";
+import { startSites } from "../tools/dev-sites/sites.mjs";
+import { type BrowserPage, createProtocol, drivePage } from "./support/browser.ts";
+import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { until } from "./support/until.ts";
+
+async function freePort(): Promise<number> {
+  const listener = createServer().listen(0, "127.0.0.1");
+  await once(listener, "listening");
+  const { port } = Object(listener.address());
+  listener.close();
+  await once(listener, "close");
+  return port;
+}
+
+async function openApp() {
+  const sites = await startSites();
+  onTestFinished(sites.close);
+  const port = await freePort();
+  const desktop = await startDesktop({ env: { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: String(port) } });
+  const page = await desktop.page();
+  await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
+  return { site: sites.url, port, desktop, page };
+}
+
+/** The page of the tab itself, as tools reach it. */
+async function tabPage(port: number): Promise<BrowserPage> {
+  const { webSocketDebuggerUrl } = Object(
+    await until(() =>
+      fetch(`http://127.0.0.1:${port}/json/version`).then(
+        (answer) => answer.json(),
+        () => undefined,
+      ),
+    ),
+  );
+  const socket = new WebSocket(webSocketDebuggerUrl);
+  onTestFinished(() => socket.close());
+  await new Promise((open) => {
+    socket.onopen = open;
+  });
+  const { send, receive } = createProtocol((message) => socket.send(message));
+  socket.onmessage = ({ data }) => receive(String(data));
+  const page = await drivePage(send);
+  // On its way to another document it has no answer.
+  return { ...page, evaluate: (expression) => page.evaluate(expression).catch(() => undefined) };
+}
+
+/** The middle of what is called so, once it is there and can be pressed. */
+async function middle(page: BrowserPage, selector: string, name: string): Promise<[number, number]> {
+  const place = await until(() =>
+    page.evaluate(`(() => {
+      const isCalled = (one) => [one.ariaLabel, one.innerText?.trim(), one.name].includes(${JSON.stringify(name)});
+      const found = [...document.querySelectorAll(${JSON.stringify(selector)})].find(isCalled);
+      const box = found && !found.disabled && found.getBoundingClientRect();
+      return box?.width ? [box.x + box.width / 2, box.y + box.height / 2] : undefined;
+    })()`),
+  );
+  if (!Array.isArray(place)) throw new Error(`No place for ${name}`);
+  return [Number(place[0]), Number(place[1])];
+}
+
+async function click(page: BrowserPage, name: string): Promise<void> {
+  await page.click(...(await middle(page, "button", name)));
+}
+
+/** Through the app's window, where the tab's picture is. */
+async function clickInTab(
+  page: BrowserPage,
+  tab: BrowserPage,
+  selector: string,
+  name: string,
+): Promise<void> {
+  const [x, y] = await middle(tab, selector, name);
+  const corner = await until(() =>
+    page.evaluate(`(() => {
+      const box = document.querySelector("tidewell-tab")?.getBoundingClientRect();
+      return box && [box.x, box.y];
+    })()`),
+  );
+  const [left, top] = Array.isArray(corner) ? corner.map(Number) : [];
+  await page.click(x + (left ?? 0), y + (top ?? 0));
+}
+
+const shows = (page: BrowserPage, text: string) =>
+  until(() => page.evaluate(`document.body?.innerText.includes(${JSON.stringify(text)})`));
+
+test("a person opens a shop, fills in its form, gets a file and goes back", async () => {
+  const { site, port, desktop, page } = await openApp();
+  await click(page, "Browser");
+  await until(() => page.evaluate('document.activeElement?.ariaLabel === "Address"'));
+  await page.type("no address");
+  await page.press("Enter");
+  await shows(page, "That is no address.");
+  await page.press("Escape");
+  await page.type(site.replace("http://", ""));
+  await page.press("Enter");
+  const tab = await tabPage(port);
+  await clickInTab(page, tab, "a", "Order something");
+  await clickInTab(page, tab, "input", "name");
+  await until(() => tab.evaluate('document.activeElement?.name === "name"'));
+  await page.type("Ada");
+  await until(() => tab.evaluate('document.activeElement?.value === "Ada"'));
+  await page.press("Enter");
+  await shows(tab, "Thank you, Ada");
+  await clickInTab(page, tab, "a", "Download the receipt");
+  await shows(page, "Saved receipt.txt");
+  expect(await readFile(join(desktop.home, "Downloads/receipt.txt"), "utf8")).toContain("Green tea");
+  await click(page, "Back");
+  await shows(tab, "Send the order");
+
+  // The same keys close the tab while it has the keyboard, and then the window.
+  await clickInTab(page, tab, "input", "name");
+  const close = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
+  void desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close });
+  await until(() => page.evaluate('!document.querySelector(".browser-tab")'));
+  expect(await page.evaluate("__tidewellControl.snapshot().phase")).toBe("ready");
+  desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close }).catch(() => {});
+  expect(await desktop.exit).toBe(0);
+});
+
+test("the agent finds a price, and for every click and text it asks", async () => {
+  const { site, port, desktop, page } = await openApp();
+  await page.type("Good morning");
+  await page.press("Enter");
+  await shows(page, "You wrote: Good morning");
+  const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
+  const ask = await agentOf(desktop, sessionId);
+
+  const shop = await ask("open", { url: site });
+  expect(shop).toMatchObject({ ok: true, title: "Corner Shop", trust: "untrusted-site-content" });
+  expect(shop.text).toContain("4.20 €");
+  // The panel has opened by itself.
+  await middle(page, "button", "New tab");
+
+  const order = await ask("navigate", { url: `${site}order` });
+  const refOf = ({ text }: { text: string }, role: string) =>
+    new RegExp(`${role} ".*?" \\[(e\\d+)\\]`).exec(text)?.[1];
+  const field = { observation: order.observation, ref: refOf(order, "textbox") };
+  const typing = ask("type", { ...field, text: "Ada\u0008\u001b" });
+  await shows(page, "Type “Ada” into “Name”");
+  await click(page, "Allow once");
+  const typed = await typing;
+  expect(typed.text).toContain('textbox "Name" [e1]: Ada');
+
+  const send = { observation: typed.observation, ref: refOf(typed, "button") };
+  const clicking = ask("click", send);
+  await shows(page, "Click “Send the order”");
+  await click(page, "Take over");
+  expect(await clicking).toMatchObject({ ok: false, code: "paused", dispatched: false });
+  expect(await ask("observe")).toMatchObject({ code: "paused" });
+  await click(page, "Let the agent go on");
+  const again = ask("click", send);
+  await click(page, "Allow once");
+  expect((await again).text).toContain("Thank you, Ada");
+
+  expect((await agentOf(desktop, "another").then((other) => other("observe"))).code).toBe("tab_closed");
+  expect(await ask("open", { url: `http://localhost:${port}/json` })).toMatchObject({
+    code: "website_blocked",
+  });
+
+  // Its button runs away while the person reads.
+  const trouble = await ask("navigate", { url: `${site}trouble` });
+  const ref = /button "Runs away" \[(e\d+)\]/.exec(trouble.text)?.[1];
+  const chasing = ask("click", { observation: trouble.observation, ref });
+  await click(page, "Allow once");
+  expect(await chasing).toMatchObject({ code: "stale_observation", dispatched: false });
+  expect(await (await tabPage(port)).evaluate("document.title")).toBe("Trouble");
+});
+
+test("what a person opens before a conversation has begun goes along with it", async () => {
+  const { site, desktop, page } = await openApp();
+  await click(page, "Browser");
+  await until(() => page.evaluate('document.activeElement?.ariaLabel === "Address"'));
+  await page.type(site);
+  await page.press("Enter");
+  await until(() =>
+    page.evaluate('document.querySelector(".browser-tab")?.innerText.includes("Corner Shop")'),
+  );
+  await page.evaluate('document.querySelector("textarea").focus()');
+  await page.type("Good evening");
+  await page.press("Enter");
+  const next = await until(async () => {
+    const { conversation } = Object(await page.evaluate("__tidewellControl.snapshot()"));
+    return conversation?.title === "Good evening" && conversation.id;
+  });
+  const { tabs } = await (await agentOf(desktop, next))("tabs");
+  expect(tabs).toMatchObject([{ title: "Corner Shop", isActive: true }]);
+  await until(() => page.evaluate('!!document.querySelector("tidewell-tab")'));
+
+  const width = async () =>
+    Number(await page.evaluate('document.querySelector(".browser")?.getBoundingClientRect().width'));
+  const before = await width();
+  const border = 1180 - before;
+  for (const [type, x] of [
+    ["mousePressed", border],
+    ["mouseMoved", border + 60],
+    ["mouseReleased", border + 60],
+  ]) {
+    await desktop.command("Input.dispatchMouseEvent", { type, x, y: 400, button: "left", buttons: 1 });
+  }
+  await until(async () => (await width()) === before - 60);
+  await page.evaluate("globalThis.isOld = true; location.reload()");
+  await until(() => page.evaluate('!globalThis.isOld && __tidewellControl?.snapshot().phase === "ready"'));
+  await click(page, "Browser");
+  await until(async () => (await width()) === before - 60);
+});
+
+/** As programs of this computer find it: by the discovery file. */
+async function agentOf(desktop: Desktop, sessionId: unknown) {
+  const file = await readFile(join(desktop.userData, "tidewell-ui-control.json"), "utf8");
+  const { baseUrl, token } = JSON.parse(file);
+  return async (operation: string, args: object = {}) => {
+    const answer = await fetch(`${baseUrl}/browser/task`, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${token}` },
+      body: JSON.stringify({ sessionId, operation, args }),
+    });
+    return Object(await answer.json());
+  };
+}

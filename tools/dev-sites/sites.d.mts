@@ -1,0 +1,1 @@
+export function startSites(port?: number): Promise<{ url: string; close(): void }>;
