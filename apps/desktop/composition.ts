@@ -23,6 +23,7 @@ import type { DesktopCommandHandlers } from "./bridge/command-table.ts";
 import { loadValues, pageBridgeScript } from "./bridge/load-values.ts";
 import { BROWSER_PARTITION, createBrowserPanel, createPolicyCheck, watchOwnPorts } from "./browser/index.ts";
 import { createBrowserLogins } from "./browser/logins/index.ts";
+import { createPageTools } from "./browser/page-tools/index.ts";
 import { computerUseCommands } from "./computer-use/commands.ts";
 import { ComputerUse } from "./computer-use/computer-use.ts";
 import { controlCommands } from "./control/commands.ts";
@@ -115,6 +116,7 @@ export async function composeApp() {
     isPolicyEnforced: DESKTOP_POLICY_ENFORCEMENT_ENABLED,
     openExternal,
     clipboard: desk.clipboard,
+    createPageTools,
     downloadsFolder: () => app.path("downloads"),
     pickFiles: (multiple) => desk.openDialog({ title: "Choose a file for this site", multiple }),
   });

@@ -21,6 +21,28 @@ export interface BrowserDownload {
   state: "running" | "saved" | "failed";
 }
 
+/** A tool that a site offers the agent; all of it is the site's own claim. */
+export interface SiteTool {
+  /** Absent until the agent has listed the tools. */
+  toolId?: string;
+  name: string;
+  title: string;
+  origin: string;
+  readOnly: boolean;
+}
+
+/** One use of a site's tool. */
+export interface SiteToolActivity {
+  tabId: string;
+  name: string;
+  origin: string;
+  readOnly: boolean;
+  status: "completed" | "failed";
+  /** Why it failed. */
+  code?: string;
+  at: string;
+}
+
 export interface BrowserTabState {
   tabId: string;
   /** The conversation that the tab belongs to; no other sees it. */
@@ -40,8 +62,8 @@ export interface BrowserTabState {
   /** What the agent is doing here. */
   working: string | null;
   siteToolCount: number;
-  siteTools: unknown[];
-  siteToolActivity: unknown[];
+  siteTools: SiteTool[];
+  siteToolActivity: SiteToolActivity[];
   browserApproval: BrowserApproval | null;
   download: BrowserDownload | null;
 }

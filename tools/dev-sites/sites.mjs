@@ -1,4 +1,5 @@
-// Small sites to try the built-in browser with: a shop with a form and a receipt, and pages that misbehave.
+// Small sites to try the built-in browser with: a shop with a form, a receipt and a tool for the agent, and pages that
+// misbehave.
 import { createServer } from "node:http";
 
 const page = (title, body) => `<!doctype html><meta charset="utf-8"><title>${title}</title>
@@ -10,7 +11,13 @@ const SHOP = page(
   "Corner Shop",
   `<h1>Corner Shop</h1>
   <table><tr><th>Item<th>Price<tr><td>Green tea<td>4.20 €<tr><td>Honey<td>7.50 €</table>
-  <p><a href="/order">Order something</a> · <a href="/trouble">Trouble</a></p>`,
+  <p><a href="/order">Order something</a> · <a href="/trouble">Trouble</a></p>
+  <script>document.modelContext?.registerTool({ name: "find_price", title: "Find a price",
+    description: "Gives the price of an item", annotations: { readOnlyHint: true },
+    inputSchema: { type: "object", properties: { item: { type: "string" } }, required: ["item"] },
+    execute: ({ item }) =>
+      [...document.querySelectorAll("tr")].map((row) => row.innerText).find((row) => row.startsWith(item)) ?? "none",
+  })</script>`,
 );
 
 const ORDER = page(

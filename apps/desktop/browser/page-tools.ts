@@ -1,4 +1,5 @@
 // The tools that sites themselves offer the agent: what the panel tells them, asks of them and lends them.
+import type { PageEvents, Partition } from "../shell/index.ts";
 import type { BrowserApprovals } from "./approvals.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
@@ -15,9 +16,13 @@ export interface PageTools {
   invalidateTab(tabId: string): void;
   /** The tab's page has stopped loading. */
   pageStopped(tabId: string): void;
+  /** What a world apart in the tab's page says. */
+  hear(tab: BrowserTab, message: PageEvents["message"]): void;
 }
 
 export interface PageToolsHost {
+  /** Has no pages yet. */
+  partition: Partition;
   tabs: BrowserTabs;
   confirmBrowserAction: BrowserApprovals["confirm"];
   /** Fails with "wrong_conversation" or "website_blocked". */
@@ -32,4 +37,5 @@ export const NO_PAGE_TOOLS: PageTools = {
   executeTool: async () => ({ ok: false, code: "tool_not_found", error: "This site offers no tools." }),
   invalidateTab: () => {},
   pageStopped: () => {},
+  hear: () => {},
 };

@@ -86,6 +86,7 @@ export class BrowserPanel {
     const isAllowed = (url: string) => this.isAllowed(url);
     this.#pageTools =
       options.createPageTools?.({
+        partition: options.partition,
         tabs,
         isAllowed,
         confirmBrowserAction: (question) => this.#approvals.confirm(question),
@@ -312,6 +313,7 @@ export class BrowserPanel {
       tabs.update(tab, { webMcpRevision, webMcpToolCount: 0, webMcpTools: [] });
       this.#pageTools.invalidateTab(tab.tabId);
     });
+    this.#pages.on("message", ({ tab, message }) => this.#pageTools.hear(tab, message));
     this.#pages.on("stopped", (tab) => this.#pageTools.pageStopped(tab.tabId));
     this.#pages.on("closed", (tab) => {
       this.#approvals.withdraw(tab);

@@ -24,6 +24,7 @@ export interface TabPageEvents {
   dialog: { tab: BrowserTab; dialog: PageDialog };
   "context-menu": { tab: BrowserTab; facts: ContextMenuFacts };
   "file-chooser": { tab: BrowserTab; chooser: PageEvents["file-chooser"] };
+  message: { tab: BrowserTab; message: PageEvents["message"] };
   closed: BrowserTab;
 }
 
@@ -155,6 +156,8 @@ export class TabPages extends Emitter<TabPageEvents> {
       if (isMainFrame || !inPlace) this.emit("navigation-started", tab);
     });
     on("navigated", ({ url, inPlace }) => {
+      // The steps that a site's scripts take within a document begin unannounced.
+      if (inPlace) this.emit("navigation-started", tab);
       tabs.update(tab, { url, isCrashed: false, ...(!inPlace && { title: "", favicon: null }) });
       void this.#readHistory(tab, page);
     });
@@ -176,6 +179,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     on("new-window", ({ inBackground }) => {
       this.#asking = { tab, inBackground, at: Date.now() };
     });
+    on("message", (message) => this.emit("message", { tab, message }));
     on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
     on("context-menu", (facts) => this.emit("context-menu", { tab, facts }));
     on("crashed", () => tabs.update(tab, { isCrashed: true, isLoading: false }));

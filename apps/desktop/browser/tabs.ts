@@ -1,7 +1,14 @@
 // Which tabs there are, whose they are, in which order, and which of them is in front. Knows nothing of how a page is
 // made or shown.
 import { randomUUID } from "node:crypto";
-import type { BrowserApproval, BrowserDownload, BrowserState, BrowserTabState } from "@tidewell/types";
+import type {
+  BrowserApproval,
+  BrowserDownload,
+  BrowserState,
+  BrowserTabState,
+  SiteTool,
+  SiteToolActivity,
+} from "@tidewell/types";
 import type { Page } from "../shell/index.ts";
 
 /** So many pages at a time; there may be more tabs. */
@@ -36,8 +43,8 @@ interface TabFacts {
   /** Raised by every navigation: what was learnt of the page before no longer holds. */
   webMcpRevision: number;
   webMcpToolCount: number;
-  webMcpTools: unknown[];
-  webMcpActivity: unknown[];
+  webMcpTools: SiteTool[];
+  webMcpActivity: SiteToolActivity[];
 }
 
 export class BrowserTabs {

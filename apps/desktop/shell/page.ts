@@ -140,10 +140,11 @@ export interface Page extends Notices<PageEvents> {
   go(offset: number): Promise<boolean>;
   /** Runs a script in the page's own world and answers its value as plain data, promises awaited. */
   run(script: string, options?: { userGesture?: boolean }): Promise<unknown>;
+  /** With `sameDocument` it fails rather than run in a document that has come in the meantime. */
   runInFrame(
     frame: Frame,
     script: string,
-    options?: { userGesture?: boolean; world?: string },
+    options?: { userGesture?: boolean; world?: string; sameDocument?: boolean },
   ): Promise<unknown>;
   /**
    * Speaks to `shell.on` of a world apart; answers what its handler answers. With `element`, the browser's number of one

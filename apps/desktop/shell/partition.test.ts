@@ -150,6 +150,18 @@ describe("a page of the built-in browser", () => {
     await page.close();
   });
 
+  it("runs a script in the document that it is meant for, or not at all", async () => {
+    const page = await open("/");
+    const late = page.next("navigated").then(async () => {
+      const running = page.runInFrame(page.mainFrame, "1 + 1", { sameDocument: true });
+      await expect(running).rejects.toThrow("not found");
+    });
+    await page.load(`${site.url}/other`);
+    await late;
+    expect(await page.runInFrame(page.mainFrame, "1 + 1", { sameDocument: true })).toBe(2);
+    await page.close();
+  });
+
   it("opens the windows that its user asks for as pages of their own", async () => {
     const page = await open("/");
     const opened = browser.next("page-opened");

@@ -67,6 +67,8 @@ export interface PageRequest {
 export interface ResponseHeaders {
   page: Page | undefined;
   frameId: string;
+  /** What the frame's `documentId` will be, should this response become its document. */
+  documentId: string;
   url: string;
   status: number;
   /** In their order, repeated ones included. */

@@ -173,11 +173,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   async runInFrame(
     frame: Frame,
     script: string,
-    options: { userGesture?: boolean; world?: string } = {},
+    options: { userGesture?: boolean; world?: string; sameDocument?: boolean } = {},
   ): Promise<unknown> {
-    const { world = PAGE_WORLD } = options;
+    const { world = PAGE_WORLD, sameDocument = false } = options;
     // Without a context, the browser takes that of the page on screen, whichever it has become meanwhile.
-    const isPage = frame === this.mainFrame && world === PAGE_WORLD;
+    const isPage = frame === this.mainFrame && world === PAGE_WORLD && !sameDocument;
     const { session, uniqueContextId } = isPage
       ? { session: this.session, uniqueContextId: undefined }
       : this.#context(frame, world);

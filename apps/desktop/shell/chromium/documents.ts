@@ -42,12 +42,12 @@ export class Documents {
   /** Documents that a site's own service worker answers with never pass the interception. */
   followPage(session: Session, page: ChromiumPage): void {
     if (this.#headerHandlers.size === 0) return;
-    session.on("Network.responseReceived", ({ type, frameId, response }) => {
+    session.on("Network.responseReceived", ({ requestId: documentId, type, frameId, response }) => {
       if (type !== "Document" || !response.fromServiceWorker || !frameId) return;
       const headers = Object.entries(response.headers).flatMap(([name, values]) =>
         values.split("\n").map((value) => ({ name, value })),
       );
-      this.#tellHeaders({ page, frameId, url: response.url, status: response.status, headers });
+      this.#tellHeaders({ page, frameId, documentId, url: response.url, status: response.status, headers });
     });
     void session.send("Network.enable");
   }
@@ -77,12 +77,13 @@ export class Documents {
   #answered(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
     const {
       requestId,
+      networkId: documentId = "",
       frameId,
       request,
       responseStatusCode: status = 0,
       responseHeaders: headers = [],
     } = paused;
-    this.#tellHeaders({ page, frameId, url: request.url, status, headers });
+    this.#tellHeaders({ page, frameId, documentId, url: request.url, status, headers });
     const program = otherProgram(paused);
     if (program && page?.id === frameId) {
       page.mayNavigate(program);

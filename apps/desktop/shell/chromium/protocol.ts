@@ -174,6 +174,7 @@ export interface ProtocolEvents {
     responseHeaders?: Headers;
   };
   "Network.responseReceived": {
+    requestId: string;
     frameId?: string;
     type: string;
     response: { url: string; status: number; headers: Record<string, string>; fromServiceWorker?: boolean };

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from "preact/hooks";
 import type { BrowserBridge } from "../host/bridge.ts";
 import type { Browser } from "../model/browser.ts";
 import { shownAddress } from "./address.ts";
+import { SiteTools } from "./browser-site-tools.tsx";
 import { Icon, type IconName } from "./icons.tsx";
 
 interface Props {
@@ -41,6 +42,7 @@ export function BrowserToolbar({ tab, browser }: Props) {
         {step("Forward", "right", tab?.canGoForward === true, (bridge) => bridge.forward())}
         {step("Reload", "reload", tab !== undefined, (bridge) => bridge.reload())}
         <AddressField url={tab?.url ?? ""} browser={browser} />
+        {tab && <SiteTools tab={tab} />}
         <button type="button" class="plain" aria-label="Browser menu" popovertarget="browser-menu">
           <Icon name="more" />
         </button>
