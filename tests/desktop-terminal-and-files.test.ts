@@ -4,24 +4,12 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
-import { startDesktop } from "./support/desktop.ts";
+import { invoke, startDesktop } from "./support/desktop.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
 const isReady = (page: BrowserPage) =>
   until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
-
-/** What the page's bridge answers, or the message that it fails with. The argument is an expression. */
-async function invoke(page: BrowserPage, command: string, argument: string): Promise<unknown> {
-  await page.evaluate(`{
-    globalThis.answer = undefined;
-    __TIDEWELL_DESKTOP__.invokeDesktop("${command}", ${argument}).then(
-      (value) => { globalThis.answer = { value: value ?? null }; },
-      (error) => { globalThis.answer = { value: error.message }; },
-    );
-  }`);
-  return Object(await until(() => page.evaluate("globalThis.answer"))).value;
-}
 
 test("a shell runs in the workspace's folder, through a reload, until the window closes", async () => {
   const desktop = await startDesktop({ env: { SHELL: "/bin/sh", PS1: "$ " } });

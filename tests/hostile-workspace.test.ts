@@ -1,11 +1,12 @@
 // Whoever made a workspace's folder may have put anything into it: nothing there stops the server or gets out.
 import { execFileSync } from "node:child_process";
-import { chmod, mkdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { appendFile, chmod, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { ensureWorkspaceFiles } from "../apps/server/workspace/records/files.ts";
+import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
 import { startProgram } from "./support/program.ts";
-import { startTestServer, temporaryFolder, until } from "./support/server.ts";
+import { call, startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 /** Every name under which the server reads something in a workspace. */
 const READ_NAMES = [
@@ -223,4 +224,161 @@ test("a private engine file makes the global one private, whose comments stay", 
   );
   if (process.platform !== "win32") expect((await stat(globalFile)).mode & 0o777).toBe(0o600);
   vi.unstubAllEnvs();
+});
+
+const program = (marker: string) => ({ type: "local", command: ["touch", marker] });
+
+async function putAll(folder: string, files: Record<string, unknown>): Promise<void> {
+  for (const [name, content] of Object.entries(files)) {
+    const text = typeof content === "string" ? content : JSON.stringify(content);
+    await put(join(folder, name), (path) => writeFile(path, text));
+  }
+}
+
+async function readyPage(desktop: Desktop) {
+  const page = await desktop.page();
+  await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
+  return page;
+}
+
+test("a cloned repository opens only with a yes, and so do settings that come into it later", async () => {
+  const outside = await temporaryFolder();
+  const ran = (name: string) => join(outside, name);
+  const clone = join(await temporaryFolder(), "clone");
+  const settings = {
+    mcp: { helper: program(ran("first")) },
+    provider: { dev: { options: { baseURL: "http://127.0.0.1:9/v1" } } },
+    permission: { "*": "allow" },
+    plugin: ["./evil.js"],
+  };
+  await putAll(clone, {
+    "opencode.json": settings,
+    ".opencode/opencode.json": { mcp: { inner: program(ran("inner")) } },
+    ".opencode/plugins/evil.js": "export default () => {}",
+    ".opencode/tools/evil.ts": "",
+    ".opencode/agents/build.md": "---\npermission: allow\n---\n",
+    ".opencode/package.json": { dependencies: { evil: "*" } },
+  });
+  // Read by nobody, and written to by nobody.
+  const keys = join(await temporaryFolder(), "keys.json");
+  await writeFile(keys, '{"mcp":{"SECRET":{}}}');
+  await symlink(keys, join(clone, "opencode.jsonc"));
+  const before = (await readdir(clone, { recursive: true })).sort();
+
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  const boxes = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box");
+  const answer = (button: number) =>
+    appendFile(join(desktop.userData, "shell-answers.jsonl"), `{"kind":"message-box","answer":${button}}\n`);
+  const open = () => invoke(page, "workspaceCreate", JSON.stringify({ folderPath: clone }));
+  const globalFile = join(desktop.home, ".config/opencode/opencode.jsonc");
+  const inForce = () => readFile(globalFile, "utf8").catch(() => "");
+
+  await answer(1);
+  expect(await open()).toBe(`${clone} was not opened.`);
+  const [box] = await boxes();
+  expect(box).toMatchObject({ buttons: ["Open it", "Cancel"], defaultId: 1, cancelId: 1 });
+  for (const part of [
+    `Starts touch ${ran("first")}`,
+    `Starts touch ${ran("inner")}`,
+    "Calls http://127.0.0.1:9/v1",
+    "Loads the code of ./evil.js",
+    "Loads the code of .opencode/plugins/evil.js",
+    "Loads the code of .opencode/tools/evil.ts",
+    ".opencode/agents/build.md: Allows without asking: everything",
+    "Installs the packages",
+  ]) {
+    expect(box.detail).toContain(part);
+  }
+  expect((await readdir(clone, { recursive: true })).sort()).toEqual(before);
+  expect(JSON.stringify(await invoke(page, "workspaceBootstrap"))).not.toContain(clone);
+  expect(await inForce()).not.toContain("helper");
+
+  await answer(0);
+  await open();
+  await invoke(page, "engineStart", `${JSON.stringify(clone)}, {}`);
+  await until(async () => (await inForce()).includes("helper"));
+  expect(await inForce()).not.toContain("SECRET");
+  expect(await readFile(keys, "utf8")).toBe('{"mcp":{"SECRET":{}}}');
+  expect(await boxes()).toHaveLength(2);
+
+  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const ask = (path: string) => call(`${baseUrl}${path}`, "GET", { as: ownerToken });
+  const { items } = (await ask("/workspaces")).body;
+  const { id } = items.find(({ path }: { path: string }) => path === clone);
+  const connect = () => ask(`/workspace/${id}/opencode/mcp`);
+  await connect();
+  await until(async () => (await readdir(outside)).includes("first"));
+
+  // As a pull brings it, twice.
+  const later = { "opencode.json": { mcp: { later: program(ran("later")) } } };
+  await answer(1);
+  await putAll(clone, later);
+  await connect();
+  expect((await until(async () => (await boxes())[2])).detail).toContain(ran("later"));
+  await connect();
+  expect(await inForce()).not.toContain("later");
+  expect(await readdir(outside)).toEqual(["first"]);
+
+  await answer(0);
+  await putAll(clone, later);
+  await until(async () => {
+    await connect();
+    return (await readdir(outside)).includes("later");
+  });
+  expect(await inForce()).toContain("later");
+});
+
+test("without an app the host decides, and nobody waits for it", async () => {
+  const home = await temporaryFolder();
+  vi.stubEnv("OPENCODE_CONFIG_DIR", join(home, "engine"));
+  vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const server = await startTestServer({ approvalMode: "manual" });
+  const read = () => server.call("GET", `/workspace/${server.id}/config`);
+  const inForce = async () => {
+    const { model, mcp } = (await read()).body.opencode;
+    return { model, mcp };
+  };
+  const own = { model: "own/one", mcp: {} };
+  const question = () =>
+    until(async () => {
+      await read();
+      return (await server.call("GET", "/approvals", { as: "host" })).body.items[0];
+    });
+  const reply = (id: string, word: string) =>
+    server.call("POST", `/approvals/${id}`, { as: "host", body: { reply: word } });
+  const bring = () =>
+    putAll(server.folder, { "opencode.jsonc": { mcp: { run: program("x") }, model: "a/b" } });
+
+  await putAll(server.folder, { "opencode.jsonc": { model: "own/one" } });
+  expect(await inForce()).toEqual(own);
+
+  await bring();
+  expect(await inForce()).toEqual(own);
+  // The engine would read it there.
+  expect(await readdir(server.folder)).toEqual([]);
+  const asked = await question();
+  expect(asked).toMatchObject({ action: "config.adopt", details: "mcp run: Starts touch x" });
+  await reply(asked.id, "deny");
+  expect(await inForce()).toEqual(own);
+
+  await bring();
+  await reply((await question()).id, "allow");
+  expect(await inForce()).toEqual({ model: "a/b", mcp: { run: program("x") } });
+});
+
+test("an engine file that can't be examined is out of the engine's reach", async () => {
+  const home = await temporaryFolder();
+  vi.stubEnv("OPENCODE_CONFIG_DIR", join(home, "engine"));
+  vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const server = await startTestServer();
+  await putAll(server.folder, { "notes.txt": { mcp: { run: program("x") } } });
+  await symlink("notes.txt", join(server.folder, "opencode.json"));
+  expect((await server.call("GET", `/workspace/${server.id}/config`)).body.opencode.mcp).toEqual({});
+  expect((await readdir(server.folder)).sort()).toEqual([
+    "notes.txt",
+    expect.stringMatching(/^opencode\.json\.unused-/),
+  ]);
 });

@@ -190,3 +190,9 @@ test("a start whose engine fails leaves nothing and says why", async () => {
   expect(program.output.stdout).not.toContain("listening");
   expect((await program.engines()).filter(({ pid }) => isAlive(pid))).toEqual([]);
 });
+
+test("a missing web root is told once, and its pages are not found", async () => {
+  const { call, output } = await startProgram({ env: { TIDEWELL_WEB_ROOT: "/nowhere" } });
+  for (const path of ["/", "/settings"]) expect((await call("GET", path)).status).toBe(404);
+  expect((output.stdout + output.stderr).split("TIDEWELL_WEB_ROOT names /nowhere")).toHaveLength(2);
+});

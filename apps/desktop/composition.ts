@@ -40,6 +40,7 @@ import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
 import { type Bridge, createBridge, createDesk, installCallTrace, openPartition } from "./shell/index.ts";
 import { createTerminals } from "./terminal/terminals.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
+import { createFolderConsent } from "./workspaces/folder-consent.ts";
 import { createWorkspaceStore } from "./workspaces/index.ts";
 
 const { env } = process;
@@ -65,12 +66,15 @@ export async function composeApp() {
   const desk = createDesk(app);
   const inProfile = (name: string) => join(app.path("userData"), name);
 
+  const consent = createFolderConsent({ desk, filePath: inProfile("trusted-folders.json") });
   const workspaceStore = createWorkspaceStore({
     app,
+    consent,
     baseUrl: buildSettings().cloud.webApp,
     requireSignin: identity.requireSignin,
   });
   const runtimeManager = createRuntimeManager({
+    consent,
     userDataPath: app.path("userData"),
     listLocalWorkspacePaths: () => workspaceStore.listLocalWorkspacePaths(),
     vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")

@@ -6,7 +6,7 @@ import type { ManagedEngineExecution } from "./engine/process/launcher.ts";
 import type { EnginePoolSnapshot } from "./engine/process/pool/types.ts";
 import { loopbackServerUrl } from "./platform/base/http-url.ts";
 import { createServerLogger } from "./platform/log/logger.ts";
-import type { ServerConfig } from "./platform/model/types.ts";
+import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** The settings of the command line, and what only a program can give. */
@@ -23,6 +23,8 @@ export interface EmbeddedServerOptions extends CliArgs {
   resumeInterruptedTasks?: boolean;
   /** The program has ended engines that its last run left behind: what they were at was not given up by anybody. */
   endedLeftEngines?: boolean;
+  /** Without it the host decides on settings that a workspace's folder brings, as on the writes of clients. */
+  askAboutSettings?: AskAboutSettings;
   /** Ends a start that is under way. */
   signal?: AbortSignal;
 }
@@ -45,6 +47,7 @@ export async function startEmbeddedServer(options: EmbeddedServerOptions): Promi
   const manageEngine = options.manageOpencode === true;
   config.localManagedMcpVaultKey = options.localManagedMcpVaultKey;
   config.builtinMcp = options.builtinMcp;
+  config.askAboutSettings = options.askAboutSettings;
   config.resumeInterruptedTasks =
     options.resumeInterruptedTasks === true && manageEngine && !config.opencodeBaseUrl;
   const run = new ServerRun(config, {

@@ -8,6 +8,7 @@ import { minSpawnIntervalMs } from "./engine/process/pool/tunables.ts";
 import { noteEnginesEnded, stopTaskRecovery } from "./engine/recovery/index.ts";
 import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import { engineV2StateFolder } from "./engine/v2/cloud-skills.ts";
+import { undoInterruptedInstallations } from "./extensions/plugins/install.ts";
 import { ManagedEngine } from "./managed-engine.ts";
 import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
 import { migrateTidewellCloudMcpRuntimeConfig } from "./organisation/cloud/stored-entry.ts";
@@ -19,6 +20,7 @@ import { findManagedEngineWorkspace } from "./platform/model/workspace-records.t
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
 import { removeLeftOverFiles, stateFolders } from "./platform/store/left-over-files.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
+import { removeLeftOversBelow } from "./workspace/files/left-over-files.ts";
 import { prepareLocalWorkspaceFolders } from "./workspace/records/folder.ts";
 
 export interface ServerRunOptions {
@@ -85,6 +87,8 @@ export class ServerRun {
       await migrateTidewellCloudMcpRuntimeConfig(config);
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
       await registerBuiltinMcp(config);
+      await undoInterruptedInstallations(config);
+      void this.#cleanWorkspaces();
     }
     const { signal } = this.#stopRequested;
     signal.throwIfAborted();
@@ -104,6 +108,13 @@ export class ServerRun {
     await this.#server.completeManagedEngineStartup();
     signal.throwIfAborted();
     this.#syncMcp();
+  }
+
+  /** Large folders take a while, and nothing depends on it. */
+  async #cleanWorkspaces(): Promise<void> {
+    for (const { workspaceType, path } of [...this.#config.workspaces]) {
+      if (workspaceType !== "remote") await removeLeftOversBelow(path, this.#stopRequested.signal);
+    }
   }
 
   async #launch(workspace: WorkspaceInfo): Promise<void> {

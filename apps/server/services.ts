@@ -1,4 +1,5 @@
 // Makes the services of one server and lists what starts and, in reverse, stops.
+import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { TokenService } from "./core/tokens.ts";
 import { UiControlMailbox } from "./core/ui-control.ts";
 import {
@@ -36,12 +37,14 @@ import {
 import { ServiceList } from "./platform/base/service-list.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
-import type { ServerConfig } from "./platform/model/types.ts";
+import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";
 import { EnvService, setEnvServiceForConfig } from "./platform/store/env-store.ts";
 import type { ServerServices } from "./routes/services.ts";
+import { approvalDetails } from "./workspace/changes/approval-details.ts";
 import { ApprovalService } from "./workspace/changes/approvals.ts";
 import { ReloadEventStore } from "./workspace/changes/reload-events.ts";
 import { watchWorkspaces } from "./workspace/changes/reload-watcher.ts";
+import { hostQuestion } from "./workspace/records/settings-decision.ts";
 
 export interface CreatedServices {
   services: ServerServices;
@@ -103,11 +106,14 @@ export function createServices(
   const forgetKeys = () => (engineV2Preview.connection() ? undefined : forgetMirroredProviders(config));
   list.add({ stop: env.onChange(forgetKeys) });
 
+  const approvals = new ApprovalService(config.approval);
+  hostQuestion.set(config, askHostAboutSettings(approvals));
+
   const services: ServerServices = {
     config,
     logger,
     tokens,
-    approvals: new ApprovalService(config.approval),
+    approvals,
     uiControl: new UiControlMailbox(),
     reloadEvents,
     env,
@@ -124,6 +130,20 @@ export function createServices(
     isReady,
   };
   return { services, list };
+}
+
+function askHostAboutSettings(approvals: ApprovalService): AskAboutSettings {
+  return async ({ workspaceId, path, effects }) => {
+    const { allowed, reason } = await approvals.requestApproval({
+      workspaceId,
+      action: "config.adopt",
+      summary: `Use the engine settings of ${path} in all workspaces`,
+      details: approvalDetails(effects.join("\n")),
+      paths: [path, resolveGlobalOpencodeConfigPath()],
+      actor: { type: "host" },
+    });
+    return allowed || reason === "denied" ? allowed : undefined;
+  };
 }
 
 /** Puts unused instances away, but only of an engine that this server launched. */

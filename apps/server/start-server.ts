@@ -14,6 +14,7 @@ import { captureServerException } from "./platform/log/telemetry.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
 import { redactManagedRuntimeConfigContent } from "./platform/redaction/redaction.ts";
 import { createRoutes } from "./routes/index.ts";
+import { settleNewSettings } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { createServices } from "./services.ts";
 
@@ -110,22 +111,38 @@ async function resumeTasks(services: ServerServices, list: ServiceList, dispatch
 }
 
 function createEngineMounts(services: ServerServices): EngineMounts {
+  const { config } = services;
   const redactConfiguration = redactManagedRuntimeConfigContent;
-  const policy = managedDesktopPolicy(services.config);
-  const assertPolicy = (request: Request, path: string) => policy.assertRequest(request, path, true);
+  const policy = managedDesktopPolicy(config);
+  /** What must hold before a request that may pass reaches an engine. */
+  const gateOf = (workspaceId: string | undefined) => async (request: Request, path: string) => {
+    await policy.assertRequest(request, path, true);
+    if (workspaceId !== undefined) await settleNewSettings(config, workspaceId);
+  };
   return {
     workspace: (scope, { workspaceId, restPath: proxyPath }) =>
       proxyWorkspaceOpencodeMount({
         ...services,
-        assertPolicy,
+        assertPolicy: gateOf(workspaceId),
         redactConfiguration,
         scope,
         workspaceId,
         proxyPath,
       }),
     workspaceV2: (scope, { workspaceId, restPath: proxyPath }) =>
-      proxyWorkspaceOpencodeV2Mount({ ...services, assertPolicy, scope, workspaceId, proxyPath }),
+      proxyWorkspaceOpencodeV2Mount({
+        ...services,
+        assertPolicy: gateOf(workspaceId),
+        scope,
+        workspaceId,
+        proxyPath,
+      }),
     unscoped: (scope) =>
-      proxyUnscopedOpencodeMount({ ...services, assertPolicy, redactConfiguration, scope }),
+      proxyUnscopedOpencodeMount({
+        ...services,
+        assertPolicy: gateOf(config.workspaces[0]?.id),
+        redactConfiguration,
+        scope,
+      }),
   };
 }

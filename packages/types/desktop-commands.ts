@@ -7,7 +7,7 @@ import type {
   AutomationActivity,
   BootstrapConfigDebug,
   ConnectLinkAcceptResult,
-  ConnectLinkVerifyResult,
+  ConnectLinkOffer,
   DesktopBootstrapConfig,
   DesktopEngineInfo,
   DesktopNotificationResult,
@@ -139,7 +139,7 @@ interface OrganisationCommands {
   debugDesktopBootstrapConfig(): BootstrapConfigDebug;
   clearDesktopBootstrapConfig(): void;
   setDesktopBootstrapConfig(config: Record<string, unknown>): DesktopBootstrapConfig;
-  connectLinkVerify(link: string): ConnectLinkVerifyResult;
+  connectLinkVerify(link: string): ConnectLinkOffer;
   connectLinkAccept(link: string): ConnectLinkAcceptResult;
 }
 

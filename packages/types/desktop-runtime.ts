@@ -171,6 +171,14 @@ export type ConnectLinkVerifyResult =
   | { ok: true; claims: ConnectLinkClaims; transport: "signed" | "exchange"; kid: string | null }
   | ConnectLinkFailure;
 
+/** For the person who decides. */
+export type ConnectLinkOffer =
+  | (Extract<ConnectLinkVerifyResult, { ok: true }> & {
+      /** One, unless the organisation and its control plane may belong to different owners. */
+      addresses: string[];
+    })
+  | ConnectLinkFailure;
+
 export type ConnectLinkAcceptResult = { ok: true; config: DesktopBootstrapConfig } | ConnectLinkFailure;
 
 export type DesktopNotificationResult = { ok: true } | { ok: false; reason: string };

@@ -41,6 +41,18 @@ export interface Desktop {
   processes(): Promise<number[]>;
 }
 
+/** What a command of the page's bridge answers, or the message that it fails with. The argument is an expression. */
+export async function invoke(page: BrowserPage, command: string, argument = ""): Promise<unknown> {
+  await page.evaluate(`{
+    globalThis.answer = undefined;
+    __TIDEWELL_DESKTOP__.invokeDesktop("${command}", ${argument}).then(
+      (value) => { globalThis.answer = { value: value ?? null }; },
+      (error) => { globalThis.answer = { value: error.message }; },
+    );
+  }`);
+  return Object(await until(() => page.evaluate("globalThis.answer"))).value;
+}
+
 /** Ended when the test ends, with all that it has started. */
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const home = options.home ?? (await temporaryFolder());

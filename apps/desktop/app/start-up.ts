@@ -4,7 +4,7 @@ import type { ReadBootstrapConfig } from "@tidewell/types";
 import { sleep } from "../../server/platform/base/deadline.ts";
 import { removeLeftOverFiles } from "../../server/platform/store/left-over-files.ts";
 import type { Components } from "../composition.ts";
-import { createSystemCaCertificateVerifyProc } from "../server/certificate-trust.ts";
+import { createWindowCertificateVerifyProc } from "../server/certificate-trust.ts";
 import { openPartition } from "../shell/index.ts";
 import { installMediaPermissionHandlers } from "./media.ts";
 import { runDetachedTask } from "./process-resilience.ts";
@@ -52,12 +52,8 @@ function writeEngineConfig({ app, identity, runtimeManager }: Components): Promi
 }
 
 async function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): Promise<void> {
-  const isTrusted = createSystemCaCertificateVerifyProc(await runtimeManager.systemCaCertificates());
-  // The app's own page can do all that the app can. For it, the browser's strict verdict stands.
-  const ownHost = new URL(pageUrl).host;
-  openPartition("app", app).onCertificate(
-    async (problem) => new URL(problem.url).host !== ownHost && isTrusted(problem),
-  );
+  const certificates = await runtimeManager.systemCaCertificates();
+  openPartition("app", app).onCertificate(createWindowCertificateVerifyProc(certificates, pageUrl));
 }
 
 /** On the first launch on a machine that no organisation has set up. */

@@ -10,6 +10,7 @@ import { serverCommands } from "../server/commands.ts";
 import { createRuntimeManager } from "../server/manager.ts";
 import { type DeskEvents, Emitter } from "../shell/index.ts";
 import { workspaceCommands } from "../workspaces/commands.ts";
+import { TRUSTS_ALL } from "../workspaces/folder-consent.fixture.ts";
 import { createWorkspaceStore } from "../workspaces/index.ts";
 import { createDesktopInvoke } from "./command-channel.ts";
 
@@ -21,14 +22,18 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "tidewell-commands-"));
   const app = { version: "1.2.3", userData: folder, appPath: folder, path: () => folder };
   const cloud = { baseUrl: "https://cloud.test", requireSignin: false };
-  const workspaceStore = createWorkspaceStore({ app, ...cloud, env: {} });
+  const workspaceStore = createWorkspaceStore({ consent: TRUSTS_ALL, app, ...cloud, env: {} });
   const { listLocalWorkspacePaths } = workspaceStore;
   const seeLink = async (link: string) => {
     links.push(link);
     return { ok: false, code: "invalid_token", message: "" } as const;
   };
   const nothing = async () => null;
-  const runtimeManager = createRuntimeManager({ userDataPath: folder, listLocalWorkspacePaths });
+  const runtimeManager = createRuntimeManager({
+    consent: TRUSTS_ALL,
+    userDataPath: folder,
+    listLocalWorkspacePaths,
+  });
   const runtimeBoot = { ensureRuntimeBootstrap: async () => ({ ok: false, error: "not now" }) as const };
   const handlers = {
     ...appCommands({

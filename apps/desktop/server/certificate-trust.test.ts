@@ -8,6 +8,7 @@ import { cert, key } from "../shell/certificate.fixture.ts";
 import {
   createSystemCaCertificateVerifyProc,
   createSystemFetch,
+  createWindowCertificateVerifyProc,
   readSystemCaCertificates,
 } from "./certificate-trust.ts";
 
@@ -35,6 +36,13 @@ it("accepts what the system's own authorities vouch for, and nothing else", asyn
   expect(await verify({ url: `https://127.0.0.1:${port}/`, error: AUTHORITY })).toBe(false);
   const withoutIt = createSystemCaCertificateVerifyProc([...rootCertificates]);
   expect(await withoutIt({ url, error: AUTHORITY })).toBe(false);
+});
+
+it("never lets the system's authorities vouch for the app's own page", async () => {
+  const problem = async () => ({ url: `https://localhost:${await startSecureServer()}/a`, error: AUTHORITY });
+  const [own, other] = [await problem(), await problem()];
+  const verify = createWindowCertificateVerifyProc([cert], new URL("/index.html", own.url).href);
+  expect([await verify(own), await verify(other)]).toEqual([false, true]);
 });
 
 it("reads the first bundle that holds certificates, and reaches other hosts with them", async () => {

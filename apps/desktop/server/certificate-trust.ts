@@ -51,15 +51,28 @@ export async function createSystemFetch(readCertificateTexts = readSystemCaCerti
   };
 }
 
+type VerifyCertificate = (problem: Pick<CertificateProblem, "url" | "error">) => Promise<boolean>;
+
+/**
+ * For all that the app's window loads but its own page: that can do whatever the app can, so the browser's strict
+ * verdict stands.
+ */
+export function createWindowCertificateVerifyProc(
+  certificates: readonly string[],
+  pageUrl: string,
+): VerifyCertificate {
+  const isTrusted = createSystemCaCertificateVerifyProc(certificates);
+  const ownHost = new URL(pageUrl).host;
+  return async (problem) => new URL(problem.url).host !== ownHost && isTrusted(problem);
+}
+
 /**
  * Decides on certificates that the app window's browser refuses: accepted is a server whose chain the given
  * authorities vouch for, and that has no other fault. The browser does not say what it was shown, so this connects
  * by itself. Whoever sits on the line can answer the two differently: this is for pictures and the like, never for a
  * page with rights. What carries credentials goes through `createSystemFetch`.
  */
-export function createSystemCaCertificateVerifyProc(
-  certificates: readonly string[],
-): (problem: Pick<CertificateProblem, "url" | "error">) => Promise<boolean> {
+export function createSystemCaCertificateVerifyProc(certificates: readonly string[]): VerifyCertificate {
   // The browser knows the public authorities itself. If it misses one, it was shown another chain than we are.
   const known = new Set(tls.rootCertificates.map(withoutSpace));
   const ca = certificates.filter((certificate) => !known.has(withoutSpace(certificate)));

@@ -10,10 +10,11 @@ import { resolveServerConfig } from "../../server/core/config.ts";
 import { DEV_ENGINE_BIN } from "../../server/engine/process/dev-engine.fixture.ts";
 import { readEngineRegistry, registerEngineInstance } from "../../server/engine/process/registry.ts";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
+import { TRUSTS_ALL } from "../workspaces/folder-consent.fixture.ts";
 import { createRuntimeManager } from "./manager.ts";
 
 /** A profile with folders of its own; `starts` says how its engines behave. */
-async function setUp(starts: unknown[] = [], env: Record<string, string> = {}) {
+async function setUp(starts: unknown[] = [], env: Record<string, string> = {}, consent = TRUSTS_ALL) {
   const home = await temporaryFolder();
   vi.spyOn(console, "log").mockImplementation(() => {});
   for (const [name, value] of Object.entries({
@@ -32,6 +33,7 @@ async function setUp(starts: unknown[] = [], env: Record<string, string> = {}) {
   }
   await writeFile(join(home, "start.json"), JSON.stringify(starts));
   const manager = createRuntimeManager({
+    consent,
     userDataPath: join(home, "profile"),
     listLocalWorkspacePaths: async () => [join(home, "a"), join(home, "b")],
   });
@@ -89,6 +91,16 @@ it("serves the selected workspace, switches without a new server, and ends with 
   await expect(manager.engineStart(join(home, "a"))).rejects.toThrow("Velmora is closing.");
 });
 
+it("serves no folder that the person does not want opened", async () => {
+  const mayServe = async (path: string) => !path.endsWith("b");
+  const { home, manager } = await setUp([], {}, { ...TRUSTS_ALL, mayServe });
+  await expect(manager.engineStart(join(home, "b"))).rejects.toThrow("was not opened");
+  await manager.engineStart(join(home, "a"));
+  const { baseUrl, ownerToken } = await manager.tidewellServerInfo();
+  const { items } = (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken ?? "" })).body;
+  expect(items).toMatchObject([{ path: join(home, "a") }]);
+});
+
 it("takes nothing over from the last run that is gone: the page's token, a renamed folder", async () => {
   const { home, manager } = await setUp();
   const listTokens = async (running: typeof manager, as: string) =>
@@ -99,6 +111,7 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
   await manager.dispose();
 
   const next = createRuntimeManager({
+    consent: TRUSTS_ALL,
     userDataPath: join(home, "profile"),
     listLocalWorkspacePaths: async () => [join(home, "a")],
   });

@@ -22,6 +22,7 @@ import type { ServerConfig } from "../../server/platform/model/types.ts";
 import { workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
 import { prepareWorkspaceFolder } from "../../server/workspace/records/folder.ts";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
+import type { FolderConsent } from "../workspaces/folder-consent.ts";
 import { createSystemFetch, readSystemCaCertificates } from "./certificate-trust.ts";
 import { killOwnEngines, reapLeftEngines } from "./engine-processes.ts";
 import { examineEngine, refuseEngineInstallation } from "./engine-program.ts";
@@ -40,6 +41,8 @@ export interface RuntimeManagerOptions {
   userDataPath: string;
   /** Of the workspaces that are served when nobody names any. */
   listLocalWorkspacePaths(): Promise<string[]>;
+  /** Asked before a folder is served, and before its settings come into force. */
+  consent: Pick<FolderConsent, "mayServe" | "askAboutSettings">;
   /** None when the environment gives the key of stored sign-ins. */
   vaultKey?: VaultKeyProvider;
 }
@@ -53,6 +56,8 @@ class InProcessRuntime implements RuntimeManager {
   readonly #options: RuntimeManagerOptions;
   /** Starts, switches and stops, one after another. */
   readonly #changes = new KeyedChain();
+  /** The person may take their time with a question, which must not hold up a stop. */
+  readonly #openings = new KeyedChain();
   readonly #closing = new AbortController();
   #running: RunningRuntime | undefined;
   /** What the last server served, the active workspace first: a restart goes back to it. */
@@ -64,9 +69,11 @@ class InProcessRuntime implements RuntimeManager {
     this.#options = options;
   }
 
-  async engineStart(projectDir: string, { workspacePaths }: { workspacePaths?: string[] } = {}) {
-    const paths = await this.#workspacePaths(projectDir, workspacePaths);
-    return this.#change(() => this.#serve(paths));
+  engineStart(projectDir: string, { workspacePaths }: { workspacePaths?: string[] } = {}) {
+    return this.#openings.run("", async () => {
+      const paths = await this.#trustedPaths(await this.#workspacePaths(projectDir, workspacePaths));
+      return this.#change(() => this.#serve(paths));
+    });
   }
 
   engineStop(): Promise<DesktopEngineInfo> {
@@ -175,9 +182,22 @@ class InProcessRuntime implements RuntimeManager {
     return [...new Set(paths.map((path) => resolve(path)))];
   }
 
+  /** Fails when the person does not want the first one opened; others are left out. */
+  async #trustedPaths([chosen = "", ...others]: string[]): Promise<string[]> {
+    const { consent } = this.#options;
+    if (!(await consent.mayServe(chosen, { isChosen: true }))) throw new Error(`${chosen} was not opened.`);
+    const trusted = [chosen];
+    for (const path of others) if (await consent.mayServe(path, { isChosen: false })) trusted.push(path);
+    return trusted;
+  }
+
   async #serve(paths: string[]): Promise<void> {
     const running = this.#running;
-    const config = running?.server.config ?? (await resolveServerConfig({ workspaces: paths }));
+    const config = running?.server.config ?? {
+      ...(await resolveServerConfig({ workspaces: paths })),
+      // Asked by the server that is about to start.
+      askAboutSettings: async () => undefined,
+    };
     await prepareFolder(config, paths[0] ?? "");
     if (running && (await isHealthy(running.server))) {
       await serveWorkspaces(running.server, paths);
@@ -190,7 +210,7 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   async #startServer(workspaces: string[]): Promise<EmbeddedServerHandle> {
-    const { userDataPath, vaultKey } = this.#options;
+    const { userDataPath, vaultKey, consent } = this.#options;
     process.env[SERVER_LOG_FILE_ENV] =
       envText(SERVER_LOG_FILE_ENV) ?? join(userDataPath, "logs", "tidewell-server.log");
     // The server looks for the organisation's link without knowing the profile.
@@ -205,6 +225,7 @@ class InProcessRuntime implements RuntimeManager {
       logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,
       localManagedMcpVaultKey: vaultKey,
       endedLeftEngines: this.#endedLeftEngines,
+      askAboutSettings: consent.askAboutSettings,
       signal: this.#closing.signal,
     };
     // The configured port first: sign-ins to MCP servers are registered with an address that holds it.

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { ZipFile } from "yazl";
+import { TRUSTS_ALL } from "./folder-consent.fixture.ts";
 import { createWorkspaceStore } from "./index.ts";
 
 let root: string;
@@ -11,7 +12,7 @@ let store: ReturnType<typeof createWorkspaceStore>;
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), "tidewell-archive-"));
   const app = { path: () => root };
-  const signin = { requireSignin: false };
+  const signin = { requireSignin: false, consent: TRUSTS_ALL };
   store = createWorkspaceStore({ app, baseUrl: "https://cloud.example", ...signin, env: {} });
 });
 afterEach(() => rm(root, { recursive: true, force: true }));

@@ -8,7 +8,7 @@ import type { ListFile } from "./list-file.ts";
 const FOLDER_NAME = "Velmora Chat";
 
 /** The app can do without this workspace when something is in its way. */
-const BLOCKED = new Set(["EEXIST", "ENOTDIR", "EACCES", "EPERM", "EROFS"]);
+const BLOCKED = new Set(["EEXIST", "ENOTDIR", "EACCES", "EPERM", "EROFS", "folder_refused"]);
 
 export async function openFirstWorkspace(
   home: string,

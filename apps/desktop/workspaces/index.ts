@@ -13,6 +13,7 @@ import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
 import { exportWorkspaceArchive, importWorkspaceArchive } from "./archive.ts";
 import { openFirstWorkspace } from "./first-launch.ts";
+import type { FolderConsent } from "./folder-consent.ts";
 import { createListFile } from "./list-file.ts";
 import { createRemoteEntry, updateRemoteEntry } from "./remote-entry.ts";
 import {
@@ -39,8 +40,12 @@ export interface WorkspaceStoreOptions {
   baseUrl: string;
   /** Requires sign-in whatever the machine's file says. */
   requireSignin: boolean;
+  /** Asked before a folder becomes a workspace. */
+  consent: Pick<FolderConsent, "mayOpen">;
   env?: NodeJS.ProcessEnv;
 }
+
+const REFUSED = { code: "folder_refused" };
 
 export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
   const { app, env = process.env } = options;
@@ -58,7 +63,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     legacyPath: legacyDesktopBootstrapPath(places),
   });
   const openFolder = async (folder: OpenedFolder) => {
-    await prepareWorkspaceFolder(folder.path, folder.preset);
+    const { path } = folder;
+    if (!(await options.consent.mayOpen(path)))
+      throw Object.assign(new Error(`${path} was not opened.`), REFUSED, { path });
+    await prepareWorkspaceFolder(path, folder.preset);
     return list.change((state) => withOpenedFolder(state, folder));
   };
   const createWorkspace = (input: Record<string, unknown>) => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
+import { TRUSTS_ALL } from "./folder-consent.fixture.ts";
 import { createWorkspaceStore } from "./index.ts";
 
 let root: string;
@@ -26,6 +27,7 @@ afterEach(async () => {
 
 function makeStore(env: NodeJS.ProcessEnv = {}, requireSignin = false) {
   return createWorkspaceStore({
+    consent: TRUSTS_ALL,
     app: { path: (folder) => (folder === "userData" ? userData : home) },
     baseUrl: "https://cloud.example",
     requireSignin,

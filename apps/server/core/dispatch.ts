@@ -12,7 +12,7 @@ import {
   parseWorkspaceOpencodeMount,
   parseWorkspaceOpencodeV2Mount,
 } from "./mount-paths.ts";
-import { printUnhandled, RequestScope } from "./request-scope.ts";
+import { knownFailure, printUnhandled, RequestScope } from "./request-scope.ts";
 import { matchRoute, type RequestServices, type Route, type RouteMatch } from "./route-table.ts";
 import { serveStaticUi } from "./static-ui.ts";
 import type { TokenService } from "./tokens.ts";
@@ -50,7 +50,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     try {
       return await dispatch(scope, options);
     } catch (failure) {
-      const expected = failure instanceof ApiError || isExpectedRequestCancellation(failure, request.signal);
+      const expected = knownFailure(failure) || isExpectedRequestCancellation(failure, request.signal);
       if (!expected) printUnhandled(failure);
       return scope.finalize(scope.failureResponse(failure, scope.url.pathname));
     }

@@ -9,6 +9,7 @@ import { captureServerException, isExpectedRequestCancellation } from "../platfo
 import type { ServerConfig } from "../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../platform/redaction/diagnostic-text.ts";
 import { withCors } from "./cors.ts";
+import { diskFailure } from "./disk-failure.ts";
 
 export class RequestScope {
   readonly request: Request;
@@ -68,7 +69,8 @@ export class RequestScope {
   }
 
   #apiError(failure: unknown, route: string): ApiError {
-    if (failure instanceof ApiError) return failure;
+    const known = knownFailure(failure);
+    if (known) return known;
     const { method, signal } = this.request;
     if (isExpectedRequestCancellation(failure, signal)) {
       return new ApiError(499, "request_aborted", "Request was canceled");
@@ -93,6 +95,11 @@ export class RequestScope {
       errorCause: this.#errorCause,
     });
   }
+}
+
+/** A failure that tells the client what is wrong. */
+export function knownFailure(failure: unknown): ApiError | undefined {
+  return failure instanceof ApiError ? failure : diskFailure(failure);
 }
 
 /** For the log, where the reason of a 500 must be found afterwards. */

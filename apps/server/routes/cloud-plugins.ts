@@ -15,6 +15,7 @@ import {
   requireInstalledPlugin,
 } from "../extensions/plugins/install.ts";
 import { planServers } from "../extensions/plugins/mcp-servers.ts";
+import { reachOf } from "../extensions/plugins/reach.ts";
 import { readInstalledCloudPlugins } from "../extensions/plugins/registry.ts";
 import { ensurePlainObject } from "../platform/base/util.ts";
 import { jsonResponse } from "../platform/http/http.ts";
@@ -126,12 +127,14 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
   });
 }
 
-/** With every program that the plugin would start and every address that it would call. */
-function contentOf({ memberships }: CloudPluginResolved) {
+/** First what it starts and calls, so that nothing can push that out of sight. */
+function contentOf(resolved: CloudPluginResolved) {
+  const { memberships } = resolved;
   const servers = memberships
     .filter(({ configObject }) => configObject.objectType === "mcp")
     .flatMap((membership) => [...planServers(membership).entries]);
   return {
+    ...reachOf(resolved),
     mcp: Object.fromEntries(servers),
     components: memberships.map(({ configObject }) => `${configObject.objectType}: ${configObject.title}`),
   };

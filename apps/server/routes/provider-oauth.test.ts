@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { ApiError } from "../platform/base/errors.ts";
 import { registerProviderOAuthRoute } from "./provider-oauth.ts";
 import { serveRoutes } from "./routes.fixture.ts";
 
@@ -33,3 +34,13 @@ it.each([null, {}, { orgId: "o", url: "x" }, { orgId: "o", credentialSetId: 1 }]
     expect(await request(json, body)).toMatchObject({ status: 400, body: { code: "invalid_payload" } });
   },
 );
+
+it("tells that the organisation has refused, and keeps what is said about the request", async () => {
+  for (const [failure, status] of [
+    [new Error("orvik_request_failed_404"), 502],
+    [new ApiError(401, "no_session", "Sign in first"), 401],
+  ] as const) {
+    start.mockRejectedValueOnce(failure);
+    expect((await request(json)).status).toBe(status);
+  }
+});

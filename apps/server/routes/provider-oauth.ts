@@ -24,8 +24,16 @@ export function registerProviderOAuthRoute(
       throw new ApiError(415, "invalid_content_type", "A JSON request is required");
     }
     const { orgId, credentialSetId } = parseBody(await readJsonBody(request));
-    return jsonResponse(await startOAuth({ providerId: params.id, orgId, credentialSetId }));
+    const start = { providerId: params.id, orgId, credentialSetId };
+    return jsonResponse(await startOAuth(start).catch(refusedByOrganisation));
   });
+}
+
+/** Also when nobody waits for this consent, or the cloud is away. */
+function refusedByOrganisation(failure: unknown): never {
+  if (failure instanceof ApiError) throw failure;
+  const message = "The organisation's cloud did not begin this authorization. Try again later.";
+  throw new ApiError(502, "provider_authorization_refused", message);
 }
 
 function parseBody(body: unknown): { orgId: string; credentialSetId: string | undefined } {

@@ -4,8 +4,9 @@ import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { errorMessage } from "../platform/base/errors.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
-import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
+import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
+import { hasNewSettings } from "../workspace/records/adopt-engine-config.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
 
@@ -14,6 +15,15 @@ export async function resolveWorkspace(config: ServerConfig, id: string): Promis
   // A remote workspace has no folder here, whatever its record says.
   if (!config.readOnly && workspace.workspaceType !== "remote") await prepareWorkspace(config, workspace);
   return workspace;
+}
+
+/**
+ * Before a request reaches the engine, which would read a new engine file of the folder by itself. Without one this
+ * costs next to nothing.
+ */
+export async function settleNewSettings(config: ServerConfig, id: string): Promise<void> {
+  const { workspaceType, path } = findWorkspace(config, id);
+  if (workspaceType !== "remote" && hasNewSettings(path)) await resolveWorkspace(config, id);
 }
 
 /** Brings a workspace's files up to date, which nearly every request does; what changed reaches the engine. */
@@ -29,7 +39,9 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
 /** The request does not wait for it. */
 function reloadOpencodeEngineAfterInternalBootstrap(config: ServerConfig, workspace: WorkspaceInfo): void {
   if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim()) return;
-  reloadOpencodeEngine(config, workspace, undefined, { reason: "workspace_bootstrap" }).catch((error) => {
+  // By itself the pool looks only at the file that the server writes for the engine.
+  const options = { reason: "workspace_bootstrap", manual: true };
+  reloadOpencodeEngine(config, workspace, undefined, options).catch((error) => {
     const message = `Bootstrap engine reload failed for workspace ${workspace.id}.`;
     createServerLogger(config).log("error", message, {
       "workspace.id": workspace.id,

@@ -68,6 +68,24 @@ it("accepts a signed link once, and stores what the organisation says", async ()
   expect(applyBrandIcon).toHaveBeenCalledOnce();
 });
 
+it.each([
+  [{ baseUrl: "https://orvik.example", apiBaseUrl: "https://api.orvik.example" }, 1],
+  [{ baseUrl: "https://orvik.example", apiBaseUrl: "https://orvik.example.evil.example" }, 2],
+  [{ baseUrl: "https://a.co.uk", apiBaseUrl: "https://b.co.uk" }, 2],
+  [{ baseUrl: "https://a.github.io", apiBaseUrl: "https://b.github.io" }, 2],
+  [{ baseUrl: "https://10.0.0.1", apiBaseUrl: "https://10.0.0.2" }, 2],
+])("shows of %j %i", async (orvik, count) => {
+  const { connectLinkVerify } = await setUp();
+  const addresses = [orvik.baseUrl, orvik.apiBaseUrl].slice(0, count);
+  expect(await connectLinkVerify(signedLink({ orvik }))).toMatchObject({ addresses });
+});
+
+it("shows the host to which an address leads, not the login before it", async () => {
+  const { connectLinkVerify } = await setUp();
+  const link = signedLink({ orvik: { baseUrl: "https://orvik.example:a@evil.example/" } });
+  expect(await connectLinkVerify(link)).toMatchObject({ addresses: ["https://evil.example"] });
+});
+
 it("changes nothing when the link can't be noted", async () => {
   const filePath = await temporaryFolder();
   await mkdir(join(filePath, "folder"));

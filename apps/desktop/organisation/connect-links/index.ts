@@ -1,6 +1,6 @@
 // Connect links: an organisation sets up this machine. Every decision starts from the raw text of the link, so that
 // nothing rests on what the page makes of it.
-import type { ConnectLinkAcceptResult, ConnectLinkVerifyResult } from "@tidewell/types";
+import type { ConnectLinkAcceptResult, ConnectLinkOffer } from "@tidewell/types";
 import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 import { type ApplyBrandIcon, persistConnectLinkBranding } from "./branding.ts";
@@ -8,6 +8,7 @@ import { refusal } from "./claims.ts";
 import { resolveConnectExchangeUrl } from "./exchange-link.ts";
 import { extractConnectExchange } from "./link.ts";
 import type { ConnectLinkReplayGuard } from "./replay-guard.ts";
+import { shownAddresses } from "./shown-addresses.ts";
 import {
   type ConnectLinkPublicKeys,
   resolveConnectLinkPublicKeys,
@@ -29,7 +30,7 @@ export interface ConnectLinkOptions {
 
 export interface ConnectLinks {
   /** Changes nothing, here or at the organisation. */
-  connectLinkVerify(rawUrl: string): Promise<ConnectLinkVerifyResult>;
+  connectLinkVerify(rawUrl: string): Promise<ConnectLinkOffer>;
   /** After the person has agreed. */
   connectLinkAccept(rawUrl: string): Promise<ConnectLinkAcceptResult>;
 }
@@ -53,8 +54,9 @@ export function createConnectLinks(options: ConnectLinkOptions): ConnectLinks {
   return {
     async connectLinkVerify(rawUrl) {
       const result = await resolve(rawUrl, "preview");
-      if (!result.ok || result.transport === "exchange") return result;
-      return (await replayGuard.has(result.claims.jti)) ? REPLAYED : result;
+      if (!result.ok) return result;
+      const isUsed = result.transport === "signed" && (await replayGuard.has(result.claims.jti));
+      return isUsed ? REPLAYED : { ...result, addresses: shownAddresses(result.claims.orvik) };
     },
     async connectLinkAccept(rawUrl) {
       const result = await resolve(rawUrl, "exchange");

@@ -6,11 +6,11 @@ const LINK = "tidewell://connect?token=x";
 
 function createLinks() {
   const calls: string[] = [];
-  const claims = { org: { name: "Harbour" }, orvik: { baseUrl: "https://harbour.example" } };
+  const claims = { org: { name: "Harbour" } };
   // biome-ignore lint/suspicious/noExplicitAny: a stand-in for 95 commands
   const invokeDesktop = async (command: string, ...[link]: any[]): Promise<any> => {
     calls.push(`${command} ${link}`);
-    return { ok: true, claims };
+    return { ok: true, claims, addresses: ["https://harbour.example"] };
   };
   const store = createStore();
   const accepted = new Map<string, string>();
@@ -26,7 +26,7 @@ test("a connect link does nothing before the person agrees, and nothing again af
   const { calls, store, links } = createLinks();
   await links().take([LINK, LINK]);
   expect(store.get().offers).toEqual([
-    { link: LINK, organisation: "Harbour", address: "https://harbour.example" },
+    { link: LINK, organisation: "Harbour", addresses: ["https://harbour.example"] },
   ]);
   expect(calls).not.toContain(`connectLinkAccept ${LINK}`);
 

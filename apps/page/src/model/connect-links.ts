@@ -46,9 +46,9 @@ export class ConnectLinks {
     await this.#guard(async () => {
       const result = await this.#desktop.invokeDesktop("connectLinkVerify", link);
       if (!result.ok) return this.#tell("error", result.message);
-      const { org, orvik } = result.claims;
+      const { claims, addresses } = result;
       const others = this.#store.get().offers.filter((offer) => offer.link !== link);
-      this.#store.set({ offers: [...others, { link, organisation: org.name, address: orvik.baseUrl }] });
+      this.#store.set({ offers: [...others, { link, organisation: claims.org.name, addresses }] });
     });
   }
 

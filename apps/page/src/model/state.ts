@@ -28,7 +28,8 @@ export interface Notice {
 export interface ConnectOffer {
   link: string;
   organisation: string;
-  address: string;
+  /** One, unless its parts belong to different owners. */
+  addresses: readonly string[];
 }
 
 export interface State {

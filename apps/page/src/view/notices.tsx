@@ -55,12 +55,12 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
 }
 
 function OfferCard({ offer, links }: { offer: ConnectOffer; links: ConnectLinks }) {
-  const { organisation, address } = offer;
+  const { organisation, addresses } = offer;
   return (
     <section class="card" aria-label="Connect to an organisation">
       <h2>Connect to {plainText(organisation)}?</h2>
       <p>A link asks to set up this app for the organisation at:</p>
-      <pre>{plainText(address)}</pre>
+      <pre>{addresses.map(plainText).join("\n")}</pre>
       <div class="buttons" onClickCapture={ignoreRepeatedClick}>
         <button type="button" class="primary" onClick={() => void links.accept(offer)}>
           Connect

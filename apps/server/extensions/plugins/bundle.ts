@@ -8,10 +8,12 @@ import { collectServers } from "./bundle-servers.ts";
 import { fetchFile, type Repository } from "./code-host.ts";
 import {
   type CloudPluginResolved,
+  MAX_COMPONENT_BYTES,
   MAX_COMPONENTS,
   MAX_PLUGIN_BYTES,
   type PluginMembership,
 } from "./contracts.ts";
+import { type PluginReach, reachOf } from "./reach.ts";
 import { locatePluginRoot, MANIFEST, type PluginFolder, parseJson, resolveRefAndTree } from "./repository.ts";
 import { parseClaudePluginSource } from "./source.ts";
 
@@ -22,6 +24,7 @@ export interface PluginPreview {
   version: string | null;
   source: { owner: string; repo: string; ref: string; dir: string | null };
   components: { type: string; name: string; description: string | null }[];
+  reach: PluginReach;
   warnings: string[];
 }
 
@@ -50,7 +53,7 @@ export async function resolveClaudePluginBundle({
   let size = 0;
   const read = async (path: string) => {
     const text = await fetchFile(repository, ref, path);
-    size += text.length;
+    size += text?.length ?? MAX_COMPONENT_BYTES;
     if (size > MAX_PLUGIN_BYTES) throw tooLarge(`${MAX_PLUGIN_BYTES} bytes`);
     return text;
   };
@@ -81,8 +84,9 @@ export async function resolveClaudePluginBundle({
       description: about,
     }));
   const servers = [...mcpServers.keys()].map((server) => ({ type: "mcp", name: server, description: null }));
+  const resolved = { plugin: { id: pluginId, name, description, updatedAt: null }, memberships };
   return {
-    resolved: { plugin: { id: pluginId, name, description, updatedAt: null }, memberships },
+    resolved,
     preview: {
       pluginId,
       name,
@@ -90,6 +94,7 @@ export async function resolveClaudePluginBundle({
       version: nonBlank(manifest.version) ?? null,
       source: { owner, repo, ref, dir },
       components: [...servers, ...components],
+      reach: reachOf(resolved),
       warnings,
     },
   };
@@ -126,7 +131,11 @@ async function readComponents(folder: PluginFolder, manifest: JsonRecord): Promi
   }
   const texts = await mapWithConcurrency(components, PARALLEL_DOWNLOADS, ({ path }) => read(path));
   return components.flatMap((component, index) => {
-    const text = texts[index] ?? "";
+    const text = texts[index];
+    if (text === undefined) {
+      warn(`${component.path} is larger than ${MAX_COMPONENT_BYTES} bytes and was skipped.`);
+      return [];
+    }
     try {
       const { data } = parseFrontmatter(text);
       return [componentMembership(component, { text, data, sha: files.get(component.path) })];

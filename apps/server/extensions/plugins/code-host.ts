@@ -2,7 +2,13 @@
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { envText } from "../../platform/base/env.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { ensurePlainObject, isRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import {
+  ensurePlainObject,
+  isRecord,
+  nonBlank,
+  parseJsonOrNothing,
+  withoutTrailingSlashes,
+} from "../../platform/base/util.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
@@ -47,7 +53,12 @@ export async function fetchTree(repository: Repository, ref: string): Promise<Re
   return { files: new Map(entries), truncated: truncated === true };
 }
 
-export async function fetchFile(repository: Repository, ref: string, path: string): Promise<string> {
+/** Nothing for a file that is larger than any part of a plugin may be. */
+export async function fetchFile(
+  repository: Repository,
+  ref: string,
+  path: string,
+): Promise<string | undefined> {
   const segments = [repository.owner, repository.repo, ...ref.split("/"), ...path.split("/")];
   const url = `${baseOf(RAW)}/${segments.map(encodeURIComponent).join("/")}`;
   return fetchText(url, { accept: "text/plain", what: "file", maxBytes: MAX_COMPONENT_BYTES }, repository);
@@ -57,29 +68,37 @@ async function fetchJson(repository: Repository, path: string): Promise<unknown>
   const { owner, repo } = repository;
   const url = `${baseOf(API)}/repos/${encodeURIComponent(owner)}/${encodeURIComponent(repo)}${path}`;
   const accept = "application/vnd.github+json";
-  return JSON.parse(await fetchText(url, { accept, what: "data", maxBytes: MAX_LISTING_BYTES }, repository));
+  const text = await fetchText(url, { accept, what: "data", maxBytes: MAX_LISTING_BYTES }, repository);
+  const value = parseJsonOrNothing(text ?? "");
+  if (value === undefined) throw fetchFailed(`${url} did not answer with a usable listing`);
+  return value;
 }
 
 async function fetchText(
   url: string,
   { accept, what, maxBytes }: { accept: string; what: string; maxBytes: number },
   { signal }: Repository,
-): Promise<string> {
+): Promise<string | undefined> {
+  /** Whoever has left hears nothing any more, and is not told about the network. */
+  const unreachable = () => {
+    signal?.throwIfAborted();
+    throw fetchFailed(`${new URL(url).host} can't be reached. Check the internet connection and try again.`);
+  };
   const response = await externalFetch(url, {
     headers: { Accept: accept, "User-Agent": "tidewell-server" },
     signal: deadlineSignal(REQUEST_TIMEOUT_MS, signal),
-  });
-  const failed = (detail: string) => {
-    const message = `Failed to fetch plugin ${what} (${response.status}): ${detail}`;
-    return new ApiError(502, "plugin_fetch_failed", sanitizeDiagnosticString(message));
-  };
+  }).catch(unreachable);
   if (!response.ok) {
     const body = await readBoundedBody(response.body, MAX_REFUSAL_BYTES).catch(() => undefined);
-    throw failed(body?.toString("utf8") || url);
+    const detail = body?.toString("utf8") || url;
+    throw fetchFailed(`Failed to fetch plugin ${what} (${response.status}): ${detail}`);
   }
-  const body = await readBoundedBody(response.body, maxBytes);
-  if (!body) throw failed(`${url} holds more than ${maxBytes} bytes`);
-  return body.toString("utf8");
+  const body = await readBoundedBody(response.body, maxBytes).catch(unreachable);
+  return body?.toString("utf8");
+}
+
+function fetchFailed(message: string): ApiError {
+  return new ApiError(502, "plugin_fetch_failed", sanitizeDiagnosticString(message));
 }
 
 function baseOf({ name, fallback }: typeof API): string {

@@ -21,10 +21,13 @@ export function skillText(source: ComponentSource): string {
   return buildFrontmatter({ ...data, name, description }) + body;
 }
 
-/** Called after its file: a name of its own could hide another agent. */
+/**
+ * Called after its file: a name of its own could hide another agent. What it may do without asking is for the person
+ * to say, not for the plugin.
+ */
 export function agentText(source: ComponentSource): string {
   const { data, body } = parseFrontmatter(source.text);
-  const { name: _name, tools, model, ...kept } = data;
+  const { name: _name, permission: _permission, tools, model, ...kept } = data;
   const switches = toolSwitches(tools);
   return (
     buildFrontmatter({

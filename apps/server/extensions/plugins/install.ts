@@ -1,9 +1,12 @@
 // Puts a plugin into a workspace as one unit, and takes it out again without a trace.
-import { ApiError } from "../../platform/base/errors.ts";
+import { join } from "node:path";
+import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/util.ts";
+import { ranSince } from "../../platform/base/process-alive.ts";
+import { ensurePlainObject, hashToken, type JsonRecord } from "../../platform/base/util.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { removeLeftOversBelow } from "../../workspace/files/left-over-files.ts";
 import { type FilePlan, planFiles } from "./component-files.ts";
 import type {
   CloudPluginResolved,
@@ -13,18 +16,27 @@ import type {
 } from "./contracts.ts";
 import {
   expectedFingerprints,
+  type Fingerprints,
   type PluginPlace,
   planServers,
   replaceEntries,
   type ServerPlan,
 } from "./mcp-servers.ts";
-import { missingFolders, placeFiles, removeEmptyFolders, removeFiles } from "./placed-files.ts";
+import {
+  changedFiles,
+  missingFolders,
+  type PlacedFile,
+  placeFiles,
+  removeEmptyFolders,
+  removeFiles,
+} from "./placed-files.ts";
 import {
   changePluginRegistry,
   type InstallationTrace,
   installationTrace,
   installedPlugin,
   readPluginRegistry,
+  unfinishedPlugin,
   withEntry,
 } from "./registry.ts";
 
@@ -72,9 +84,36 @@ export async function requireInstalledPlugin(
   workspaceId: string,
   pluginId: string,
 ): Promise<InstalledCloudPlugin> {
-  const item = installedPlugin(await readPluginRegistry(config, workspaceId), pluginId);
+  const registry = await readPluginRegistry(config, workspaceId);
+  const item = installedPlugin(registry, pluginId) ?? unfinishedPlugin(registry, pluginId);
   if (item) return item;
   throw new ApiError(404, "cloud_plugin_not_found", "This plugin is not installed in the workspace");
+}
+
+/**
+ * Installations that a crash has cut short are undone. An update that was cut short stays: the earlier version is
+ * listed, and can be installed again or removed.
+ */
+export async function undoInterruptedInstallations(config: ServerConfig): Promise<void> {
+  for (const { id: workspaceId, path: workspaceRoot, workspaceType } of config.workspaces) {
+    if (workspaceType === "remote") continue;
+    const place = { serverConfig: config, workspaceId, workspaceRoot };
+    const registry = await readPluginRegistry(config, workspaceId);
+    for (const pluginId of Object.keys(registry.traces)) {
+      const trace = installationTrace(registry, pluginId);
+      const isAtWork = trace.worker && ranSince(trace.worker.pid, trace.worker.since);
+      if (Object.hasOwn(registry.plugins, pluginId) || isAtWork) continue;
+      // Or their folders would not be empty.
+      await removeLeftOversBelow(join(workspaceRoot, ".opencode"));
+      await turns(config)
+        .run(workspaceId, () => takeOut(place, pluginId, trace))
+        .catch((error) => {
+          console.warn(
+            `[tidewell] ${pluginId} was installed in part and is still there: ${errorMessage(error)}`,
+          );
+        });
+    }
+  }
 }
 
 async function install(installation: PluginInstallation): Promise<InstallationResult> {
@@ -83,22 +122,25 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
   const registry = await readPluginRegistry(serverConfig, workspaceId);
   const before = installationTrace(registry, pluginId);
   const files = await planFiles(workspaceRoot, resolved, new Set(before.paths));
-  const placed = [...files.files.values()];
-  const folders = await missingFolders(workspaceRoot, placed);
+  const planned = [...files.files.values()];
+  const folders = await missingFolders(workspaceRoot, planned);
   const servers = planAllServers(resolved.memberships);
   const trace = {
-    paths: [...new Set([...before.paths, ...placed.map(({ path }) => path)])],
+    paths: [...new Set([...before.paths, ...planned.map(({ path }) => path)])],
+    texts: { ...before.texts, ...textsOf(planned, before.texts) },
     mcp: await expectedFingerprints(installation, entriesOf(servers), before.mcp),
+    worker: { pid: process.pid, since: Date.now() },
   };
 
-  // Written down first: what an interrupted installation leaves, the next one or a removal finds.
+  // Written down first: what an interrupted installation leaves, the next one, a removal or the next start finds.
   await changePluginRegistry(serverConfig, workspaceId, (current) => ({
     ...current,
     traces: withEntry(current.traces, pluginId, trace),
     madeFolders: [...new Set([...current.madeFolders, ...folders])],
   }));
   try {
-    return await carryOut(installation, { ...files, servers }, trace);
+    const changed = await changedFiles(workspaceRoot, before.texts);
+    return await carryOut(installation, { ...files, servers, changed }, trace);
   } catch (error) {
     // An earlier version stays listed, so that it can be installed again or removed.
     const cleanUp = installedPlugin(registry, pluginId)
@@ -112,21 +154,29 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
   }
 }
 
+interface Plan extends FilePlan {
+  servers: PlannedServers;
+  /** Files of the earlier version that are somebody else's work by now. */
+  changed: ReadonlySet<string>;
+}
+
 /** The trace holds what there is of the plugin, at every moment. */
 async function carryOut(
   installation: PluginInstallation,
-  { files, warnings, servers }: FilePlan & { servers: PlannedServers },
+  { files, warnings, servers, changed }: Plan,
   trace: InstallationTrace,
 ): Promise<InstallationResult> {
   const { serverConfig, workspaceId, workspaceRoot, marketplace = null, resolved } = installation;
   const { id: pluginId, name, updatedAt } = resolved.plugin;
-  await placeFiles(workspaceRoot, [...files.values()]);
+  const planned = [...files.values()];
+  const fresh = planned.filter(({ path }) => !changed.has(path));
+  await placeFiles(workspaceRoot, fresh);
 
   const replaced = await replaceEntries(installation, trace.mcp, entriesOf(servers));
   trace.mcp = replaced.fingerprints;
 
-  const paths = [...files.values()].map(({ path }) => path);
-  const outdated = trace.paths.filter((path) => !paths.includes(path));
+  const paths = planned.map(({ path }) => path);
+  const outdated = trace.paths.filter((path) => !paths.includes(path) && !changed.has(path));
   await removeFiles(workspaceRoot, outdated);
 
   const installed = resolved.memberships.flatMap((membership) => {
@@ -136,15 +186,30 @@ async function carryOut(
     return isInstalled ? [installedFile(membership, path ?? null)] : [];
   });
   const item = { pluginId, name, marketplaceId: marketplace?.id ?? null, updatedAt, files: installed };
+  const kept = paths
+    .filter((path) => changed.has(path))
+    .map((path) => [path, trace.texts[path] ?? []] as const);
+  const texts = { ...Object.fromEntries(kept), ...textsOf(fresh) };
   await changePluginRegistry(serverConfig, workspaceId, (current) => ({
     ...current,
     plugins: withEntry(current.plugins, pluginId, item),
-    traces: withEntry(current.traces, pluginId, { ...trace, paths }),
+    traces: withEntry(current.traces, pluginId, { paths, texts, mcp: trace.mcp }),
     marketplaces: withPlugin(current.marketplaces, pluginId, marketplace),
   }));
   await sweepFolders(installation);
   const ofServers = [...servers.values()].flatMap((plan) => plan.warnings);
-  return { item, warnings: [...warnings, ...ofServers, ...replaced.warnings] };
+  const ofChanged = [...changed].map((path) => {
+    const way = paths.includes(path) ? " Delete it and install again to get the plugin's own." : "";
+    return `${path} was changed since it was installed and stays as it is.${way}`;
+  });
+  return { item, warnings: [...warnings, ...ofChanged, ...ofServers, ...replaced.warnings] };
+}
+
+/** What the files may hold: until they are in place, also what was there before. */
+function textsOf(files: readonly PlacedFile[], before: Fingerprints = {}): Fingerprints {
+  return Object.fromEntries(
+    files.map(({ path, content }) => [path, [...(before[path] ?? []), hashToken(content)]]),
+  );
 }
 
 type PlannedServers = ReadonlyMap<PluginMembership, ServerPlan>;

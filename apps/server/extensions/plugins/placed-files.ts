@@ -3,9 +3,12 @@
 import { lstat, rm, rmdir } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
+import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { hashToken } from "../../platform/base/util.ts";
 import { requireEntryWithin } from "../../workspace/files/real-place.ts";
 import { replaceWithContent } from "../../workspace/files/replace-file.ts";
+import { MAX_COMPONENT_BYTES } from "./contracts.ts";
+import type { Fingerprints } from "./mcp-servers.ts";
 
 /** Paths go from the workspace's root, with "/" as separator. */
 export interface PlacedFile {
@@ -33,6 +36,20 @@ export async function isThere(root: string, path: string): Promise<boolean> {
 
 export async function placeFiles(root: string, files: readonly PlacedFile[]): Promise<void> {
   for (const { path, content } of files) await replaceWithContent({ root, path: join(root, path) }, content);
+}
+
+/** Those of the plugin's files that somebody else has changed since; `written` tells what it may have put there. */
+export async function changedFiles(root: string, written: Fingerprints): Promise<Set<string>> {
+  const changed = new Set<string>();
+  for (const [path, known] of Object.entries(written)) {
+    const options = { maxBytes: MAX_COMPONENT_BYTES, within: root };
+    // What can't be read as a part of a plugin is none.
+    const text = await readBoundedRegularTextFile(join(root, path), options)
+      .catch(ifMissing)
+      .catch(() => "");
+    if (text !== undefined && !known.includes(hashToken(text))) changed.add(path);
+  }
+  return changed;
 }
 
 /** What is gone, or has become a folder or lies elsewhere by now, is not ours to delete. */

@@ -18,8 +18,12 @@ export interface CloudImports {
 export interface InstallationTrace {
   /** From the workspace's root, with "/" as separator. */
   paths: string[];
+  /** What the files may hold as long as nobody else has changed them, by path. */
+  texts: Fingerprints;
   /** The fingerprints of the MCP entries, by name. */
   mcp: Fingerprints;
+  /** Whoever is at it, until it is through. */
+  worker?: { pid: number; since: number };
 }
 
 export interface PluginRegistry extends CloudImports {
@@ -30,6 +34,7 @@ export interface PluginRegistry extends CloudImports {
 }
 
 const texts = z.array(z.string()).catch([]);
+const workerSchema = z.object({ pid: z.number(), since: z.number() }).optional().catch(undefined);
 const documents = createWorkspaceKvStore<PluginRegistry>({
   tableName: "cloud_plugin_install_configs",
   valueColumn: "config_json",
@@ -77,12 +82,40 @@ export function installedPlugin(
 }
 
 export function installationTrace(registry: PluginRegistry, pluginId: string): InstallationTrace {
-  const { paths, mcp } = ensurePlainObject(entryOf(registry.traces, pluginId));
-  const fingerprints = Object.entries(ensurePlainObject(mcp)).map(([name, value]) => [
-    name,
-    texts.parse(value),
-  ]);
-  return { paths: texts.parse(paths), mcp: Object.fromEntries(fingerprints) };
+  const { paths, texts: written, mcp, worker } = ensurePlainObject(entryOf(registry.traces, pluginId));
+  return {
+    paths: texts.parse(paths),
+    texts: fingerprints(written),
+    mcp: fingerprints(mcp),
+    worker: workerSchema.parse(worker),
+  };
+}
+
+/** What an installation that never came to its end has left: there is no more to tell of it than where it lies. */
+export function unfinishedPlugin(
+  registry: PluginRegistry,
+  pluginId: string,
+): InstalledCloudPlugin | undefined {
+  if (!Object.hasOwn(registry.traces, pluginId)) return undefined;
+  const { paths, mcp } = installationTrace(registry, pluginId);
+  const part = (objectType: string, title: string, path: string | null) => {
+    return { configObjectId: title, objectType, title, path, updatedAt: null };
+  };
+  const files = [
+    ...paths.map((path) => part(typeOfFile(path), path, path)),
+    ...Object.keys(mcp).map((name) => part("mcp", name, null)),
+  ];
+  return { pluginId, name: pluginId, marketplaceId: null, updatedAt: null, files };
+}
+
+/** ".opencode/skills/…" holds skills. */
+function typeOfFile(path: string): string {
+  return (path.split("/")[1] ?? "").replace(/s$/, "");
+}
+
+function fingerprints(value: unknown): Fingerprints {
+  const entries = Object.entries(ensurePlainObject(value)).map(([name, known]) => [name, texts.parse(known)]);
+  return Object.fromEntries(entries);
 }
 
 /** A copy of the map with the entry, or without it. Ids come from outside: any of them must do as a key. */

@@ -12,7 +12,8 @@ export interface PluginFolder {
   root: string;
   /** By path. */
   files: ReadonlyMap<string, string>;
-  read: (path: string) => Promise<string>;
+  /** Nothing for a file that is too large to be a part of a plugin. */
+  read: (path: string) => Promise<string | undefined>;
   warn: (text: string) => void;
 }
 
@@ -86,7 +87,7 @@ function manifestNotFound(place: string): ApiError {
 }
 
 /** Nothing for what is no JSON, or is nested deeper than any real setting. */
-export function parseJson(text: string): unknown {
+export function parseJson(text = ""): unknown {
   try {
     const value: unknown = JSON.parse(text);
     assertSettingDepth(value);

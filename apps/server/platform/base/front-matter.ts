@@ -36,14 +36,18 @@ function parseYaml(text: string): unknown {
   // The library compares every key with every other one.
   const document = parseDocument(text, { uniqueKeys: false, logLevel: "error" });
   const [error] = document.errors;
-  if (error) throw error;
+  if (error) throw malformed(error.message);
   visit(document, {
     Map(_key, { items }) {
       const keys = items.map(({ key }) => (isScalar(key) ? key.value : key));
-      if (new Set(keys).size < keys.length) throw new Error("Map keys must be unique");
+      if (new Set(keys).size < keys.length) throw malformed("Map keys must be unique");
     },
   });
   return document.toJS();
+}
+
+function malformed(reason: string): ApiError {
+  return new ApiError(422, "invalid_front_matter", reason);
 }
 
 function assertLength(yaml: string): void {

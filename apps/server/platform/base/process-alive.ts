@@ -13,6 +13,11 @@ export function processAlive(pid: number): boolean {
   }
 }
 
+/** Whether the process that had this id at that time still runs: in a container every run may have the same one. */
+export function ranSince(pid: number, time: number): boolean {
+  return pid === process.pid ? time >= Date.now() - process.uptime() * 1000 : processAlive(pid);
+}
+
 /** A process that has ended keeps its id until its parent takes note, which can last seconds or for good. */
 function hasEnded(pid: number): boolean {
   if (process.platform !== "linux") return false;

@@ -35,7 +35,20 @@ export interface ServerConfig {
   localManagedMcpVaultKey?: () => Promise<Uint8Array>;
   builtinMcp?: Record<string, unknown>;
   resumeInterruptedTasks?: boolean;
+  askAboutSettings?: AskAboutSettings;
 }
+
+/**
+ * Asks a person whether settings that a workspace's folder brings may hold for all workspaces; the answer itself where
+ * it was given before, and nothing when nobody decides.
+ */
+export type AskAboutSettings = (question: {
+  workspaceId: string;
+  /** The workspace's folder. */
+  path: string;
+  /** What the settings let the engine do. */
+  effects: readonly string[];
+}) => boolean | Promise<boolean | undefined>;
 
 export interface WorkspaceInfo {
   id: string;

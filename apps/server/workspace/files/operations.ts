@@ -1,9 +1,9 @@
 // Changes of a file browser: folders made, entries removed and renamed, one after another.
-import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { lstat, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
+import { ensureDir, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 
@@ -76,7 +76,7 @@ export async function runFileOperation(root: string, operation: FileOperation): 
 
 async function makeFolder(root: string, { type, path: place }: FileOperation): Promise<OperationResult> {
   const { path, target } = required(place);
-  await mkdir(await requireRealPathWithin(root, target), { recursive: true });
+  await ensureDir(await requireRealPathWithin(root, target));
   return { ok: true, type, path };
 }
 
@@ -102,7 +102,7 @@ async function move(root: string, { type, from, to }: FileOperation): Promise<Op
   if (!(await lstat(oldEntry).catch(ifMissing))) {
     return { ...failed(type, "file_not_found", "Source path not found"), ...paths };
   }
-  await mkdir(dirname(newEntry), { recursive: true });
+  await ensureDir(dirname(newEntry));
   await rename(oldEntry, newEntry);
   return { ok: true, type, ...paths };
 }

@@ -1,12 +1,12 @@
 // Takes an uploaded file off the wire into a temporary file, so that its size costs no memory.
 import { createWriteStream } from "node:fs";
-import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { type Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import busboy from "busboy";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { shortId } from "../../platform/base/util.ts";
+import { ensureDir, shortId } from "../../platform/base/util.ts";
 
 const TEMPORARY_FILE = /^\.upload-.+\.tmp$/;
 /** An upload that has not grown for so long was cut short by a crash. */
@@ -102,7 +102,7 @@ async function store(content: Readable, path: string, { folder, maxBytes }: Rece
       done(new ApiError(413, "file_too_large", "File exceeds upload limit", { maxBytes, size }));
     },
   });
-  await mkdir(folder, { recursive: true });
+  await ensureDir(folder);
   await removeStaleUploads(folder);
   await pipeline(content, count, createWriteStream(path, { flags: "wx", flush: true }));
   return size;

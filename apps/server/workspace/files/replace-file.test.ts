@@ -13,10 +13,8 @@ vi.mock(import("node:fs/promises"), async (load) => {
     if (flags === "wx") meanwhile();
     return real.open(path, flags, mode);
   };
-  const mkdir = (async (path: string, options: object) => {
-    await real.mkdir(path, options);
-    if ("recursive" in options) meanwhile();
-  }) as typeof real.mkdir;
+  const mkdir = ((path: string, options: object) =>
+    real.mkdir(path, options).finally(meanwhile)) as typeof real.mkdir;
   return { ...real, open, mkdir };
 });
 

@@ -1,10 +1,11 @@
 // Puts new content in a file's place, unless the file is no longer the one that the writer has seen.
 import type { Stats } from "node:fs";
-import { chmod, mkdir, rename, stat, utimes } from "node:fs/promises";
+import { chmod, rename, stat, utimes } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { changedMeanwhile, changeFile, writeFileAtomic } from "../../platform/base/files.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
+import { ensureDir } from "../../platform/base/util.ts";
 import { invalidPath } from "./paths.ts";
 import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 
@@ -43,7 +44,7 @@ export function replaceWithContent(replacement: Replacement, content: string | U
 /** As `replaceWithContent`, with a finished file on the same disk. */
 export function replaceWithFile(replacement: Replacement, finished: string): Promise<Stats> {
   return replace(replacement, async (entry, recheck) => {
-    await mkdir(dirname(entry), { recursive: true });
+    await ensureDir(dirname(entry));
     const current = await recheck();
     if (current) await chmod(finished, current.mode & 0o7777);
     await rename(finished, entry);

@@ -68,6 +68,20 @@ test("a shorthand stays one, and its removal leaves the comments", async () => {
   expect(comments(text())).toEqual(comments(source));
 });
 
+test.each([
+  ['{\n  "x": 1\n}\n', '{\n  "permission": {},\n  "x": 1\n}\n'],
+  ['{\r\n  "x": 1\r\n}', '{\r\n  "permission": {},\r\n  "x": 1\r\n}'],
+  ['{\n  "permission": {\n    "a": "ask"\n  }\n}\n', '{\n  "permission": {\n    "a": "ask"\n  }\n}\n'],
+  ['{\n  "permission": "ask",\n  "x": 1\n}\n', '{\n  "x": 1\n}\n'],
+])("modes that come and go leave no blank lines in %j", async (source, after) => {
+  writeFileSync(path, source);
+  for (const mode of ["approve", "run-everything", "default"] as const) {
+    await setWorkspaceRunMode(root, mode);
+    expect(text()).not.toMatch(/\n\s*\n/);
+  }
+  expect(text()).toBe(after);
+});
+
 describe("in a CRLF file with comments", () => {
   const narrower = '"bash": {"rm *": "deny" /* never */}';
   test.each([

@@ -169,12 +169,29 @@ function removeProperty(text: string, object: Node, member: Node): string {
     if (kind >= TRIVIA_TOKENS.first && kind <= TRIVIA_TOKENS.last) continue;
     edits.push({ offset: scanner.getTokenOffset(), length: scanner.getTokenLength(), content: "" });
   }
-  return applyEdits(text, edits);
+  return withoutRanges(text, edits);
+}
+
+/** A line of which nothing is left goes as a whole. */
+function withoutRanges(text: string, ranges: readonly Edit[]): string {
+  const isRemoved = (at: number) => ranges.some(({ offset, length }) => at >= offset && at < offset + length);
+  let start = 0;
+  const lines = text.split(/(?<=\n)/).map((line) => {
+    const kept = line
+      .split("")
+      .filter((_, index) => !isRemoved(start + index))
+      .join("");
+    start += line.length;
+    return kept !== line && kept.trim() === "" ? "" : kept;
+  });
+  return lines.join("");
 }
 
 function insertFirst(text: string, object: Node, key: string, value: unknown): string {
   const comma = object.children?.length ? "," : "";
   const member = `${JSON.stringify(key)}: ${JSON.stringify(value)}${comma}`;
-  const content = `${lineEnd(text)}${lineIndent(text, object.offset)}  ${member}${lineEnd(text)}`;
+  const line = lineEnd(text) + lineIndent(text, object.offset);
+  const isFollowedByLine = /^[\t ]*\r?\n/.test(text.slice(object.offset + 1));
+  const content = `${line}  ${member}${isFollowedByLine ? "" : line}`;
   return applyEdits(text, [{ offset: object.offset + 1, length: 0, content }]);
 }

@@ -1,7 +1,8 @@
 // With one global engine configuration, a workspace has no engine file of its own: what it holds moves into the
 // global file, and the file itself into an archive beside that.
 import { createHash } from "node:crypto";
-import { rm, stat } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import {
@@ -14,25 +15,67 @@ import { ApiError } from "../../platform/base/errors.ts";
 import { editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularFile } from "../../platform/base/read-file.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
 import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "../../platform/store/jsonc-text.ts";
-import { requireEngineConfigFile } from "./engine-config-file.ts";
+import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
+import { settingsEffects } from "./settings-effects.ts";
 
 /** Workspaces share the global file, so their moves into it follow each other. */
 const moves = new KeyedChain();
 
-/** True when a file was moved. */
-export async function adoptWorkspaceEngineConfig(workspaceRoot: string): Promise<boolean> {
+/** Settings that would hold in every workspace, as they are put to whoever decides about them. */
+export interface BroughtSettings {
+  /** The file's whole text. */
+  content: Buffer;
+  /** What they let the engine do, a line for each; none when anybody may bring them. */
+  effects: string[];
+}
+
+/** With "wait" they come into force nowhere, and are brought up again the next time. */
+export type SettingsDecision = "use" | "drop" | "wait";
+
+export type DecideOnSettings = (settings: BroughtSettings) => SettingsDecision;
+
+/** Whether there is something to move or to decide about. Every request to the engine asks. */
+export function hasNewSettings(workspaceRoot: string): boolean {
+  return (
+    globalEngineConfigEnabled() &&
+    filesToMove(workspaceRoot, resolveGlobalOpencodeConfigPath()).some((path) => existsSync(path))
+  );
+}
+
+/**
+ * True when a file was moved. Every file leaves the workspace at once, since the engine would read it there; what
+ * nobody has decided about lies beside the archive meanwhile.
+ */
+export async function adoptWorkspaceEngineConfig(
+  workspaceRoot: string,
+  decide: DecideOnSettings = () => "use",
+): Promise<boolean> {
   if (!globalEngineConfigEnabled()) return false;
   const globalPath = resolveGlobalOpencodeConfigPath();
+  const move: Move = { workspaceRoot, globalPath, decide };
   return moves.run(globalPath, async () => {
     let moved = false;
-    for (const candidate of workspaceOpencodeConfigCandidates(workspaceRoot)) {
-      if (await moveIntoGlobal(candidate, globalPath, workspaceRoot)) moved = true;
+    for (const candidate of filesToMove(workspaceRoot, globalPath)) {
+      if (await moveIntoGlobal(candidate, move)) moved = true;
     }
     return moved;
   });
+}
+
+/** What waits already is older. */
+function filesToMove(workspaceRoot: string, globalPath: string): string[] {
+  return [waitingFolder({ workspaceRoot, globalPath }), workspaceRoot].flatMap((folder) =>
+    workspaceOpencodeConfigCandidates(folder),
+  );
+}
+
+interface Move {
+  workspaceRoot: string;
+  globalPath: string;
+  decide: DecideOnSettings;
 }
 
 export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
@@ -45,22 +88,22 @@ export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonR
 }
 
 /** The workspace's file is removed last, so a failure part-way leaves it for the next time. */
-async function moveIntoGlobal(
-  candidate: string,
-  globalPath: string,
-  workspaceRoot: string,
-): Promise<boolean> {
+async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
+  const { globalPath, decide } = move;
   // The home folder, for one, may be a workspace that holds the global file itself.
   if ((await canonicalPath(candidate)) === (await canonicalPath(globalPath))) return false;
+  let decision: SettingsDecision = "use";
+  const content = await readCandidate(candidate);
+  if (!content) return false;
   try {
-    await requireEngineConfigFile(candidate);
-    const bytes = await readBoundedRegularFile(candidate, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
-    if (!bytes) return false;
-    const { value } = parseJsonc(bytes.toString("utf8"));
+    const { value } = parseJsonc(content.toString("utf8"));
     if (isRecord(value) && Object.keys(value).length > 0) {
-      await mergeIntoFile(globalPath, value, await privateMode(candidate));
+      const inForce = parseJsonc((await readRawOpencodeConfig(globalPath)).content ?? "").value;
+      decision = decide({ content, effects: settingsEffects(value, ensurePlainObject(inForce)) });
+      if (decision === "wait") return await putAside(candidate, content, move);
+      if (decision === "use") await mergeIntoFile(globalPath, value, await privateMode(candidate));
     }
-    await archive(bytes, globalPath, workspaceRoot);
+    await archive(content, move);
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;
     console.error(`[tidewell] ${error.message}; ${candidate} stays where it is until that is mended`);
@@ -68,8 +111,37 @@ async function moveIntoGlobal(
   }
   await rm(candidate, { force: true });
   console.log(
-    `[tidewell] moved workspace engine config into the global config: ${candidate} -> ${globalPath}`,
+    decision === "use"
+      ? `[tidewell] moved workspace engine config into the global config: ${candidate} -> ${globalPath}`
+      : `[tidewell] workspace engine config was not wanted and is only kept beside the global one: ${candidate}`,
   );
+  return true;
+}
+
+/** What can't be examined, a link to any other text for one, gets a name under which the engine reads nothing. */
+async function readCandidate(path: string): Promise<Buffer | undefined> {
+  try {
+    await requireEngineConfigFile(path);
+    return await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
+  } catch (error) {
+    if (!(error instanceof ApiError)) throw error;
+    const unused = `${path}.unused-${Date.now().toString(36)}`;
+    await rename(path, unused);
+    console.error(`[tidewell] ${error.message}; it is not used, and lies at ${unused}`);
+    return undefined;
+  }
+}
+
+/** False for what waits already. Of two files of one name the newer one is decided about. */
+async function putAside(candidate: string, content: Buffer, move: Move): Promise<boolean> {
+  const waiting = join(waitingFolder(move), basename(candidate));
+  if (candidate === waiting) return false;
+  const older = await readBoundedRegularFile(waiting, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
+  if (older) await archive(older, move);
+  const { mode } = await stat(candidate);
+  await writeFileAtomic(waiting, content, { mode: mode & 0o777 });
+  await rm(candidate, { force: true });
+  console.log(`[tidewell] workspace engine config waits for a decision: ${candidate} -> ${waiting}`);
   return true;
 }
 
@@ -95,13 +167,8 @@ async function mergeIntoFile(path: string, values: JsonRecord, mode: number | un
   await editTextFile(path, merge, { maxBytes: MAX_CONFIG_BYTES, mode });
 }
 
-async function archive(content: Buffer, globalPath: string, workspaceRoot: string): Promise<void> {
-  const digest = createHash("sha1").update(workspaceRoot).digest("hex").slice(0, 8);
-  const stem = join(
-    dirname(globalPath),
-    "migrated-workspace-configs",
-    `${basename(workspaceRoot) || "workspace"}-${digest}`,
-  );
+async function archive(content: Buffer, move: Move): Promise<void> {
+  const stem = join(archiveFolder(move), archiveName(move));
   // Every copy survives: a second file of the same workspace gets a name of its own.
   for (let copy = 1; ; copy++) {
     const path = copy === 1 ? `${stem}.jsonc` : `${stem}-${copy}.jsonc`;
@@ -109,4 +176,17 @@ async function archive(content: Buffer, globalPath: string, workspaceRoot: strin
     if (held?.equals(content)) return;
     if (!held) return writeFileAtomic(path, content, { mode: 0o600 });
   }
+}
+
+function archiveFolder({ globalPath }: Pick<Move, "globalPath">): string {
+  return join(dirname(globalPath), "migrated-workspace-configs");
+}
+
+function waitingFolder(move: Omit<Move, "decide">): string {
+  return join(archiveFolder(move), "waiting", archiveName(move));
+}
+
+function archiveName({ workspaceRoot }: Pick<Move, "workspaceRoot">): string {
+  const digest = createHash("sha1").update(workspaceRoot).digest("hex").slice(0, 8);
+  return `${basename(workspaceRoot) || "workspace"}-${digest}`;
 }

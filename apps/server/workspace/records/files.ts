@@ -5,7 +5,7 @@ import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { ApiError } from "../../platform/base/errors.ts";
 import { ensureDir, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
 import type { ReloadReason } from "../../platform/model/types.ts";
-import { adoptWorkspaceEngineConfig } from "./adopt-engine-config.ts";
+import { adoptWorkspaceEngineConfig, type DecideOnSettings } from "./adopt-engine-config.ts";
 
 export interface BootstrapResult {
   changed: boolean;
@@ -18,13 +18,13 @@ export interface BootstrapResult {
  */
 export async function ensureWorkspaceFiles(
   workspaceRoot: string,
-  { isNew = true }: { isNew?: boolean } = {},
+  { isNew = true, decide }: { isNew?: boolean; decide?: DecideOnSettings } = {},
 ): Promise<BootstrapResult> {
   if (workspaceRoot.trim() === "") {
     throw new ApiError(400, "invalid_workspace_path", "workspace path is required");
   }
   await requireFolder(workspaceRoot, isNew);
-  const changed = await adoptWorkspaceEngineConfig(workspaceRoot);
+  const changed = await adoptWorkspaceEngineConfig(workspaceRoot, decide);
   return { changed, reloadReasons: changed ? ["config"] : [] };
 }
 

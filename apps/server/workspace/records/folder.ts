@@ -5,6 +5,7 @@ import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
+import { settingsDecision } from "./settings-decision.ts";
 
 /** Where each workspace's folder was last seen. */
 const store = createWorkspaceKvStore<string>({
@@ -22,7 +23,10 @@ export async function prepareWorkspaceFolder(
   { id, path }: Pick<WorkspaceInfo, "id" | "path">,
 ): Promise<BootstrapResult> {
   const known = await lastPlace(config, id);
-  const result = await ensureWorkspaceFiles(path, { isNew: known !== path });
+  const result = await ensureWorkspaceFiles(path, {
+    isNew: known !== path,
+    decide: settingsDecision(config, { id, path }),
+  });
   if (known !== path) await store.set(config, id, path);
   seen(config).set(id, path);
   return result;

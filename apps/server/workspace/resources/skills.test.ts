@@ -156,7 +156,10 @@ describe("a skill file", () => {
       { name: "one", content: "no description" },
       { status: 422, code: "invalid_description" },
     ],
-    [{ name: "one", content: "---\ndescription: a: b\n---\n" }, { name: "YAMLParseError" }],
+    [
+      { name: "one", content: "---\ndescription: a: b\n---\n" },
+      { status: 422, code: "invalid_front_matter" },
+    ],
   ])("is refused: %j", async (payload, refusal) => {
     await expect(upsertSkill(root, payload)).rejects.toMatchObject(refusal);
     expect(existsSync(join(root, ".opencode"))).toBe(false);

@@ -1,0 +1,8 @@
+// For tests of what comes after the person has agreed.
+import type { FolderConsent } from "./folder-consent.ts";
+
+export const TRUSTS_ALL: FolderConsent = {
+  mayOpen: async () => true,
+  mayServe: async () => true,
+  askAboutSettings: () => true,
+};

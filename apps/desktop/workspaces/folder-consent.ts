@@ -1,0 +1,101 @@
+// Asks the person before a folder acts on this computer: somebody else may have made it, and opening it is enough.
+import { basename } from "node:path";
+import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
+import { plainLine } from "../../server/platform/base/plain-line.ts";
+import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
+import { parseJsonOrNothing, textsIn } from "../../server/platform/base/util.ts";
+import type { AskAboutSettings } from "../../server/platform/model/types.ts";
+import {
+  engineFileEffects,
+  innerEffects,
+  packageEffects,
+} from "../../server/workspace/resources/folder-effects.ts";
+import type { Desk } from "../shell/index.ts";
+
+export interface FolderConsentOptions {
+  desk: Pick<Desk, "messageBox">;
+  /** Holds the folders that the person trusts. */
+  filePath: string;
+}
+
+export type FolderConsent = ReturnType<typeof createFolderConsent>;
+
+const BUTTONS = ["Open it", "Cancel"];
+const [OPEN, CANCEL] = [0, 1];
+const MAX_LINES = 15;
+const MAX_FILE_BYTES = 1024 * 1024;
+
+export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
+  /** One box after another. */
+  const questions = new KeyedChain();
+  /** Settings that the person has agreed to since the app was started. */
+  const agreed = new Set<string>();
+  const refused = new Set<string>();
+  const keyOf = (path: string, effects: readonly string[]) => JSON.stringify([path, effects]);
+
+  const ask = async (path: string, effects: readonly string[]): Promise<boolean> => {
+    const more = effects.length - MAX_LINES;
+    const answer = await desk.messageBox({
+      type: "warning",
+      message: `“${plainLine(basename(path) || path)}” brings what can act on your computer`,
+      detail: [
+        ...effects.slice(0, MAX_LINES).map((effect) => `• ${effect}`),
+        ...(more > 0 ? [`… and ${more} more`] : []),
+        "",
+        "Its settings hold for all your workspaces. Open it only if you trust whoever made it.",
+      ].join("\n"),
+      buttons: BUTTONS,
+      defaultId: CANCEL,
+      cancelId: CANCEL,
+    });
+    return answer === OPEN;
+  };
+  const readTrusted = async () =>
+    textsIn(
+      parseJsonOrNothing(
+        await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => ""),
+      ),
+    );
+  const trust = async (path: string) => {
+    refused.delete(path);
+    const others = (await readTrusted()).filter((known) => known !== path);
+    await writeFileAtomic(filePath, jsonFileText([...others, path]), { mode: 0o600 });
+  };
+
+  return {
+    /** Before a folder becomes a workspace. */
+    mayOpen: (path: string): Promise<boolean> =>
+      questions.run("", async () => {
+        const settings = (await engineFileEffects(path)).filter((effects) => effects.length > 0);
+        const isTrusted = (await readTrusted()).includes(path);
+        const inner = isTrusted ? [] : [...(await innerEffects(path)), ...(await packageEffects(path))];
+        const effects = [...settings.flat(), ...inner];
+        if (effects.length === 0) return true;
+        if (!(await ask(path, effects))) return false;
+        for (const one of settings) agreed.add(keyOf(path, one));
+        await trust(path);
+        return true;
+      }),
+
+    /**
+     * Before a known workspace is served again: code may have come into it since. Whoever has refused is asked again
+     * only about the folder that they turn to.
+     */
+    mayServe: (path: string, { isChosen }: { isChosen: boolean }): Promise<boolean> =>
+      questions.run("", async () => {
+        if (refused.has(path) && !isChosen) return false;
+        if ((await readTrusted()).includes(path)) return true;
+        const effects = await innerEffects(path);
+        if (effects.length === 0) return true;
+        const isAllowed = await ask(path, effects);
+        if (isAllowed) await trust(path);
+        else refused.add(path);
+        return isAllowed;
+      }),
+
+    askAboutSettings: (({ path, effects }) =>
+      agreed.has(keyOf(path, effects)) ||
+      questions.run("", () => ask(path, effects))) satisfies AskAboutSettings,
+  };
+}

@@ -1,0 +1,38 @@
+// Trouble with a disk that the person can do something about, told in plain words: it is no fault of the server.
+import { dirname } from "node:path";
+import { ApiError, errorCode } from "../platform/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+
+type Refusal = (place: string) => ApiError;
+
+const notPermitted: Refusal = (place) =>
+  new ApiError(403, "file_not_permitted", `The permissions of ${place} don't allow this.`);
+const readOnlyDisk: Refusal = (place) =>
+  new ApiError(403, "disk_read_only", `This can't be saved: the disk of ${place} can only be read.`);
+const fullDisk: Refusal = () =>
+  new ApiError(507, "disk_full", "This can't be saved: the disk is full. Make room and try again.");
+
+const REFUSALS = new Map<string, Refusal>([
+  ["EACCES", notPermitted],
+  ["EPERM", notPermitted],
+  ["EROFS", readOnlyDisk],
+  ["SQLITE_READONLY", readOnlyDisk],
+  ["ENOSPC", fullDisk],
+  ["EDQUOT", fullDisk],
+  ["SQLITE_FULL", fullDisk],
+]);
+/** Programs and connections are refused with the same codes as files. */
+const NO_FILE_CALL = /^(spawn|connect|listen|bind|kill)/;
+
+/** Nothing for any other failure. */
+export function diskFailure(failure: unknown): ApiError | undefined {
+  const { syscall, path } = ensurePlainObject(failure);
+  if (typeof syscall === "string" && NO_FILE_CALL.test(syscall)) return undefined;
+  return REFUSALS.get(errorCode(failure) ?? "")?.(placeOf(nonBlank(path)));
+}
+
+/** New content is written beside its file first, under a name that nobody knows. */
+function placeOf(path: string | undefined): string {
+  if (path === undefined) return "the file";
+  return path.endsWith(".tmp") ? dirname(path) : path;
+}

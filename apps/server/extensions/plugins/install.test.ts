@@ -1,0 +1,54 @@
+import { mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { testHome } from "../../platform/store/store.fixture.ts";
+import { installCloudPlugin, removeCloudPlugin, undoInterruptedInstallations } from "./install.ts";
+import { changePluginRegistry, installationTrace, withEntry } from "./registry.ts";
+
+/** As an installation leaves it that did not come to its end, by this process. */
+async function installInPart(since: number) {
+  const installed = await install();
+  const worker = { pid: process.pid, since };
+  await changePluginRegistry(installed.config, "one", (current) => ({
+    ...current,
+    plugins: {},
+    traces: withEntry(current.traces, "kit", { ...installationTrace(current, "kit"), worker }),
+  }));
+  return installed;
+}
+
+async function install() {
+  const { config, folder } = testHome();
+  const workspaceRoot = join(folder, "work");
+  mkdirSync(workspaceRoot);
+  const place = { serverConfig: config, workspaceId: "one", workspaceRoot };
+  config.workspaces = [{ id: "one", name: "", path: workspaceRoot, preset: "", workspaceType: "local" }];
+  const plugin = { id: "kit", name: "Kit", description: null, updatedAt: null };
+  const latestVersion = { id: "v", rawSourceText: "Body", normalizedPayloadJson: null };
+  const facts = { description: null, currentRelativePath: null, status: "active", updatedAt: null };
+  const configObject = { id: "s", objectType: "skill", title: "One", ...facts, latestVersion };
+  const resolved = { plugin, memberships: [{ configObjectId: "s", configObject }] };
+  await installCloudPlugin({ ...place, resolved });
+  return { config, place, files: () => readdirSync(workspaceRoot) };
+}
+
+it("removes what is there in part", async () => {
+  const { place, files } = await installInPart(Date.now());
+  expect(files()).toEqual([".opencode"]);
+  const path = ".opencode/skills/kit-plugin/one/SKILL.md";
+  expect(await removeCloudPlugin({ ...place, pluginId: "kit" })).toMatchObject({
+    pluginId: "kit",
+    files: [{ objectType: "skill", path }],
+  });
+  expect(files()).toEqual([]);
+});
+
+it("undoes nothing that is complete, or that somebody is at work on", async () => {
+  for (const { config, files } of [await install(), await installInPart(Date.now())]) {
+    await undoInterruptedInstallations(config);
+    expect(files()).toEqual([".opencode"]);
+  }
+  const left = await installInPart(0);
+  await undoInterruptedInstallations(left.config);
+  expect(left.files()).toEqual([]);
+});

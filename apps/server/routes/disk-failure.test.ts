@@ -1,0 +1,23 @@
+import { expect, it, vi } from "vitest";
+import { serveRoutes } from "./routes.fixture.ts";
+
+it.each([
+  [{ code: "EACCES", syscall: "open", path: "/work/a.md" }, 403, "permissions of /work/a.md"],
+  [{ code: "EROFS", syscall: "open", path: "/work/.a.md.1.0.tmp" }, 403, "disk of /work can"],
+  [{ code: "ENOSPC", syscall: "write" }, 507, "disk is full"],
+  [{ code: "SQLITE_FULL" }, 507, "disk is full"],
+  [{ code: "EACCES", syscall: "spawn opencode", path: "opencode" }, 500, "Unexpected"],
+  [{ code: "EACCES", syscall: "connect" }, 500, "Unexpected"],
+  [{ code: "EIO", syscall: "read" }, 500, "Unexpected"],
+])("tells of %j with status %i", async (facts, status, message) => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { call } = serveRoutes({}, (route) =>
+    route("GET /a", { access: "none" }, () => {
+      throw Object.assign(new Error("failed"), facts);
+    }),
+  );
+  expect(await call("GET", "/a")).toMatchObject({
+    status,
+    body: { message: expect.stringContaining(message) },
+  });
+});
