@@ -21,6 +21,8 @@ const out = join(root, "dist");
 const PLUGINS = "opencode-plugins";
 const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
+/** Made of the build by a script of its own. */
+export const PACKAGE = "package";
 /** Listed in the engine's configuration, with nothing to do yet. */
 const RESERVED_PLUGINS = [
   "tidewell-chrome-devtools",
@@ -69,7 +71,7 @@ export async function build() {
     metafile: true,
   });
   const built = Object.keys(metafile.outputs).map((path) => basename(path));
-  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS]);
+  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE]);
   // Its service would live on beside the server that starts next.
   await stop();
   linkProgram();

@@ -1,7 +1,7 @@
 // The app, put together: every component made once, in the order in which they need each other.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED } from "@tidewell/types";
+import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
 import { envText } from "../server/platform/base/env.ts";
 import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
 import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
@@ -10,7 +10,7 @@ import { CrashReports, crashReportCommands } from "./app/crash-reports.ts";
 import { createDeepLinks } from "./app/deep-links.ts";
 import { separateDevelopmentData } from "./app/dev-profile.ts";
 import { resolveIdentity } from "./app/identity.ts";
-import { readInstallation } from "./app/installation.ts";
+import { officeScriptVariables, readInstallation } from "./app/installation.ts";
 import { createMainWindowKeeper } from "./app/main-window.ts";
 import { openExternalUrl } from "./app/open-external.ts";
 import { appRequests } from "./app/page-requests.ts";
@@ -39,6 +39,7 @@ import { createRuntimeManager } from "./server/manager.ts";
 import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
 import { type Bridge, createBridge, createDesk, installCallTrace, openPartition } from "./shell/index.ts";
 import { createTerminals } from "./terminal/terminals.ts";
+import { createAppUpdates } from "./updates/app-updates.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
 import { createFolderConsent } from "./workspaces/folder-consent.ts";
 import { createWorkspaceStore } from "./workspaces/index.ts";
@@ -60,6 +61,8 @@ export async function composeApp() {
     .catch((error) => console.warn("[desktop] crash reports could not be set up", error));
   // One engine configuration for the server in this process and for all that it starts.
   env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
+  Object.assign(env, officeScriptVariables(installation));
+  if (installation.releaseOrigin) replaceBuildSettings({ releaseOrigin: installation.releaseOrigin });
   const app = await prepareShell(installation, identity, env);
   void registerAsLinkHandler(app, identity, env);
   if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
@@ -208,6 +211,13 @@ export async function composeApp() {
     isEvaluation: !app.isPackaged && env.TIDEWELL_EVAL_BROWSER_LOGIN_SYNC === "1",
     getSession: () => browser.panel.session.ensureBrowserSession(),
   });
+  const updates = createAppUpdates({
+    app,
+    identity,
+    installation,
+    desk,
+    tellProgress: (progress) => bridge?.emit("tidewell:updater:download-progress", progress),
+  });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({
       app,
@@ -243,6 +253,7 @@ export async function composeApp() {
     terminals.connect,
     menus.connect,
     browserLogins.registerIpc,
+    updates.requests,
   ];
   const quitSequencer = createQuitSequencer({
     async stop() {
@@ -283,6 +294,7 @@ export async function composeApp() {
     deepLinks,
     mainWindow,
     menus,
+    updates,
     quitSequencer,
     showError,
   };

@@ -42,7 +42,7 @@ export function buildSettings(): Readonly<BuildSettings> {
   return current;
 }
 
-/** For tests. Returns what puts the settings back. */
+/** For tests, and for packages whose releases lie elsewhere. Returns what puts the settings back. */
 export function replaceBuildSettings(changes: Partial<BuildSettings>): () => void {
   const before = current;
   current = { ...before, ...changes };

@@ -12,6 +12,8 @@ import { type EngineStart, readRecords } from "./program.ts";
 import { temporaryFolder, until } from "./server.ts";
 
 export interface DesktopOptions {
+  /** The launcher of an installed copy, in place of the build. */
+  launcher?: string;
   args?: string[];
   env?: Record<string, string>;
   /** The folder of an app that still runs. */
@@ -33,6 +35,8 @@ export interface Desktop {
   page(): Promise<BrowserPage>;
   /** A command of the DevTools protocol to the main window's page. */
   command(method: string, params?: object): Promise<unknown>;
+  /** After it has ended to start again by itself: from then on, the window is that of the new one. */
+  restarted(): Promise<void>;
   /** What the app would have shown: dialogs, notifications, opened files and addresses. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was shown
   shown(): Promise<any[]>;
@@ -68,7 +72,10 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       answers.map((answer) => `${JSON.stringify(answer)}\n`).join(""),
     );
   }
-  const child = spawn(process.execPath, [resolve("dist/tidewell-desktop.js"), ...(options.args ?? [])], {
+  const [program, script] = options.launcher
+    ? [options.launcher, []]
+    : [process.execPath, [resolve("dist/tidewell-desktop.js")]];
+  const child = spawn(program, [...script, ...(options.args ?? [])], {
     cwd: home,
     env: {
       PATH: process.env.PATH,
@@ -89,17 +96,20 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   const engines = async () =>
     (await readRecords<EngineStart>(join(engineHome, "processes.jsonl"))).map(({ pid }) => pid);
   const processes = async () => [...processesNaming(home), ...(await engines()).filter(processAlive)];
+  const portFile = join(userData, "web/app/DevToolsActivePort");
   let browser: Promise<Send> | undefined;
   const connection = () => {
-    browser ??= connectToWindow(join(userData, "web/app/DevToolsActivePort"), exit, output);
+    browser ??= connectToWindow(portFile, exit, output);
     return browser;
   };
+  let hasRestarted = false;
   onTestFinished(async () => {
     child.kill("SIGKILL");
     await exit;
     // Whose folder this is sees to the rest.
     if (options.home) return;
-    for (const pid of await engines()) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    const left = hasRestarted ? processesNaming(home) : [];
+    for (const pid of [...left, ...(await engines())]) if (processAlive(pid)) process.kill(pid, "SIGKILL");
     // The browser ends by itself a moment after the app.
     await until(() => processesNaming(home).length === 0);
   });
@@ -116,6 +126,12 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       const { targetId } = targetInfos.find(({ type }: { type: string }) => type === "page");
       const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
       return send(method, params, sessionId);
+    },
+    async restarted() {
+      await exit;
+      hasRestarted = true;
+      browser = connectToWindow(portFile, new Promise(() => {}), output);
+      await browser;
     },
     shown: () => readRecords(join(userData, "shell-trace.jsonl")),
     engines,

@@ -15,20 +15,55 @@ export interface Installation {
   version: string;
   /** Which distribution the package was made for. */
   flavor: string | undefined;
+  /** What a person starts; only of an installed copy. */
+  launcher: string | undefined;
+  /** The launcher holds the whole app: an update replaces this one file. */
+  isOneFile: boolean;
+  /** Of a package whose releases lie on a host of its own. */
+  releaseOrigin: string | undefined;
 }
 
-export function readInstallation(programFolder = dirname(fileURLToPath(import.meta.url))): Installation {
+/** Beside the folder of an installed copy's files. */
+const LAUNCHER = "velmora";
+
+export function readInstallation(
+  programFolder = dirname(fileURLToPath(import.meta.url)),
+  env: NodeJS.ProcessEnv = process.env,
+): Installation {
   const rootPath = dirname(programFolder);
   const sourceManifest = join(rootPath, "apps/desktop/package.json");
   const isPackaged = !existsSync(sourceManifest);
   const manifest = isPackaged ? join(rootPath, "package.json") : sourceManifest;
-  const { version, tidewellDistribution } = ensurePlainObject(JSON.parse(readFileSync(manifest, "utf8")));
+  const record = ensurePlainObject(JSON.parse(readFileSync(manifest, "utf8")));
+  const beside = join(rootPath, "..", LAUNCHER);
+  const folderLauncher = existsSync(beside) ? beside : undefined;
+  // The variable may be another program's that has started this one: one file has no launcher beside its folder.
+  const oneFile = folderLauncher ? undefined : nonBlank(env.APPIMAGE);
   return {
     isPackaged,
     rootPath,
     programFolder,
     pagePath: join(rootPath, isPackaged ? "app-dist" : "apps/page/dist", "index.html"),
-    version: nonBlank(version) ?? "0.0.0",
-    flavor: nonBlank(tidewellDistribution),
+    version: nonBlank(record.version) ?? "0.0.0",
+    flavor: nonBlank(record.tidewellDistribution),
+    launcher: isPackaged ? (folderLauncher ?? oneFile) : undefined,
+    isOneFile: isPackaged && oneFile !== undefined,
+    releaseOrigin: isPackaged ? nonBlank(record.releaseOrigin) : undefined,
   };
+}
+
+const OFFICE_SCRIPTS = {
+  VELMORA_DOCX_SCRIPT: "velmora-docx.mjs",
+  VELMORA_XLSX_SCRIPT: "velmora-xlsx.mjs",
+  VELMORA_PPTX_SCRIPT: "velmora-pptx.mjs",
+};
+
+/** The variables that tell the agent how to make Office documents, as far as this copy has the scripts. */
+export function officeScriptVariables({ rootPath }: Pick<Installation, "rootPath">): Record<string, string> {
+  const folders = ["scripts", "apps/desktop/scripts"];
+  const found = Object.entries(OFFICE_SCRIPTS).map(([variable, name]) => [
+    variable,
+    folders.map((folder) => join(rootPath, folder, name)).find((path) => existsSync(path)),
+  ]);
+  return Object.fromEntries(found.filter(([, path]) => path !== undefined));
 }

@@ -11,9 +11,9 @@ export async function prepareShell(
   identity: Identity,
   env: NodeJS.ProcessEnv,
 ): Promise<App> {
-  const { isPackaged, rootPath, version } = installation;
+  const { isPackaged, rootPath, version, launcher } = installation;
   const { launch, isDevMode } = identity;
-  const app = createApp({ name: identity.appName, version, isPackaged, appPath: rootPath });
+  const app = createApp({ name: identity.appName, version, isPackaged, appPath: rootPath, launcher });
   app.setPath("userData", identity.userDataPath(app.path("appData")));
   if (launch.enabled || env.TIDEWELL_DESKTOP_USE_MOCK_KEYCHAIN === "1") app.appendSwitch("use-mock-keychain");
 

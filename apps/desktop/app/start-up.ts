@@ -13,7 +13,7 @@ const BROWSER_START_MS = 2_000;
 
 export async function startUp(components: Components): Promise<void> {
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow, brand } = components;
-  const { browser, quitSequencer } = components;
+  const { browser, quitSequencer, updates } = components;
 
   // The workspace list holds tokens.
   await removeLeftOverFiles([components.app.path("userData")]);
@@ -38,6 +38,7 @@ export async function startUp(components: Components): Promise<void> {
     await sleep(BROWSER_START_MS);
     if (quitSequencer.phase() === "idle") await browser.panel.session.ensureBrowserSession().start();
   });
+  runDetachedTask("initialize updater", () => updates.ensureUpdateClient());
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
 }

@@ -15,6 +15,8 @@ export interface AppOptions {
   isPackaged: boolean;
   /** Folder of the program's own files. */
   appPath: string;
+  /** What a person starts, where that isn't Node with a script. */
+  launcher?: string;
   argv?: string[];
   env?: NodeJS.ProcessEnv;
   /** Ends the process; replaced by tests. */
@@ -61,11 +63,8 @@ export interface App extends WindowHost, Notices<AppEvents> {
   quit(): void;
   /** Ends at once, without notices. */
   exit(status?: number): void;
-  /**
-   * Starts the program again once this process has ended. `args` is all that Node gets, the script included; a
-   * `program` of its own gets what this start was given.
-   */
-  relaunch(options?: { args?: string[]; program?: string }): void;
+  /** Starts the program again once this process has ended. `args` begins with the script, as Node gets them. */
+  relaunch(options?: { args?: string[] }): void;
 }
 
 const WINDOW_CLOSE_MS = 1_000;
@@ -80,6 +79,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
   readonly isPackaged: boolean;
   readonly appPath: string;
   readonly windows = new Set<AppWindow>();
+  readonly #launcher: string | undefined;
   readonly #argv: string[];
   readonly #env: NodeJS.ProcessEnv;
   readonly #exit: (status: number) => void;
@@ -98,6 +98,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
     this.version = options.version;
     this.isPackaged = options.isPackaged;
     this.appPath = options.appPath;
+    this.#launcher = options.launcher;
     this.#argv = options.argv ?? process.argv;
     this.#env = options.env ?? process.env;
     this.#exit = options.exit ?? ((status) => process.exit(status));
@@ -157,7 +158,9 @@ class ShellApp extends Emitter<AppEvents> implements App {
 
   registerLinkScheme(scheme: string): Promise<boolean> {
     const dataHome = this.#env.XDG_DATA_HOME || join(this.#paths.home, ".local/share");
-    const command = [process.execPath, ...process.execArgv, ...this.#argv.slice(1, 2)];
+    const command = this.#launcher
+      ? [this.#launcher]
+      : [process.execPath, ...process.execArgv, ...this.#argv.slice(1, 2)];
     return registerLinkScheme(scheme, { name: this.appName, command, dataHome });
   }
 
@@ -183,10 +186,11 @@ class ShellApp extends Emitter<AppEvents> implements App {
     this.#exit(status);
   }
 
-  relaunch({ args: given, program }: { args?: string[]; program?: string } = {}): void {
-    const args = program ? this.#argv.slice(2) : [...process.execArgv, ...(given ?? this.#argv.slice(1))];
+  relaunch({ args: given = this.#argv.slice(1) }: { args?: string[] } = {}): void {
+    const args = this.#launcher ? given.slice(1) : [...process.execArgv, ...given];
     process.once("exit", () => {
-      spawn(program ?? process.execPath, args, { detached: true, stdio: "ignore", env: this.#env }).unref();
+      const program = this.#launcher ?? process.execPath;
+      spawn(program, args, { detached: true, stdio: "ignore", env: this.#env }).unref();
     });
   }
 

@@ -36,9 +36,11 @@ async function start(
     const found = known.find(([end]) => String(input).endsWith(end))?.[1];
     return new Response(typeof found === "function" ? found() : found, { status: found ? 200 : 404 });
   };
+  const prepare = vi.fn(async () => {});
   const open = () =>
     createSelfUpdate({
       app,
+      prepare,
       programFile,
       arch: "x64",
       isOlder: (version) => version < "1.0.0",
@@ -47,7 +49,7 @@ async function start(
   const client = await open();
   client.setFeed({ url: FEED, channel: "cloud" });
   const program = async () => String((await readFile(programFile)).subarray(0, 11));
-  return { folder, client, app, asked, program, open, programFile };
+  return { folder, client, app, asked, program, open, programFile, prepare };
 }
 
 it("puts a checked download in the place of the program when that quits, and starts it again", async () => {
@@ -64,11 +66,20 @@ it("puts a checked download in the place of the program when that quits, and sta
   app.emit("will-quit", undefined);
   expect(await program()).toBe("new program");
   expect((await stat(programFile)).mode & 0o777).toBe(0o755);
-  expect(app.relaunch).toHaveBeenCalledWith({ program: programFile });
+  expect(app.relaunch).toHaveBeenCalledOnce();
   expect(await readdir(folder)).toEqual(["app.AppImage"]);
 });
 
-it("keeps the program when the update has changed since, when nobody wants it, and after a kill", async () => {
+it("keeps the program when the update can't run, has changed since, isn't wanted, and after a kill", async () => {
+  const full = await start();
+  full.client.installOnQuit = true;
+  full.prepare.mockRejectedValue(new Error("The disk is full"));
+  await full.client.check();
+  await expect(full.client.download()).rejects.toThrow("The disk is full");
+  full.app.emit("will-quit", undefined);
+  expect(await full.program()).toBe("old program");
+  expect(await readdir(full.folder)).toEqual(["app.AppImage"]);
+
   const changed = await start();
   changed.client.installOnQuit = true;
   await changed.client.check();

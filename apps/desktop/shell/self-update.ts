@@ -5,30 +5,26 @@ import { closeSync, openSync, readSync, renameSync, rmSync } from "node:fs";
 import { realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import { ensurePlainObject, isText } from "../../server/platform/base/util.ts";
 import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
 import type { Transport } from "../../server/platform/http/transports.ts";
 import type { App } from "./app.ts";
 import { Emitter } from "./emitter.ts";
-import type { UpdateClient, UpdateClientEvents, UpdateFile, UpdateInfo } from "./update-client.ts";
-import { downloadVerified, MAX_INSTALLER_BYTES } from "./verified-download.ts";
+import type { Release } from "./release-manifest.ts";
+import type { UpdateClient, UpdateClientEvents, UpdateInfo } from "./update-client.ts";
+import { downloadVerified } from "./verified-download.ts";
 
 export interface SelfUpdateOptions {
   app: Pick<App, "on" | "quit" | "relaunch">;
   /** The program's file. */
   programFile: string;
+  /** Gets the checked download ready to run; what fails here leaves the program as it is. */
+  prepare?(file: string): Promise<void>;
   fetch: Transport;
   /** Whether a version comes before the one that runs. */
   isOlder(version: string): boolean;
   arch?: string;
 }
 
-interface Release extends UpdateInfo {
-  files: readonly UpdateFile[];
-  file: { url: string; sha512: string; size: number | undefined };
-}
-
-const EXTENSION = ".AppImage";
 const CHECK_LIMIT_MS = 30_000;
 const MAX_MANIFEST_BYTES = 1024 * 1024;
 const PROGRESS_MS = 100;
@@ -80,8 +76,8 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     const text = await readBoundedBody(response.body, MAX_MANIFEST_BYTES);
     if (!text) throw new Error(`${address} is too long`);
     // Only here: the app starts without it.
-    const { parse } = await import("yaml");
-    const { file, ...info } = readManifest(parse(text.toString(), { maxAliasCount: 0 }), url);
+    const { readReleaseManifest } = await import("./release-manifest.ts");
+    const { file, ...info } = readReleaseManifest(text.toString(), url);
     this.#release = { file, ...info };
     return info;
   }
@@ -104,6 +100,12 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
       maxBytes: file.size,
       onBytes: this.#followProgress(file.size ?? 0),
     });
+    try {
+      await this.#options.prepare?.(this.#stagedPath);
+    } catch (error) {
+      await rm(this.#stagedPath, { force: true });
+      throw error;
+    }
     this.#staged = file.sha512;
     this.emit("update-downloaded", undefined);
   }
@@ -133,7 +135,7 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
   /** Without a single wait: the process ends right after. */
   #finish(): void {
     const { programFile, app } = this.#options;
-    if (this.#restarts) app.relaunch({ program: programFile });
+    if (this.#restarts) app.relaunch();
     if (this.#staged && (this.installOnQuit || this.#restarts)) {
       try {
         // It has lain there for a while, perhaps for days.
@@ -146,33 +148,6 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     }
     rmSync(this.#stagedPath, { force: true });
   }
-}
-
-/** Whatever a release host says is checked before anything is done with it. */
-function readManifest(manifest: unknown, feedUrl: string): Release {
-  const { version, releaseDate, releaseNotes, files } = ensurePlainObject(manifest);
-  if (!isText(version)) throw new Error("The release manifest names no version.");
-  const listed = (Array.isArray(files) ? files : [])
-    .map(ensurePlainObject)
-    .flatMap(({ url, ...file }) => (isText(url) ? [{ ...file, url }] : []));
-  const own = listed.find(({ url }) => url.endsWith(EXTENSION));
-  const { url = "", sha512, size }: Record<string, unknown> & { url?: string } = own ?? {};
-  if (!isText(sha512) || !/^[\w.-]+$/.test(url)) {
-    throw new Error("The release manifest has no usable file for this system.");
-  }
-  if (
-    size !== undefined &&
-    !(Number.isInteger(size) && Number(size) > 0 && Number(size) <= MAX_INSTALLER_BYTES)
-  ) {
-    throw new Error("The release manifest announces a file of an impossible size.");
-  }
-  return {
-    version,
-    releaseDate: isText(releaseDate) ? releaseDate : undefined,
-    releaseNotes: isText(releaseNotes) ? releaseNotes : undefined,
-    files: listed,
-    file: { url: `${feedUrl}/${url}`, sha512, size: size === undefined ? undefined : Number(size) },
-  };
 }
 
 function digestOf(path: string): string {

@@ -36,7 +36,17 @@ function start(): void {
   if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench));
   const browser = desktop && new Browser(desktop, store, memory);
-  drawOnChange({ appName: host.appName, store, workbench, memory, links, terminals, files, browser });
+  drawOnChange({
+    appName: host.appName,
+    store,
+    workbench,
+    memory,
+    links,
+    terminals,
+    files,
+    browser,
+    desktop,
+  });
   automations?.watch();
   void workbench.run();
 }

@@ -16,7 +16,17 @@ export interface DesktopBridge {
   terminal: DesktopTerminals;
   automationRunner: { onCredentialRejected(callback: () => void): () => void };
   browser: BrowserBridge;
+  updater: DesktopUpdater;
+  recovery: Requests<"recordHealthy" | "list" | "restorePrevious" | "use">;
   meta: { distribution: DesktopDistribution | null };
+}
+
+/** Features that are not in every build of the app: each of their requests fails where there is none. */
+type Requests<Name extends string> = Record<Name, (argument?: unknown) => Promise<unknown>>;
+
+interface DesktopUpdater extends Requests<"getChannel" | "setChannel" | "download" | "installAndRestart"> {
+  check(channel?: string, version?: string, options?: { preserveStaged: boolean }): Promise<unknown>;
+  onDownloadProgress(callback: (progress: { percent: number }) => void): () => void;
 }
 
 /** Shells of this computer. */

@@ -2,6 +2,7 @@
 import { useEffect, useState } from "preact/hooks";
 import type { FileActions } from "../files/file-actions.ts";
 import { FileMenu } from "../files/file-menu.tsx";
+import type { DesktopBridge } from "../host/bridge.ts";
 import { isOfAutomation } from "../model/automations.ts";
 import type { Browser } from "../model/browser.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
@@ -34,10 +35,11 @@ export interface AppProps {
   terminals: Terminals | undefined;
   files: FileActions | undefined;
   browser: Browser | undefined;
+  desktop: DesktopBridge | undefined;
 }
 
 export function App({ state, ...props }: AppProps & { state: State }) {
-  const { appName, store, workbench, memory, links, terminals, files, browser } = props;
+  const { appName, store, workbench, memory, links, terminals, files, browser, desktop } = props;
   const [isSidebarToggled, setSidebarToggled] = useState(false);
   const [isTerminalOpen, toggleTerminal] = useTerminalPanel(terminals);
   /** Empty until the person has moved the border. */
@@ -59,12 +61,14 @@ export function App({ state, ...props }: AppProps & { state: State }) {
     void workbench.openConversation(id);
   };
 
-  const notices = <Notices state={state} store={store} workbench={workbench} links={links} />;
+  const notices = (
+    <Notices state={state} store={store} workbench={workbench} links={links} desktop={desktop} />
+  );
   const { phase, workspaceId, conversationId, conversations, workspaces, busy, sending } = state;
   if (!workspaceId || phase.name === "needs-token") {
     return (
       <div class="alone">
-        <Welcome appName={appName} state={state} workbench={workbench} />
+        <Welcome appName={appName} state={state} workbench={workbench} desktop={desktop} />
         {phase.name === "no-folder" && notices}
       </div>
     );

@@ -1,4 +1,5 @@
 // What the page has to tell above the composer: trouble with the engine, a failure, an organisation's link.
+import type { DesktopBridge } from "../host/bridge.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -6,21 +7,24 @@ import { AutomationSignIn } from "./automations.tsx";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
 import { ignoreRepeatedClick } from "./requests.tsx";
+import { NewerVersion } from "./versions.tsx";
 
 interface Props {
   state: State;
   store: Store;
   workbench: Workbench;
   links: ConnectLinks | undefined;
+  desktop: DesktopBridge | undefined;
 }
 
-export function Notices({ state, store, workbench, links }: Props) {
+export function Notices({ state, store, workbench, links, desktop }: Props) {
   const { phase, notice, offers } = state;
   return (
     <div class="notices" aria-live="polite">
       {links && offers.map((offer) => <OfferCard key={offer.link} offer={offer} links={links} />)}
       <AutomationSignIn state={state} store={store} />
       <EngineNotice phase={phase} workbench={workbench} />
+      {desktop && <NewerVersion desktop={desktop} />}
       {notice && (
         <p class={`notice notice-${notice.tone}`}>
           <span>{plainText(notice.text)}</span>

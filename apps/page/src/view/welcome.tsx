@@ -1,17 +1,20 @@
 // What stands in the page while there is no workspace to show: the way to get one, or why there is none.
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
+import type { DesktopBridge } from "../host/bridge.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { FolderForm } from "./folder-form.tsx";
+import { PreviousVersion } from "./versions.tsx";
 
 interface Props {
   appName: string;
   state: State;
   workbench: Workbench;
+  desktop: DesktopBridge | undefined;
 }
 
-export function Welcome({ appName, state: { phase, isOwner }, workbench }: Props) {
+export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop }: Props) {
   switch (phase.name) {
     case "no-folder":
       return (
@@ -49,6 +52,7 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench }: Props
               Try again
             </button>
             {workbench.canPickFolder && <FolderForm workbench={workbench} />}
+            {desktop && <PreviousVersion desktop={desktop} />}
           </div>
         </Panel>
       );

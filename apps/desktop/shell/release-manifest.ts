@@ -1,0 +1,40 @@
+// The newest version that a feed has, as its manifest tells.
+import { parse } from "yaml";
+import { ensurePlainObject, isText } from "../../server/platform/base/util.ts";
+import type { UpdateFile, UpdateInfo } from "./update-client.ts";
+import { MAX_INSTALLER_BYTES } from "./verified-download.ts";
+
+export interface Release extends UpdateInfo {
+  files: readonly UpdateFile[];
+  file: { url: string; sha512: string; size: number | undefined };
+}
+
+const EXTENSION = ".AppImage";
+
+/** Whatever a release host says is checked before anything is done with it. */
+export function readReleaseManifest(text: string, feedUrl: string): Release {
+  const manifest = ensurePlainObject(parse(text, { maxAliasCount: 0 }));
+  const { version, releaseDate, releaseNotes, files } = manifest;
+  if (!isText(version)) throw new Error("The release manifest names no version.");
+  const listed = (Array.isArray(files) ? files : [])
+    .map(ensurePlainObject)
+    .flatMap(({ url, ...file }) => (isText(url) ? [{ ...file, url }] : []));
+  const own = listed.find(({ url }) => url.endsWith(EXTENSION));
+  const { url = "", sha512, size }: Record<string, unknown> & { url?: string } = own ?? {};
+  if (!isText(sha512) || !/^[\w.-]+$/.test(url)) {
+    throw new Error("The release manifest has no usable file for this system.");
+  }
+  if (
+    size !== undefined &&
+    !(Number.isInteger(size) && Number(size) > 0 && Number(size) <= MAX_INSTALLER_BYTES)
+  ) {
+    throw new Error("The release manifest announces a file of an impossible size.");
+  }
+  return {
+    version,
+    releaseDate: isText(releaseDate) ? releaseDate : undefined,
+    releaseNotes: isText(releaseNotes) ? releaseNotes : undefined,
+    files: listed,
+    file: { url: `${feedUrl}/${url}`, sha512, size: size === undefined ? undefined : Number(size) },
+  };
+}

@@ -1,0 +1,62 @@
+// The updates of the app that runs here.
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { nonBlank } from "../../server/platform/base/util.ts";
+import { externalFetch } from "../../server/platform/http/transports.ts";
+import type { Identity } from "../app/identity.ts";
+import type { Installation } from "../app/installation.ts";
+import { openPath } from "../files/launch/open-files.ts";
+import { type App, createSelfUpdate, type Desk, type UpdateProgress } from "../shell/index.ts";
+import { updaterFeedUrl } from "./channels.ts";
+import { createUpdates } from "./index.ts";
+import { compareVersions } from "./versions.ts";
+
+export interface AppUpdateNeeds {
+  app: App;
+  identity: Identity;
+  installation: Installation;
+  desk: Desk;
+  tellProgress(progress: UpdateProgress): void;
+}
+
+const UNPACK_MS = 10 * 60_000;
+
+export function createAppUpdates({ app, identity, installation, desk, tellProgress }: AppUpdateNeeds) {
+  return createUpdates({
+    app: {
+      userData: app.path("userData"),
+      home: app.path("home"),
+      version: app.version,
+      isPackaged: app.isPackaged,
+      platform: process.platform,
+      arch: process.arch,
+      distribution: identity.distribution.flavor,
+      recoveryFeed: updaterFeedUrl("stable"),
+    },
+    async loadUpdateClient() {
+      const { isOneFile, launcher } = installation;
+      if (!isOneFile || !launcher) return undefined;
+      return createSelfUpdate({
+        app,
+        programFile: launcher,
+        fetch: externalFetch,
+        isOlder: (version) => compareVersions(version, app.version) === -1,
+        prepare: unpack,
+      });
+    },
+    fetch: externalFetch,
+    openFile: (path) => openPath(desk, path),
+    tellProgress,
+  });
+}
+
+/** The first start would do it, when there is no way back if the disk is full. */
+async function unpack(file: string): Promise<void> {
+  try {
+    await promisify(execFile)("/bin/sh", [file, "--unpack"], { timeout: UNPACK_MS });
+  } catch (error) {
+    // It says why in a line for people.
+    const said = error instanceof Error && "stderr" in error && nonBlank(error.stderr);
+    throw said ? new Error(said) : error;
+  }
+}

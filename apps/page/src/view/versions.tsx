@@ -1,0 +1,117 @@
+// The app's other versions: a quiet line when a newer one is there, and the way back when this one can't start.
+import { useEffect, useState } from "preact/hooks";
+import type { DesktopBridge } from "../host/bridge.ts";
+import { list, reason, record, text } from "../server/values.ts";
+import { Icon } from "./icons.tsx";
+
+const LOOK_AGAIN_MS = 6 * 60 * 60 * 1000;
+
+interface Newer {
+  version: string;
+  isHere: boolean;
+}
+
+export function NewerVersion({ desktop: { updater } }: { desktop: DesktopBridge }) {
+  const [newer, setNewer] = useState<Newer>();
+  const [percent, setPercent] = useState<number>();
+  const [problem, setProblem] = useState("");
+  const [unwanted, setUnwanted] = useState("");
+  const look = async () => {
+    // What is downloaded already stays as it is.
+    const answer = record(await updater.check(undefined, undefined, { preserveStaged: true }));
+    setPercent(undefined);
+    // A host that doesn't answer says nothing of what it had.
+    if (text(answer.reason)) return;
+    const here = text(answer.stagedVersion);
+    const version = here || text(answer.latestVersion);
+    setNewer(answer.available === true ? { version, isHere: here !== "" } : undefined);
+  };
+  const lookQuietly = () => void look().catch(() => {});
+  useEffect(() => {
+    lookQuietly();
+    const timer = setInterval(lookQuietly, LOOK_AGAIN_MS);
+    // The settings can begin a download, too.
+    const unsubscribe = updater.onDownloadProgress((progress) => {
+      setPercent(progress.percent);
+      // The answer waits until the download is checked and ready.
+      if (progress.percent === 100) lookQuietly();
+    });
+    return () => {
+      clearInterval(timer);
+      unsubscribe();
+    };
+  }, []);
+  const run = async (act: () => Promise<unknown>) => {
+    setProblem("");
+    try {
+      const answer = record(await act());
+      if (answer.ok !== true) throw new Error(text(answer.reason));
+    } catch (error) {
+      setPercent(undefined);
+      setProblem(reason(error));
+    }
+  };
+  const download = () => {
+    setPercent(0);
+    void run(() => updater.download()).then(lookQuietly);
+  };
+  if (!newer || unwanted === newer.version) return null;
+  return (
+    <p class="notice">
+      <span>
+        Version {newer.version} {newer.isHere ? "is ready." : "is there."}
+        {/* Nobody wants to hear every per cent. */}
+        {percent !== undefined && (
+          <span aria-live="off">
+            {percent < 100 ? ` ${Math.floor(percent)} % downloaded.` : " Checking it."}
+          </span>
+        )}
+        {problem && ` ${problem}`}
+      </span>
+      {newer.isHere ? (
+        <button type="button" onClick={() => void run(() => updater.installAndRestart())}>
+          Restart now
+        </button>
+      ) : (
+        percent === undefined && (
+          <button type="button" onClick={download}>
+            Download
+          </button>
+        )
+      )}
+      <button type="button" aria-label="Dismiss" onClick={() => setUnwanted(newer.version)}>
+        <Icon name="cross" />
+      </button>
+    </p>
+  );
+}
+
+/** Only where there is a version to go back to. */
+export function PreviousVersion({ desktop: { recovery } }: { desktop: DesktopBridge }) {
+  const [version, setVersion] = useState("");
+  const [message, setMessage] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  useEffect(() => {
+    const find = async () => {
+      const releases = list(record(await recovery.list()).releases).map(record);
+      setVersion(text(releases.find(({ marking }) => marking === "previous")?.version));
+    };
+    find().catch(() => {});
+  }, []);
+  const restore = async () => {
+    setBusy(true);
+    const answer = await recovery.restorePrevious().catch((error) => ({ reason: reason(error) }));
+    const { message: next, reason: problem } = record(answer);
+    setMessage(text(next) || text(problem));
+    setBusy(false);
+  };
+  if (!version) return null;
+  return (
+    <>
+      <button type="button" disabled={isBusy} onClick={() => void restore()}>
+        Restore previous version
+      </button>
+      {message && <p role="status">{message}</p>}
+    </>
+  );
+}

@@ -1,0 +1,137 @@
+// Lays the built app out as an installed copy in dist/package: a folder with a launcher, and the same in one file, which
+// keeps itself up to date.
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { createRequire } from "node:module";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+import { PACKAGE, root } from "./build.mjs";
+import { packOneFile } from "./one-file.mjs";
+import { setUp } from "./setup.mjs";
+
+const desktop = join(root, "apps/desktop");
+const LAUNCHER = `#!/bin/sh
+here=$(dirname -- "$(readlink -f -- "$0")")
+# Another program's, if it has started this one.
+unset APPIMAGE
+exec "$here/resources/node" "$here/resources/dist/tidewell-desktop.js" "$@"
+`;
+/** They load files of this processor's and can't be bundled. */
+const NATIVE = ["libsql", "@lydell/node-pty"];
+
+const { values } = parseArgs({
+  options: {
+    version: { type: "string", default: readJson(join(desktop, "package.json")).version },
+    distribution: { type: "string", default: "public" },
+    /** Of releases that lie on a host of one's own. */
+    "release-origin": { type: "string" },
+    out: { type: "string", default: join(root, "dist", PACKAGE) },
+  },
+});
+const folder = resolve(values.out);
+const resources = join(folder, "resources");
+const launcher = join(folder, "velmora");
+checkOptions();
+await setUp();
+rmSync(resources, { recursive: true, force: true });
+mkdirSync(resources, { recursive: true });
+// First, since it tells whose folder this is.
+writeFileSync(launcher, LAUNCHER, { mode: 0o755 });
+await layOut();
+const oneFile = join(folder, nameOneFile());
+packOneFile(folder, oneFile);
+console.log(`${launcher}\n${oneFile}`);
+
+function checkOptions() {
+  const { distribution, "release-origin": releaseOrigin = "https://" } = values;
+  if (process.platform !== "linux") fail("Packages are made on Linux only, for Linux.");
+  if (!["public", "cloud", "enterprise"].includes(distribution))
+    fail(`There is no distribution ${distribution}.`);
+  if (!releaseOrigin.startsWith("https://")) fail("Releases are fetched over https only.");
+  if (existsSync(resources) && !existsSync(launcher)) fail(`${resources} is no package of the app.`);
+}
+
+function fail(reason) {
+  console.error(reason);
+  process.exit(1);
+}
+
+async function layOut() {
+  const filter = (path) => !path.endsWith(".map");
+  for (const name of readdirSync(join(root, "dist"))) {
+    if (name === PACKAGE) continue;
+    cpSync(join(root, "dist", name), join(resources, "dist", name), { recursive: true, filter });
+  }
+  cpSync(join(root, "apps/page/dist"), join(resources, "app-dist"), { recursive: true, filter });
+  cpSync(join(desktop, "resources/icons/icon.png"), join(resources, "icons/icon.png"));
+  // The generators of Office documents come from outside.
+  const scripts = join(desktop, "scripts");
+  if (existsSync(scripts)) cpSync(scripts, join(resources, "scripts"), { recursive: true });
+  const crashReports = join(desktop, "dist/tidewell-crash-reports.json");
+  if (existsSync(crashReports)) copyFileSync(crashReports, join(resources, "tidewell-crash-reports.json"));
+  for (const name of NATIVE) copyModule(name, join(root, "package.json"));
+  await bundleCrashReporter();
+  copyFileSync(process.execPath, join(resources, "node"));
+  const { version, distribution, "release-origin": releaseOrigin } = values;
+  const record = {
+    name: "velmora",
+    version,
+    type: "module",
+    tidewellDistribution: distribution,
+    releaseOrigin,
+  };
+  writeFileSync(join(resources, "package.json"), `${JSON.stringify(record, null, 2)}\n`);
+}
+
+/** With all that it needs and that is installed here. */
+function copyModule(name, user) {
+  const folders = createRequire(user).resolve.paths(name) ?? [];
+  const from = folders.map((place) => join(place, name)).find((path) => existsSync(path));
+  const to = join(resources, "node_modules", name);
+  // What is meant for another system is not installed.
+  if (!from || existsSync(to)) return;
+  cpSync(from, to, { recursive: true, dereference: true });
+  const manifest = join(from, "package.json");
+  const { dependencies, optionalDependencies } = readJson(manifest);
+  for (const needed of Object.keys({ ...dependencies, ...optionalDependencies }))
+    copyModule(needed, manifest);
+}
+
+/** With its own modules it would be half of the package. */
+async function bundleCrashReporter() {
+  const { build, stop } = await import("esbuild");
+  const target = join(resources, "node_modules/@sentry/node");
+  await build({
+    entryPoints: [createRequire(join(desktop, "main.ts")).resolve("@sentry/node")],
+    outfile: join(target, "index.js"),
+    bundle: true,
+    minifyWhitespace: true,
+    minifySyntax: true,
+    platform: "node",
+    target: "node20",
+    format: "cjs",
+    logLevel: "warning",
+  });
+  await stop();
+  writeFileSync(join(target, "package.json"), '{ "type": "commonjs" }\n');
+}
+
+/** Its name is the one under which release hosts offer it. */
+function nameOneFile() {
+  const { version, distribution } = values;
+  const flavor = distribution === "public" ? "" : `${distribution}-`;
+  const arch = process.arch === "x64" ? "x86_64" : process.arch;
+  return `tidewell-${flavor}linux-${arch}-${version}.AppImage`;
+}
+
+function readJson(path) {
+  return JSON.parse(readFileSync(path, "utf8"));
+}

@@ -1,0 +1,70 @@
+// The one file that holds an installed app, with a small script in place of the app.
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { appendFile, mkdir, readdir, readFile, truncate, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { temporaryFolder } from "./support/server.ts";
+
+/** Says where it runs and what it was given, and then stays until its input ends. */
+const APP = `#!/bin/sh\necho "$APPIMAGE|$*"\nexec cat`;
+
+async function pack(home: string, version: string): Promise<string> {
+  const folder = join(home, version);
+  await mkdir(join(folder, "resources"), { recursive: true });
+  await writeFile(join(folder, "resources/node"), APP, { mode: 0o755 });
+  await writeFile(join(folder, "resources/version"), version);
+  const file = join(home, `app ${version}`);
+  execFileSync(process.execPath, ["scripts/one-file.mjs", folder, file]);
+  return file;
+}
+
+function run(home: string, file: string, ...args: string[]): ChildProcess {
+  const child = spawn(file, args, {
+    env: { PATH: process.env.PATH, HOME: home },
+    stdio: ["pipe", "pipe", "ignore"],
+  });
+  onTestFinished(() => void child.kill("SIGKILL"));
+  return child;
+}
+
+async function firstLine({ stdout }: ChildProcess): Promise<string> {
+  for await (const text of stdout ?? []) return String(text).trim();
+  return "";
+}
+
+async function end(child: ChildProcess): Promise<unknown> {
+  const exit = once(child, "exit");
+  child.stdin?.end();
+  return (await exit)[0];
+}
+
+test("starts as often as it is asked to, and clears away what nobody runs any more", async () => {
+  const home = await temporaryFolder();
+  const unpacked = join(home, ".cache/velmora/unpacked");
+  const versions = async () => {
+    const folders = (await readdir(unpacked)).map((name) => join(unpacked, name, "resources/version"));
+    return (await Promise.all(folders.map((path) => readFile(path, "utf8")))).sort();
+  };
+  const [one, two, three] = [await pack(home, "1"), await pack(home, "2"), await pack(home, "3")];
+  const starts = [run(home, one, "a b", "c"), run(home, one)];
+  const said = await Promise.all(starts.map(firstLine));
+  expect(said[0]).toMatch(new RegExp(`^${one}\\|${unpacked}/\\w+/resources/dist/tidewell-desktop.js a b c$`));
+  // A start that was killed while it unpacked.
+  await mkdir(join(unpacked, "half.new/resources"), { recursive: true });
+  expect(await end(run(home, two, "--unpack"))).toBe(0);
+  expect(await versions()).toEqual(["1", "2"]);
+  expect(await Promise.all(starts.map(end))).toEqual([0, 0]);
+  expect(await end(run(home, three, "--unpack"))).toBe(0);
+  expect(await versions()).toEqual(["3"]);
+});
+
+test("a damaged file unpacks nothing, and says so", async () => {
+  const home = await temporaryFolder();
+  const file = await pack(home, "1");
+  const { length } = await readFile(file);
+  await truncate(file, length - 20);
+  await appendFile(file, Buffer.alloc(20));
+  expect(await end(run(home, file))).toBe(1);
+  expect(await readdir(join(home, ".cache/velmora/unpacked"))).toEqual([]);
+});

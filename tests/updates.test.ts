@@ -1,0 +1,100 @@
+// An installed copy of the app: from its package to the next version and back.
+import { execFile } from "node:child_process";
+import { copyFile } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { expect, test } from "vitest";
+import type { BrowserPage } from "./support/browser.ts";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+const DATE = "2026-09-01T00:00:00.000Z";
+
+/** The one file of a version whose releases are those of this cloud. */
+async function packageVersion(version: string, cloud: DevCloud, out: string): Promise<string> {
+  const options = ["--version", version, "--release-origin", String(cloud.tlsOrigin), "--out", out];
+  const { stdout } = await promisify(execFile)(process.execPath, ["scripts/package.mjs", ...options]);
+  return stdout.trim().split("\n").at(-1) ?? "";
+}
+
+const shows = (page: BrowserPage, text: string) =>
+  until(() => page.evaluate(`document.body?.innerText.includes(${JSON.stringify(text)})`));
+
+const click = (page: BrowserPage, name: string) =>
+  until(() =>
+    page.evaluate(`(() => {
+      const isCalled = (button) => button.innerText.trim() === ${JSON.stringify(name)};
+      const button = [...document.querySelectorAll("button")].find(isCalled);
+      button?.click();
+      return button !== undefined;
+    })()`),
+  );
+
+/** What the app answers its page. */
+async function ask(desktop: Desktop, call: string): Promise<unknown> {
+  const page = await desktop.page();
+  await page.evaluate(`globalThis.answer = undefined; __TIDEWELL_DESKTOP__.${call}.then(
+    (value) => { globalThis.answer = { value }; }, (error) => { globalThis.answer = { error: String(error) }; })`);
+  return until(() => page.evaluate("globalThis.answer"));
+}
+
+test("an installed copy becomes the next version and goes back, with its conversations", async () => {
+  const folder = await temporaryFolder();
+  const cloud = await startCloud({
+    tls: { dir: join(folder, "tls") },
+    state: { releases: { "1.0.4": null, "1.0.3": null } },
+  });
+  const [old, next] = await Promise.all([
+    packageVersion("1.0.0", cloud, join(folder, "old")),
+    packageVersion("1.0.1", cloud, join(folder, "next")),
+  ]);
+  const installed = join(folder, "Velmora.AppImage");
+  await copyFile(old, installed);
+  cloud.control("set", { releases: { "1.0.1": { date: DATE, file: next } } });
+
+  const desktop = await startDesktop({
+    launcher: installed,
+    env: { NODE_EXTRA_CA_CERTS: join(folder, "tls/cert.pem") },
+  });
+  const page = await desktop.page();
+  await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
+  await page.type("Good morning");
+  await page.press("Enter");
+  await shows(page, "You wrote: Good morning");
+  expect(await ask(desktop, "recovery.recordHealthy()")).toMatchObject({
+    value: { currentVersion: "1.0.0" },
+  });
+  await shows(page, "Version 1.0.1 is there.");
+  await click(page, "Download");
+  await click(page, "Restart now");
+  await desktop.restarted();
+  await shows(await desktop.page(), "You wrote: Good morning");
+  expect(await ask(desktop, "updater.getChannel()")).toMatchObject({ value: { currentVersion: "1.0.1" } });
+
+  cloud.control("set", { releases: { "1.0.1": null, "1.0.0": { date: DATE, file: old } } });
+  const releases = [{ id: "1.0.0", version: "1.0.0", marking: "previous" }];
+  expect(await ask(desktop, "recovery.list()")).toEqual({ value: { ok: true, releases } });
+  void ask(desktop, "recovery.restorePrevious()").catch(() => {});
+  await desktop.restarted();
+  await shows(await desktop.page(), "You wrote: Good morning");
+  expect(await ask(desktop, "updater.getChannel()")).toMatchObject({ value: { currentVersion: "1.0.0" } });
+}, 240_000);
+
+test("a version that can't start offers the one before", async () => {
+  const candidates = [{ version: "1.0.0", verified: true, artifactUrl: "https://releases.test/1.0.0" }];
+  const desktop = await startDesktop({
+    env: {
+      TIDEWELL_EVAL_FATAL_DESKTOP_BOOTSTRAP_FAILURE: "The server is broken",
+      TIDEWELL_EVAL_RECOVERY_CANDIDATES: JSON.stringify(candidates),
+    },
+  });
+  const page = await desktop.page();
+  await shows(page, "The server is broken");
+  await click(page, "Restore previous version");
+  await page.evaluate("__tidewellRecoveryControl.snapshot().then((value) => { globalThis.chosen = value; })");
+  expect(await until(() => page.evaluate("globalThis.chosen"))).toMatchObject({
+    installRequests: [{ version: "1.0.0" }],
+  });
+});
