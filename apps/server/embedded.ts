@@ -2,7 +2,7 @@
 
 import type { CliArgs } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
-import type { ManagedEngineExecution } from "./engine/process/launcher.ts";
+import type { EngineVariables, ManagedEngineExecution } from "./engine/process/launcher.ts";
 import type { EnginePoolSnapshot } from "./engine/process/pool/types.ts";
 import { loopbackServerUrl } from "./platform/base/http-url.ts";
 import { createServerLogger } from "./platform/log/logger.ts";
@@ -15,6 +15,8 @@ export interface EmbeddedServerOptions extends CliArgs {
   manageOpencode?: boolean;
   opencodeBin?: string;
   opencodeCwd?: string;
+  /** What a program that was not started from a shell lacks: the engine gets it beside the program's own environment. */
+  engineVariables?: EngineVariables;
   /** The program's own MCP servers, by name. */
   builtinMcp?: Record<string, unknown>;
   /** Gives the 32 bytes that seal stored MCP sign-ins. */
@@ -55,6 +57,7 @@ export async function startEmbeddedServer(options: EmbeddedServerOptions): Promi
     manageEngine,
     opencodeBin: options.opencodeBin,
     opencodeCwd: options.opencodeCwd,
+    engineVariables: options.engineVariables,
     endedLeftEngines: options.endedLeftEngines,
     incompleteCleanupMessage: "Embedded TideWell server startup failed and cleanup was incomplete",
   });

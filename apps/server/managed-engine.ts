@@ -7,7 +7,7 @@ import {
   writeTidewellRuntimeConfigFile,
 } from "./engine/configuration/runtime-config-file.ts";
 import { expectEngine } from "./engine/process/expected-engine.ts";
-import type { EngineSpawnTemplate, ManagedEngineHandle } from "./engine/process/launcher.ts";
+import type { EngineSpawnTemplate, EngineVariables, ManagedEngineHandle } from "./engine/process/launcher.ts";
 import { resolveOpencodeModelsUrl } from "./engine/process/models-url.ts";
 import { reapOrphanEngineInstances } from "./engine/process/orphans.ts";
 import type { EnginePool } from "./engine/process/pool/engine-pool.ts";
@@ -31,6 +31,7 @@ export interface ManagedEngineOptions {
   workspace: WorkspaceInfo;
   bin?: string;
   cwd?: string;
+  variables?: EngineVariables;
   /** For the report on engines that earlier servers left behind. */
   logger?: ServerLogger;
   /** Ends a launch that is under way. */
@@ -67,10 +68,10 @@ export class ManagedEngine {
     signal.throwIfAborted();
     const identity = randomUUID();
     const identityOf = (pid: number | null) => `${pid ?? "unknown"}:${identity}`;
-    const { bin, cwd, env } = template;
+    const { bin, cwd, env, variables } = template;
     this.#first = await startRecordedEngine(
       config,
-      { bin, cwd, env, excludedPorts: [config.port], signal },
+      { bin, cwd, env, variables, excludedPorts: [config.port], signal },
       { role: "primary", serverRunId: identityOf, bin },
     );
     signal.throwIfAborted();
@@ -124,7 +125,7 @@ export class ManagedEngine {
 
   async #prepareTemplate(): Promise<EngineSpawnTemplate> {
     const config = this.#config;
-    const { workspace, bin, cwd } = this.#options;
+    const { workspace, bin, cwd, variables } = this.#options;
     const { path: runtimeConfigPath } = await writeTidewellRuntimeConfigFile(config);
     this.#stopFileRefresh = keepTidewellRuntimeConfigFileFresh(config);
     // Every call names its own folder: an engine serves the other workspaces also from elsewhere.
@@ -135,6 +136,7 @@ export class ManagedEngine {
       bin: bin || process.env.TIDEWELL_OPENCODE_BIN || undefined,
       cwd: folder,
       runtimeConfigPath,
+      variables,
       env: {
         ...passedOn("TIDEWELL_DEV_MODE", "TIDEWELL_UI_CONTROL_DISCOVERY"),
         TIDEWELL_SERVER_URL: loopbackServerUrl(config.host, config.port),

@@ -4,6 +4,7 @@
 import { join } from "node:path";
 import { startWarnings } from "./core/start-warnings.ts";
 import { expectEngine } from "./engine/process/expected-engine.ts";
+import type { EngineVariables } from "./engine/process/launcher.ts";
 import { minSpawnIntervalMs } from "./engine/process/pool/tunables.ts";
 import { noteEnginesEnded, stopTaskRecovery } from "./engine/recovery/index.ts";
 import { syncAllWorkspacesRuntimeMcpToEngine } from "./engine/sync/mcp/mcp-refresh-queue.ts";
@@ -29,6 +30,7 @@ export interface ServerRunOptions {
   manageEngine: boolean;
   opencodeBin?: string;
   opencodeCwd?: string;
+  engineVariables?: EngineVariables;
   /** The caller has ended engines that an earlier run had left behind. */
   endedLeftEngines?: boolean;
   /** Said when a failed start could not be cleaned up either. */
@@ -118,9 +120,9 @@ export class ServerRun {
   }
 
   async #launch(workspace: WorkspaceInfo): Promise<void> {
-    const { logger, opencodeBin: bin, opencodeCwd: cwd } = this.#options;
+    const { logger, opencodeBin: bin, opencodeCwd: cwd, engineVariables: variables } = this.#options;
     const { signal } = this.#stopRequested;
-    this.#engine = new ManagedEngine(this.#config, { workspace, bin, cwd, logger, signal });
+    this.#engine = new ManagedEngine(this.#config, { workspace, bin, cwd, variables, logger, signal });
     await this.#engine.launch();
   }
 

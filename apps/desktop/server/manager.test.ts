@@ -10,6 +10,7 @@ import { resolveServerConfig } from "../../server/core/config.ts";
 import { DEV_ENGINE_BIN } from "../../server/engine/process/dev-engine.fixture.ts";
 import { readEngineRegistry, registerEngineInstance } from "../../server/engine/process/registry.ts";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
+import { EnvService } from "../../server/platform/store/env-store.ts";
 import { TRUSTS_ALL } from "../workspaces/folder-consent.fixture.ts";
 import { createRuntimeManager } from "./manager.ts";
 
@@ -38,14 +39,15 @@ async function setUp(starts: unknown[] = [], env: Record<string, string> = {}, c
     listLocalWorkspacePaths: async () => [join(home, "a"), join(home, "b")],
   });
   onTestFinished(() => manager.dispose().catch(() => {}));
-  const engines = async (): Promise<number[]> => {
+  const engineStarts = async (): Promise<{ pid: number; env: Record<string, string> }[]> => {
     const text = await readFile(join(home, "processes.jsonl"), "utf8").catch(() => "");
     return text
       .split("\n")
       .filter((line) => line !== "")
-      .map((line) => JSON.parse(line).pid);
+      .map((line) => JSON.parse(line));
   };
-  return { home, manager, engines };
+  const engines = async () => (await engineStarts()).map(({ pid }) => pid);
+  return { home, manager, engines, engineStarts };
 }
 
 it("serves the selected workspace, switches without a new server, and ends with everything it started", async () => {
@@ -125,6 +127,21 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
   await rename(join(home, "a"), join(home, "renamed"));
   await expect(next.engineStart(join(home, "a"))).rejects.toMatchObject({ code: "workspace_inaccessible" });
   expect(await readdir(home)).not.toContain("a");
+});
+
+it("gives the engine the variables that the user has stored, as they are at its start", async () => {
+  const { home, manager, engineStarts } = await setUp();
+  const env = new EnvService();
+  await env.upsertMany([
+    { key: "SOME_SERVICE_KEY", value: "first" },
+    { key: "TIDEWELL_API_KEY", value: "internal" },
+  ]);
+  await manager.engineStart(join(home, "a"));
+  await env.upsertMany([{ key: "SOME_SERVICE_KEY", value: "second" }]);
+  await manager.engineRestart();
+  const given = (await engineStarts()).map((start) => start.env);
+  expect(given).toMatchObject([{ SOME_SERVICE_KEY: "first" }, { SOME_SERVICE_KEY: "second" }]);
+  for (const variables of given) expect(variables).not.toHaveProperty("TIDEWELL_API_KEY");
 });
 
 it("is idle after a failed start, and works at the next", async () => {

@@ -20,6 +20,7 @@ import { provideDesktopNetwork } from "../../server/platform/http/transports.ts"
 import { SERVER_LOG_FILE_ENV } from "../../server/platform/log/log-file.ts";
 import type { ServerConfig } from "../../server/platform/model/types.ts";
 import { workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
+import { EnvService } from "../../server/platform/store/env-store.ts";
 import { prepareWorkspaceFolder } from "../../server/workspace/records/folder.ts";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
 import type { FolderConsent } from "../workspaces/folder-consent.ts";
@@ -220,6 +221,7 @@ class InProcessRuntime implements RuntimeManager {
     const options: EmbeddedServerOptions = {
       workspaces,
       manageOpencode: true,
+      engineVariables: () => EnvService.readForInjection(),
       resumeInterruptedTasks: true,
       // The page asks all the time.
       logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,

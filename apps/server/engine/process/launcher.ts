@@ -18,6 +18,9 @@ export const WARM_START_TIMEOUT_MS = 30_000;
 /** The first start after an installation: the system still scans the program, the engine loads packages. */
 export const COLD_START_TIMEOUT_MS = 120_000;
 
+/** The user's own environment variables as they are now, for the engine and whatever it starts. */
+export type EngineVariables = () => Promise<Record<string, string>>;
+
 /** What every spawn of a server's engine has in common. */
 export interface EngineSpawnTemplate {
   /** The engine executable; without it "opencode" on the search path. */
@@ -26,6 +29,7 @@ export interface EngineSpawnTemplate {
   /** The generated engine configuration, handed over as `OPENCODE_CONFIG`. */
   runtimeConfigPath: string;
   env: Record<string, string>;
+  variables?: EngineVariables;
   /** Ports that a further engine must not take. */
   reservedPorts: () => number[];
   spawnTimeoutMs?: number;
@@ -36,6 +40,7 @@ export interface ManagedEngineStartOptions {
   cwd?: string;
   /** Laid over the environment of the server. */
   env?: Record<string, string>;
+  variables?: EngineVariables;
   hostname?: string;
   /** Without it a free port is taken, and another one should somebody be faster. */
   port?: number;
@@ -115,11 +120,12 @@ async function startManagedOpencodeServer(
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };
+  const variables = await options.variables?.();
   const engine = new EngineProcess({
     command,
     args,
     cwd: options.cwd,
-    env: withoutServerSecrets({ ...process.env, ...added }),
+    env: withoutServerSecrets({ ...process.env, ...variables, ...added }),
     url: serverUrl(host, port),
     authProbe: buildEngineAuthProbeHeader(username, password),
     record: options.record,

@@ -1,9 +1,13 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { testConfig } from "../../platform/model/config.fixture.ts";
+import { buildProgram } from "../../platform/store/program.fixture.ts";
 import { testRecord } from "./registry.fixture.ts";
 import {
   engineRegistryFilePath,
@@ -36,6 +40,31 @@ it("loses no change that is made at the same moment, and keeps the credentials p
     `${JSON.stringify({ version: 1, entries: [{ ...second, role: "draining" }] }, null, 2)}\n`,
   );
   if (process.platform !== "win32") expect((await stat(path)).mode & 0o777).toBe(0o600);
+});
+
+/** Another server on the same files, which starts engines one after the other. */
+const OTHER_SERVER = `
+  import { setTimeout as sleep } from "node:timers/promises";
+  import { registerEngineInstance } from "./registry.ts";
+  const [configPath, record] = process.argv.slice(2);
+  for (let n = 0; n < 100; n++) {
+    await registerEngineInstance({ configPath }, { ...JSON.parse(record), id: "theirs" + n });
+    if (n === 0) process.stdout.write("begun");
+    await sleep(1);
+  }`;
+
+it("loses no engine of another server either", async () => {
+  const program = await buildProgram(OTHER_SERVER, import.meta.dirname, folder);
+  const args = [program, config.configPath ?? "", JSON.stringify(testRecord({}))];
+  const other = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });
+  const ended = once(other, "close");
+  await once(other.stdout, "data");
+  for (let n = 0; n < 100; n++) {
+    await registerEngineInstance(config, testRecord({ id: `ours${n}` }));
+    await sleep(1);
+  }
+  await ended;
+  expect(await readEngineRegistry(config)).toHaveLength(200);
 });
 
 it("has a new engine on disk at once: the server may be killed at the next moment", () => {

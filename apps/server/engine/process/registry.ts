@@ -6,6 +6,7 @@ import { jsonFileText, writeFileAtOnce } from "../../platform/base/files.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/util.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { withFileLockAtOnce } from "../../platform/store/file-lock.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 
 const ROLES = ["primary", "draining", "starting"] as const;
@@ -79,13 +80,15 @@ export function buildEngineAuthProbeHeader(username: string, password: string): 
   return `Basic ${Buffer.from(`${username}:${password}`, "utf8").toString("base64")}`;
 }
 
-/** Read and written without a wait: no other change comes in between, and an engine is on record when its spawn is. */
+/** Without giving way to anything else: an engine is on record when its spawn is. Several servers may share the file. */
 async function mutateRegistry(
   path: string,
   change: (records: EngineRegistryRecord[]) => EngineRegistryRecord[],
 ): Promise<void> {
-  const entries = change(readRegistryFile(path));
-  writeFileAtOnce(path, jsonFileText({ version: 1, entries }));
+  withFileLockAtOnce(path, () => {
+    const entries = change(readRegistryFile(path));
+    writeFileAtOnce(path, jsonFileText({ version: 1, entries }));
+  });
 }
 
 /** A file that cannot be understood must not keep a server from starting: it counts as empty. */

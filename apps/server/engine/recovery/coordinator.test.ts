@@ -94,8 +94,10 @@ describe("after a restart", () => {
       expect(await third.lastError("a")).toBe("TaskInterruptedError");
       // Until the user goes on, in later runs too.
       const { lastError, write } = await startRecovery(config, engine);
-      expect(await lastError("a")).toBe("TaskInterruptedError");
       engine.beforeAnswer = () => {};
+      await write("a", "", { method: "PATCH" });
+      await write("a", "abort");
+      expect(await lastError("a")).toBe("TaskInterruptedError");
       await write("a", "prompt_async");
       expect(await lastError("a")).toBeUndefined();
     },

@@ -112,7 +112,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     const key = recordKey(identity);
     const replaced = this.#tasks.get(key);
     this.#tasks.delete(key);
-    this.#lostTurns.forget(key);
+    // A new title, or a stop of what has stopped, leaves the last turn as cut as it was.
+    if (write.kind !== "abort" && request.method !== "PATCH") this.#lostTurns.forget(key);
     if (write.kind === "abort") {
       if (replaced) replaced.aborted = true;
       await this.#saveIfPossible();

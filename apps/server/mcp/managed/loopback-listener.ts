@@ -15,8 +15,8 @@ export function managedMcpLoopback(config: ServerConfig, fetch: FetchHandler, lo
   let listener: ListenerHandle | undefined;
   return {
     async start() {
-      if (await isHeardOnLoopback(config.host)) return;
       try {
+        if (await isHeardOnLoopback(config.host)) return;
         listener = await open(config.port, fetch);
       } catch (error) {
         const message = `MCP servers with a managed sign-in can't be used: ${LOOPBACK}:${config.port} could not be opened.`;

@@ -1,12 +1,10 @@
 // What a killed process leaves behind.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { createRequire } from "node:module";
-import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { build } from "esbuild";
 import { expect, test } from "vitest";
 import { listRuntimeOpencodeConfigRows, readGlobalRuntimeOpencodeConfig } from "./engine-config.ts";
+import { buildProgram } from "./program.fixture.ts";
 import { testHome } from "./store.fixture.ts";
 import { readTidewellWorkspaceConfig } from "./workspace-config.ts";
 
@@ -26,17 +24,7 @@ const WRITER = `
 
 test("kill -9 in the midst of writes leaves every store readable, with all that was confirmed", async () => {
   const { folder, config } = testHome();
-  const program = join(folder, "writer.mjs");
-  await build({
-    stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: "ts" },
-    bundle: true,
-    platform: "node",
-    format: "esm",
-    outfile: program,
-    // A native module stays outside the bundle, which lies where no package can be found by name.
-    plugins: [{ name: "native", setup: (plugin) => void plugin.onResolve({ filter: /^libsql$/ }, native) }],
-    logLevel: "error",
-  });
+  const program = await buildProgram(WRITER, import.meta.dirname, folder);
 
   let confirmed = 0;
   for (let kill = 1; kill <= 5; kill++) {
@@ -58,10 +46,6 @@ test("kill -9 in the midst of writes leaves every store readable, with all that 
     return round === confirmed || round === confirmed + 1;
   }
 });
-
-function native(): { path: string; external: true } {
-  return { path: createRequire(import.meta.url).resolve("libsql"), external: true };
-}
 
 /** Kills the writer once it has confirmed `target`; gives the last round that it confirmed. */
 async function runUntilKilled(args: string[], target: number): Promise<number> {

@@ -108,6 +108,11 @@ test("what another program changes is seen at once, kept by the next change, and
   await other.delete("A");
   expect(await keys()).not.toContain("A");
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(false), 2000);
+  // Also when one of ours follows before anybody has looked.
+  heard.mockClear();
+  await other.upsertMany([{ key: "D", value: "" }]);
+  await env.upsertMany([{ key: "E", value: "" }]);
+  expect(heard).toHaveBeenCalledWith(false);
 });
 
 test("the user's own value comes back once whoever covered it is gone", async () => {

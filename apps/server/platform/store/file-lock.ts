@@ -1,5 +1,6 @@
 // One change at a time to a file that several programs have in common. The lock is the operating system's, so it ends
 // with its holder, however that ends.
+import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "libsql";
 import { canonicalPath } from "../base/contain.ts";
@@ -14,7 +15,8 @@ const changes = new KeyedChain();
 export async function withFileLock<T>(path: string, work: () => Promise<T>): Promise<T> {
   const place = await canonicalPath(path);
   return changes.run(place, async () => {
-    const lock = await openLock(`${place}.lock`);
+    await ensureDir(dirname(place), 0o700);
+    const lock = openLock(place, 0);
     try {
       await whenUnlocked(() => lock.exec("BEGIN IMMEDIATE")).catch((error) => {
         if (!errorCode(error)?.startsWith("SQLITE_BUSY")) throw error;
@@ -27,11 +29,26 @@ export async function withFileLock<T>(path: string, work: () => Promise<T>): Pro
   });
 }
 
+/** Far longer than anybody who works at once has the lock. */
+const BLOCKING_WAIT_MS = 3000;
+
+/** The same without giving way to anything else, for work that has to be done at once and takes no time. */
+export function withFileLockAtOnce<T>(path: string, work: () => T): T {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const lock = openLock(path, BLOCKING_WAIT_MS);
+  try {
+    lock.exec("BEGIN IMMEDIATE");
+    return work();
+  } finally {
+    lock.close();
+  }
+}
+
 /** SQLite knows how to lock a file on every system. Nothing is ever written to this one. */
-async function openLock(path: string): Promise<Database.Database> {
-  await ensureDir(dirname(path), 0o700);
-  keepFilePrivate(path);
-  const lock = new Database(path, { timeout: 0 });
+function openLock(path: string, timeout: number): Database.Database {
+  const place = `${path}.lock`;
+  keepFilePrivate(place);
+  const lock = new Database(place, { timeout });
   // Not by `pragma`, which would keep the file open, and with it the lock, until its memory is collected.
   lock.exec("PRAGMA journal_mode = MEMORY");
   return lock;

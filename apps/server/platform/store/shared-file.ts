@@ -59,16 +59,19 @@ export class SharedFile<T> {
   /** `edit` gives the new content, or nothing when there is nothing to change; true when there was. */
   async change(edit: (value: T) => T | undefined): Promise<boolean> {
     const { path, render, mode } = this.#options;
-    const text = await withFileLock(path, async () => {
-      const value = edit(this.#readNow().value);
+    const texts = await withFileLock(path, async () => {
+      const before = this.#readNow();
+      const value = edit(before.value);
       if (value === undefined) return undefined;
-      const next = render(value);
-      await writeFileAtomic(path, next, { mode, dirMode: 0o700 });
-      this.#latest = { stamp: null, text: next, value };
-      return next;
+      const text = render(value);
+      await writeFileAtomic(path, text, { mode, dirMode: 0o700 });
+      this.#latest = { stamp: null, text, value };
+      return { before: before.text, text };
     });
-    if (text === undefined) return false;
-    this.#tell(text, true);
+    if (!texts) return false;
+    // Another program's change, which the next look would no longer tell from this one.
+    if (texts.before !== this.#told) this.#tell(texts.before, false);
+    this.#tell(texts.text, true);
     return true;
   }
 

@@ -56,6 +56,7 @@ async function spawnEngine(
       bin: template.bin,
       cwd: template.cwd,
       env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
+      variables: template.variables,
       excludedPorts: template.reservedPorts(),
       timeoutMs: template.spawnTimeoutMs || undefined,
       signal: disposal.signal,
