@@ -9,7 +9,7 @@ export function ensureChromium() {
   if (isInstalled()) return true;
   const isDebian = existsSync("/etc/debian_version");
   if (isDebian && process.getuid?.() === 0) {
-    console.error("Installing Chromium, for the tests of the desktop app…");
+    console.error("Installing Chromium, which draws the windows of the desktop app…");
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
     for (const args of [["update"], ["install", "-y", "--no-install-recommends", "chromium"]]) {
       spawnSync("apt-get", ["-qq", ...args], { env, stdio: ["ignore", 2, 2] });

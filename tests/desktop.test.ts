@@ -1,5 +1,5 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir, readlink } from "node:fs/promises";
+import { readdir, readFile, readlink } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
@@ -12,6 +12,11 @@ async function readyPage(desktop: Desktop) {
   const page = await desktop.page();
   await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
   return page;
+}
+
+/** The lock names the computer and the process. */
+async function browserOf({ userData }: Desktop): Promise<number> {
+  return Number((await readlink(join(userData, "web/app/SingletonLock"))).split("-").at(-1));
 }
 
 test("closing the window ends the server and the engine", async () => {
@@ -44,9 +49,7 @@ test("everything is gone in time although the engine ignores signals and the bro
   await until(() =>
     page.evaluate("getComputedStyle(document.querySelector('i') ?? document.body).animationName === 'turn'"),
   );
-  // Names the computer and the process.
-  const lock = await readlink(join(desktop.userData, "web/app/SingletonLock"));
-  const browser = Number(lock.split("-").at(-1));
+  const browser = await browserOf(desktop);
   process.kill(browser, "SIGSTOP");
   onTestFinished(() => void (processAlive(browser) && process.kill(browser, "SIGKILL")));
   expect(await desktop.exit).toBe(0);
@@ -63,7 +66,8 @@ test("a page that crashes comes back once; after that the person is told", async
   desktop.command("Page.crash").catch(() => {});
   await until(() => desktop.output.text.includes("renderer process exited unexpectedly"));
   const again = await readyPage(desktop);
-  await until(() => again.evaluate("__tidewellControl.snapshot().isWorking"));
+  // Which conversation was open the browser may not have stored yet.
+  await until(() => again.evaluate("document.querySelector('.conversations .working-dot') !== null"));
   desktop.command("Page.crash").catch(() => {});
   expect(await until(async () => (await desktop.shown())[0])).toMatchObject({
     kind: "message-box",
@@ -71,6 +75,24 @@ test("a page that crashes comes back once; after that the person is told", async
     title: "Velmora could not recover",
     message: expect.stringContaining("(crashed)"),
   });
+});
+
+test("a browser that is ended from outside comes back, and the agent has gone on working", async () => {
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  await page.type("/slow 600000");
+  await page.press("Enter");
+  await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  const browser = await browserOf(desktop);
+  process.kill(browser, "SIGTERM");
+  // That of the next one.
+  await until(() => readFile(join(desktop.userData, "web/app/DevToolsActivePort"), "utf8").catch(() => ""));
+  const again = await readyPage(desktop);
+  // Which conversation was open the browser may not have stored yet.
+  await until(() => again.evaluate("document.querySelector('.conversations .working-dot') !== null"));
+  expect(await desktop.engines()).toHaveLength(1);
+  void desktop.command("Page.close");
+  expect(await desktop.exit).toBe(0);
 });
 
 test("a profile folder that can't be used fails the start in order", async () => {

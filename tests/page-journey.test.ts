@@ -2,8 +2,10 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
-import { type BrowserPage, openPage } from "./support/browser.ts";
+import { openPage } from "./support/browser.ts";
+import { startCloud } from "./support/cloud.ts";
 import { startDesktop } from "./support/desktop.ts";
+import { ask, click, fill, isReady, shows } from "./support/page.ts";
 import { type ProgramOptions, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -15,30 +17,6 @@ async function openServedPage(options: ProgramOptions = {}) {
   const page = await openPage(program.url);
   await isReady(page);
   return { program, page };
-}
-
-const isReady = (page: BrowserPage) =>
-  until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
-
-const shows = (page: BrowserPage, text: string) =>
-  until(() => page.evaluate(`document.body.innerText.includes(${JSON.stringify(text)})`));
-
-const ask = async (page: BrowserPage, prompt: string) => {
-  await page.type(prompt);
-  await page.press("Enter");
-};
-
-/** Clicks the middle of the button that is called so. */
-async function click(page: BrowserPage, name: string, clickCount?: number) {
-  const place = await until(() =>
-    page.evaluate(`(() => {
-      const isCalled = (button) => [button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)});
-      const box = [...document.querySelectorAll("button")].find(isCalled)?.getBoundingClientRect();
-      return box?.width ? [box.x + box.width / 2, box.y + box.height / 2] : undefined;
-    })()`),
-  );
-  if (!Array.isArray(place)) throw new Error(`No place for ${name}`);
-  await page.click(place[0], place[1], clickCount);
 }
 
 test("in the desktop app a person opens a folder, sends a prompt, allows a write and finds the file", async () => {
@@ -152,6 +130,35 @@ test("a reload finds the running turn and the draft again, and Escape stops the 
   expect(await page.evaluate("document.querySelector('textarea').value")).toBe("Half a thought");
   await page.press("Escape");
   await shows(page, "Stopped");
+});
+
+test("an interrupted task says so, and goes on when the person wants it to", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/fail TaskInterruptedError The engine ended");
+  await shows(page, "Interrupted");
+  await click(page, "Try again");
+  await shows(page, "The task goes on");
+  // What was written in the person's place isn't shown as theirs.
+  const prompts = `[...document.querySelectorAll(".prompt")].map((prompt) => prompt.innerText)`;
+  expect(await page.evaluate(prompts)).toEqual(["/fail TaskInterruptedError The engine ended"]);
+});
+
+test("where the organisation wants a sign-in, nobody gets past it", async () => {
+  const cloud = await startCloud();
+  const folder = await temporaryFolder();
+  const desktop = await startDesktop({
+    answers: [{ kind: "open-dialog", answer: [folder] }],
+    env: { TIDEWELL_FORCE_SIGNIN: "1" },
+  });
+  const page = await desktop.page();
+  await click(page, "Open a folder");
+  await shows(page, "Sign in to your organisation");
+  await page.evaluate("__tidewellControl.execute('prompt.send', { text: 'let me in' })");
+  await shows(page, "Sign in to your organisation first.");
+  const { session } = JSON.parse(await (await fetch(`${cloud.origin}/handover`)).text());
+  await fill(page, "Document", JSON.stringify(session));
+  await page.evaluate("document.activeElement.form.requestSubmit()");
+  await shows(page, "What shall we do in");
 });
 
 test("the page comes back when the server does, on its own", async () => {

@@ -3,19 +3,17 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
 import { envText } from "../server/platform/base/env.ts";
-import { guardStandardOutputs } from "../server/platform/log/stdout.ts";
-import { processBlankSlateProfile, scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
+import type { Beginning } from "./app/begin.ts";
+import { scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
 import { appCommands } from "./app/commands.ts";
 import { CrashReports, crashReportCommands } from "./app/crash-reports.ts";
 import { createDeepLinks } from "./app/deep-links.ts";
 import { separateDevelopmentData } from "./app/dev-profile.ts";
-import { resolveIdentity } from "./app/identity.ts";
-import { officeScriptVariables, readInstallation } from "./app/installation.ts";
+import { officeScriptVariables } from "./app/installation.ts";
 import { createMainWindowKeeper } from "./app/main-window.ts";
 import { openExternalUrl } from "./app/open-external.ts";
 import { appRequests } from "./app/page-requests.ts";
-import { prepareShell, registerAsLinkHandler } from "./app/prepare-shell.ts";
-import { installSocketTypeOfServiceGuard } from "./app/process-resilience.ts";
+import { registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
 import { createAutomations } from "./automation-runner/index.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
@@ -33,11 +31,12 @@ import { createMenus } from "./menus/index.ts";
 import { createBrand } from "./organisation/brand/index.ts";
 import { organisationCommands } from "./organisation/commands.ts";
 import { createConnectLinkReplayGuard, createConnectLinks } from "./organisation/connect-links/index.ts";
+import { createOrganisationSession } from "./organisation/session.ts";
 import { createRuntimeBoot } from "./server/boot.ts";
 import { serverCommands } from "./server/commands.ts";
 import { createRuntimeManager } from "./server/manager.ts";
 import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
-import { type Bridge, createBridge, createDesk, installCallTrace, openPartition } from "./shell/index.ts";
+import { type Bridge, createBridge, createDesk, openPartition } from "./shell/index.ts";
 import { createTerminals } from "./terminal/terminals.ts";
 import { createAppUpdates } from "./updates/app-updates.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
@@ -48,13 +47,8 @@ const { env } = process;
 
 export type Components = Awaited<ReturnType<typeof composeApp>>;
 
-export async function composeApp() {
-  guardStandardOutputs();
-  installSocketTypeOfServiceGuard();
+export async function composeApp({ installation, identity, app }: Beginning) {
   const ownPorts = watchOwnPorts();
-  if (env.VELMORA_BROWSER_TRACE === "1") installCallTrace();
-  const installation = readInstallation();
-  const identity = resolveIdentity(installation, processBlankSlateProfile, env);
   const crashReports = new CrashReports();
   await crashReports
     .init({ installation, distribution: identity.distribution })
@@ -63,7 +57,6 @@ export async function composeApp() {
   env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
   Object.assign(env, officeScriptVariables(installation));
   if (installation.releaseOrigin) replaceBuildSettings({ releaseOrigin: installation.releaseOrigin });
-  const app = await prepareShell(installation, identity, env);
   void registerAsLinkHandler(app, identity, env);
   if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
   const desk = createDesk(app);
@@ -228,7 +221,11 @@ export async function composeApp() {
     }),
     ...workspaceCommands(workspaceStore, () => runtimeManager.assertMayAddWorkspace()),
     ...serverCommands(runtimeManager, runtimeBoot),
-    ...organisationCommands(workspaceStore, connectLinks),
+    ...organisationCommands(
+      workspaceStore,
+      connectLinks,
+      createOrganisationSession(inProfile("organisation-session.bin"), () => desk.secureStorage),
+    ),
     ...controlCommands(app),
     ...fileCommands({
       app,
@@ -243,11 +240,16 @@ export async function composeApp() {
     ...crashReportCommands(crashReports),
     ...computerUseCommands(computerUse, mainWindow.current),
   };
+  let endPreparation = () => {};
+  /** The window comes up beside the preparations of the start; what its page asks for waits for their end. */
+  const preparation = new Promise<void>((resolve) => {
+    endPreparation = resolve;
+  });
   /** Of every new main window, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
     loadValues({ workspaceStore, distribution: identity.distribution }),
     browser.registerIpc,
-    commandRequests(handlers),
+    commandRequests(handlers, preparation),
     appRequests({ openExternal, relaunch }),
     fileRequests(app),
     terminals.connect,
@@ -297,5 +299,6 @@ export async function composeApp() {
     updates,
     quitSequencer,
     showError,
+    endPreparation,
   };
 }

@@ -1,5 +1,7 @@
 // The desktop app's program. Its profile is settled first: what loads after it reads folders from the environment.
 import "./app/blank-slate-profile.ts";
 
+const { beginApp } = await import("./app/begin.ts");
+const beginning = await beginApp();
 const { runDesktop } = await import("./app/run-desktop.ts");
-await runDesktop();
+await runDesktop(beginning);

@@ -1,4 +1,5 @@
-// Bundles the page into dist/: one document, one script, one style sheet, with addresses relative to each other.
+// Bundles the page into dist/: one document, one script, one style sheet, with addresses relative to each other; and
+// the terminal, which is as large as all else, in a script that loads when it is opened.
 import { copyFileSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -11,7 +12,11 @@ export async function buildPage() {
   mkdirSync(out, { recursive: true });
   await bundle({
     absWorkingDir: folder,
-    entryPoints: { page: "src/main.tsx", style: "src/styles/index.css" },
+    entryPoints: {
+      page: "src/main.tsx",
+      terminal: "src/terminal/emulator.ts",
+      style: "src/styles/index.css",
+    },
     outdir: out,
     bundle: true,
     minify: true,

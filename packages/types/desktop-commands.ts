@@ -141,6 +141,10 @@ interface OrganisationCommands {
   setDesktopBootstrapConfig(config: Record<string, unknown>): DesktopBootstrapConfig;
   connectLinkVerify(link: string): ConnectLinkOffer;
   connectLinkAccept(link: string): ConnectLinkAcceptResult;
+  /** What the page had kept, or null. */
+  organisationSessionRead(): string | null;
+  /** False where it can't be sealed, and so isn't kept. Null forgets it. */
+  organisationSessionKeep(session: string | null): boolean;
 }
 
 interface ResetCommands {

@@ -12,7 +12,9 @@ export interface BrowserPage {
   click(x: number, y: number, clickCount?: number): Promise<void>;
   /** As by the user's keyboard, into whatever has the focus. */
   type(text: string): Promise<void>;
-  press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`"): Promise<void>;
+  press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`" | "Ctrl+,"): Promise<void>;
+  /** Any other command of the DevTools protocol. */
+  command: Send;
 }
 
 const FLAGS = [
@@ -59,6 +61,7 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
   const { targetId } = target;
   const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
   return {
+    command: (method, params) => send(method, params, sessionId),
     async evaluate(expression) {
       const { result } = await send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
       return result.value;
@@ -77,6 +80,7 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
         Enter: { key, code: key, windowsVirtualKeyCode: 13, text: "\r" },
         Escape: { key, code: key, windowsVirtualKeyCode: 27 },
         "Ctrl+C": { key: "c", code: "KeyC", windowsVirtualKeyCode: 67, modifiers: CTRL },
+        "Ctrl+,": { key: ",", code: "Comma", windowsVirtualKeyCode: 188, modifiers: CTRL },
         "Ctrl+`": { key: "`", code: "Backquote", windowsVirtualKeyCode: 192, modifiers: CTRL },
       }[key];
       for (const type of ["keyDown", "keyUp"]) {

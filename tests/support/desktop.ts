@@ -98,10 +98,14 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   const processes = async () => [...processesNaming(home), ...(await engines()).filter(processAlive)];
   const portFile = join(userData, "web/app/DevToolsActivePort");
   let browser: Promise<Send> | undefined;
-  const connection = () => {
-    browser ??= connectToWindow(portFile, exit, output);
-    return browser;
+  const connect = (ended: Desktop["exit"]) => {
+    const connected = connectToWindow(portFile, ended, output, () => {
+      if (browser === connected) browser = undefined;
+    });
+    browser = connected;
+    return connected;
   };
+  const connection = () => browser ?? connect(exit);
   let hasRestarted = false;
   onTestFinished(async () => {
     child.kill("SIGKILL");
@@ -130,8 +134,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     async restarted() {
       await exit;
       hasRestarted = true;
-      browser = connectToWindow(portFile, new Promise(() => {}), output);
-      await browser;
+      await connect(new Promise(() => {}));
     },
     shown: () => readRecords(join(userData, "shell-trace.jsonl")),
     engines,
@@ -166,6 +169,7 @@ async function connectToWindow(
   portFile: string,
   exit: Desktop["exit"],
   output: Desktop["output"],
+  onGone: () => void,
 ): Promise<Send> {
   let ended: number | string | undefined;
   void exit.then((outcome) => {
@@ -183,6 +187,7 @@ async function connectToWindow(
     socket.onopen = open;
     socket.onerror = fail;
   });
+  socket.onclose = onGone;
   const { send, receive } = createProtocol((message) => socket.send(message));
   socket.onmessage = ({ data }) => receive(String(data));
   return send;

@@ -36,6 +36,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
   const create = async (): Promise<AppWindow> => {
     const icon = await options.icon();
     const window = await createWindow({ host: options.host, title: options.title(), icon, ...SIZE });
+    performance.mark("window made");
     if (window.destroyed) throw new Error("The window was closed");
     current = window;
     window.on("closed", () => {
@@ -51,6 +52,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
     } finally {
       // Also after a failure: the window is there, and nobody could close what cannot be seen.
       if (!window.destroyed) await window.show();
+      performance.mark("window shown");
     }
     return window;
   };

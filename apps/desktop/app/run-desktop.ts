@@ -1,30 +1,50 @@
 // The life of the app: one instance for each profile, its start, what the system tells it, its end.
+import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
 import { type Components, composeApp } from "../composition.ts";
-import { ChromiumMissing } from "../shell/index.ts";
+import { ChromiumMissing, openPartition } from "../shell/index.ts";
+import type { Beginning } from "./begin.ts";
 import { bringForward } from "./main-window.ts";
-import { runDetachedTask } from "./process-resilience.ts";
-import { startUp } from "./start-up.ts";
+import { createRendererCrashRecovery, runDetachedTask } from "./process-resilience.ts";
+import { openWindow, startUp } from "./start-up.ts";
 
 const STARTUP_FAILURE =
   "Velmora hit an unexpected startup error. Quit and reopen the app. If it continues, switch to a Stable build and " +
   "share the diagnostics with support.";
 
-export async function runDesktop(): Promise<void> {
-  const components = await composeApp();
+/** What the system says of a folder that can't be written to. */
+const FOLDER_FAULTS = new Map([
+  ["ENOSPC", "The disk is full."],
+  ["EDQUOT", "Your share of the disk is full."],
+  ["EROFS", "The disk can only be read."],
+  ["EACCES", "This user may not write there."],
+  ["EPERM", "This user may not write there."],
+  ["ENOTDIR", "It is not a folder."],
+  ["EEXIST", "It is not a folder."],
+]);
+
+export async function runDesktop(beginning: Beginning): Promise<void> {
+  performance.mark("program loaded");
+  const components = await composeApp(beginning);
   const { app, quitSequencer } = components;
   try {
-    if (!(await app.requestSingleInstanceLock())) return leaveToOtherInstance(components);
+    if (!(await beginning.isOnlyInstance)) return leaveToOtherInstance(components);
   } catch (error) {
     // The profile's folder can't be used.
     return failToStart(components, error);
   }
   app.on("before-quit", (notice) => quitSequencer.handleBeforeQuit(notice));
   app.on("will-quit", () => quitSequencer.handleWillQuit());
-  app.on("window-all-closed", () => {
-    if (process.platform !== "darwin") app.quit();
+  const reopen = createRendererCrashRecovery({
+    reload: () => openWindow(components).catch((error) => failToStart(components, error)),
+    onRepeatedCrash: () => app.quit(),
   });
-  const started = app.ready().then(() => startUp(components));
-  app.on("second-instance", ({ argv }) =>
+  app.on("window-all-closed", () => {
+    // The agent may be at work, and nobody has asked it to stop.
+    if (openPartition("app", app).wasLost) reopen({ reason: "the browser was ended from outside" });
+    else if (process.platform !== "darwin") app.quit();
+  });
+  const started = startUp(components, beginning.shellIsReady);
+  beginning.hearLaunches(({ argv }) =>
     runDetachedTask("focus second instance", async () => {
       // Whoever opens the app while it closes wants it open.
       if (quitSequencer.phase() !== "idle") return app.relaunch({ args: argv.slice(1) });
@@ -55,8 +75,15 @@ async function failToStart(components: Components, error: unknown): Promise<void
   const { app, identity, quitSequencer, showError } = components;
   // A quit ends the loading of the page, and must not be held up by a box.
   if (quitSequencer.phase() !== "idle") return;
-  const reason = error instanceof ChromiumMissing ? error.message : STARTUP_FAILURE;
-  await showError(`${identity.appName} could not start`, reason).catch(() => {});
+  await showError(`${identity.appName} could not start`, explain(error, components)).catch(() => {});
   app.on("will-quit", () => app.exit(1));
   app.quit();
+}
+
+function explain(error: unknown, { app, identity }: Components): string {
+  if (error instanceof ChromiumMissing) return error.message;
+  const fault = FOLDER_FAULTS.get(errorCode(error) ?? "");
+  if (!fault) return STARTUP_FAILURE;
+  const folder = app.path("userData");
+  return `${identity.appName} can't keep its files in ${folder}. ${fault}\n\n${errorMessage(error)}`;
 }

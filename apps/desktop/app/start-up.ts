@@ -1,4 +1,4 @@
-// From the moment when the shell is ready until the main window stands.
+// From the first steps until the main window stands. What the page asks for meanwhile waits until all is prepared.
 import { join } from "node:path";
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { sleep } from "../../server/platform/base/deadline.ts";
@@ -11,26 +11,18 @@ import { runDetachedTask } from "./process-resilience.ts";
 
 const BROWSER_START_MS = 2_000;
 
-export async function startUp(components: Components): Promise<void> {
-  const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks, mainWindow, brand } = components;
-  const { browser, quitSequencer, updates } = components;
-
-  // The workspace list holds tokens.
-  await removeLeftOverFiles([components.app.path("userData")]);
-  await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
-  await trustSystemCertificates(components);
-  await installMediaPermissionHandlers(openPartition("app", components.app), components.pageUrl);
+/** `shellIsReady` is under way already. */
+export async function startUp(components: Components, shellIsReady: Promise<void>): Promise<void> {
+  const { workspaceStore, brand, browser, quitSequencer, updates } = components;
+  trustSystemCertificates(components);
   const config = await workspaceStore.getDesktopBootstrapConfig();
   await brand.showName(config);
-  // Engines that an earlier run left behind; the server looks again before it starts one.
-  await runtimeManager.prepareFreshRuntime().catch(() => {});
-  await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
-  const problem = await openFirstWorkspace(components, config);
-  await orWarn("[ui-control] failed to start", () => uiControl.start());
-  // Not waited for: the page tells how far it is.
-  void runtimeBoot.ensureRuntimeBootstrap();
-  deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
-  await mainWindow.createMainWindow();
+  const windowStands = shellIsReady.then(() => {
+    performance.mark("chromium runs");
+    return openWindow(components);
+  });
+  // Whichever fails first is told, and the other has somebody who listens.
+  const [problem] = await Promise.all([prepare(components, config), windowStands]);
   // The window doesn't wait for it: it may come from far away.
   runDetachedTask("apply brand icon", () => brand.showIcon(config));
   // Tools that drive it, and the first tab, find it there; the app itself comes first.
@@ -43,6 +35,32 @@ export async function startUp(components: Components): Promise<void> {
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
 }
 
+/** Also after the browser was lost: what the page may use is said to each process anew. */
+export async function openWindow({ app, pageUrl, mainWindow }: Components): Promise<void> {
+  await Promise.all([
+    mainWindow.createMainWindow(),
+    installMediaPermissionHandlers(openPartition("app", app), pageUrl),
+  ]);
+}
+
+async function prepare(components: Components, config: ReadBootstrapConfig) {
+  const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks } = components;
+  // The workspace list holds tokens.
+  await removeLeftOverFiles([components.app.path("userData")]);
+  await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
+  // Engines that an earlier run left behind; the server looks again before it starts one.
+  await runtimeManager.prepareFreshRuntime().catch(() => {});
+  await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
+  const problem = await openFirstWorkspace(components, config);
+  await orWarn("[ui-control] failed to start", () => uiControl.start());
+  performance.mark("prepared");
+  deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
+  // Not waited for: the page tells how far it is.
+  void runtimeBoot.ensureRuntimeBootstrap();
+  components.endPreparation();
+  return problem;
+}
+
 async function orWarn(message: string, step: () => Promise<unknown>): Promise<void> {
   await step().catch((error) => console.warn(message, error));
 }
@@ -52,9 +70,15 @@ function writeEngineConfig({ app, identity, runtimeManager }: Components): Promi
   return runtimeManager.ensureVelmoraEngineConfig({ configDir: identity.isDevMode ? own : "" });
 }
 
-async function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): Promise<void> {
-  const certificates = await runtimeManager.systemCaCertificates();
-  openPartition("app", app).onCertificate(createWindowCertificateVerifyProc(certificates, pageUrl));
+/** Read when the first certificate is in doubt. */
+function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): void {
+  let verify: Promise<ReturnType<typeof createWindowCertificateVerifyProc>> | undefined;
+  openPartition("app", app).onCertificate(async (problem) => {
+    verify ??= runtimeManager
+      .systemCaCertificates()
+      .then((certificates) => createWindowCertificateVerifyProc(certificates, pageUrl));
+    return (await verify)(problem);
+  });
 }
 
 /** On the first launch on a machine that no organisation has set up. */

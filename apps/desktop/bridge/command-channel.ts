@@ -7,8 +7,11 @@ const MAX_CAUSES = 8;
 const MAX_LENGTH = 2_000;
 const UNKNOWN = "Unknown desktop command error";
 
-export function commandRequests(handlers: DesktopCommandHandlers) {
-  return (bridge: Bridge) => bridge.handle("tidewell:desktop:invoke", createDesktopInvoke(handlers));
+/** No command runs before `preparation` is over. */
+export function commandRequests(handlers: DesktopCommandHandlers, preparation: Promise<void>) {
+  const invoke = createDesktopInvoke(handlers);
+  return (bridge: Bridge) =>
+    bridge.handle("tidewell:desktop:invoke", (...request) => preparation.then(() => invoke(...request)));
 }
 
 /** Answers what the command's handler answers. Of a failure, the page gets the message alone. */

@@ -50,7 +50,11 @@ beforeEach(async () => {
     }),
     ...workspaceCommands(workspaceStore),
     ...serverCommands(runtimeManager, runtimeBoot),
-    ...organisationCommands(workspaceStore, { connectLinkVerify: seeLink, connectLinkAccept: seeLink }),
+    ...organisationCommands(
+      workspaceStore,
+      { connectLinkVerify: seeLink, connectLinkAccept: seeLink },
+      { read: nothing, keep: async () => false },
+    ),
     ...controlCommands(app),
     ...createAutomations({
       workspaceStore,

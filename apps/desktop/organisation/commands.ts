@@ -3,6 +3,7 @@ import { ensurePlainObject } from "../../server/platform/base/util.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { ConnectLinks } from "./connect-links/index.ts";
+import type { OrganisationSession } from "./session.ts";
 
 type OrganisationCommand =
   | "getDesktopBootstrapConfig"
@@ -10,11 +11,14 @@ type OrganisationCommand =
   | "clearDesktopBootstrapConfig"
   | "setDesktopBootstrapConfig"
   | "connectLinkVerify"
-  | "connectLinkAccept";
+  | "connectLinkAccept"
+  | "organisationSessionRead"
+  | "organisationSessionKeep";
 
 export function organisationCommands(
   store: WorkspaceStore,
   connectLinks: ConnectLinks,
+  session: OrganisationSession,
 ): CommandHandlers<OrganisationCommand> {
   return {
     getDesktopBootstrapConfig: () => store.getDesktopBootstrapConfig(),
@@ -23,5 +27,7 @@ export function organisationCommands(
     setDesktopBootstrapConfig: (_, config) => store.setDesktopBootstrapConfig(ensurePlainObject(config)),
     connectLinkVerify: (_, link) => connectLinks.connectLinkVerify(String(link ?? "")),
     connectLinkAccept: (_, link) => connectLinks.connectLinkAccept(String(link ?? "")),
+    organisationSessionRead: () => session.read(),
+    organisationSessionKeep: (_, text) => session.keep(typeof text === "string" ? text : null),
   };
 }

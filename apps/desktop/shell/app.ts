@@ -48,7 +48,7 @@ export interface App extends WindowHost, Notices<AppEvents> {
   readonly windows: ReadonlySet<AppWindow>;
   /**
    * Starts the app's Chromium, with the folders and switches as they are now. Fails when it is not installed.
-   * From then on a request of the system to end is one to `quit`.
+   * From the call on a request of the system to end is one to `quit`.
    */
   ready(): Promise<void>;
   setName(name: string): void;
@@ -128,8 +128,8 @@ class ShellApp extends Emitter<AppEvents> implements App {
   }
 
   async ready(): Promise<void> {
-    await openPartition("app", this).start();
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
+    await openPartition("app", this).start();
   }
 
   setName(name: string): void {

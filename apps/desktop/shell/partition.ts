@@ -114,6 +114,8 @@ export interface Partition extends Notices<PartitionEvents> {
   readonly pages: readonly Page[];
   /** Before the first page needs it; `createPage` starts it too. */
   start(): Promise<void>;
+  /** Its last process ended with pages that nobody had closed. */
+  readonly wasLost: boolean;
   createPage(options?: PageOptions): Promise<Page>;
   /** A script for every page made from now on. A second one under the same key replaces the first. */
   setScript(key: string, script: PageScript): void;

@@ -55,7 +55,16 @@ export function createControlSurface(
       {
         title: "Send a prompt in the open conversation",
         args: { text: "The prompt" },
-        run: ({ text = "" }) => workbench.send(text),
+        run: ({ text = "" }) => workbench.send({ text }),
+      },
+    ],
+    // That is all that can be done with them here: what the agent may do is not the agent's to change.
+    [
+      "settings.open",
+      {
+        title: "Show a page of the settings to the person",
+        args: { page: "models, organisation, mcp, permissions, diagnosis …" },
+        run: ({ page = "" }) => store.set({ settings: page }),
       },
     ],
     ["run.stop", { title: "Stop the agent", args: {}, run: () => workbench.stop() }],

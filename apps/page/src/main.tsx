@@ -5,14 +5,19 @@ import { FileActions } from "./files/file-actions.ts";
 import type { DesktopBridge } from "./host/bridge.ts";
 import { createBrowserHost } from "./host/browser.ts";
 import { createDesktopHost } from "./host/desktop.ts";
+import { Attention } from "./model/attention.ts";
 import { Automations } from "./model/automations.ts";
 import { showBrand } from "./model/brand.ts";
 import { Browser } from "./model/browser.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
+import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
 import { createStore } from "./model/state.ts";
 import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
+import { rememberHealthyVersion } from "./settings/app/updates.tsx";
+import { createSettings, followSettings } from "./settings/entry.ts";
+import { keepSignedIn } from "./settings/organisation/membership.ts";
 import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
 
@@ -30,6 +35,18 @@ function start(): void {
   const files = desktop && new FileActions(desktop, store);
   const automations = desktop && new Automations(desktop, store);
 
+  const settings = createSettings({
+    appName: host.appName,
+    store,
+    workbench,
+    memory,
+    links,
+    automations,
+    desktop,
+  });
+  // Whoever has to sign in first sees nothing before.
+  if (desktop && !desktop.meta.desktopBootstrap?.requireSignin) showLastState(store, memory);
+
   document.title = host.appName;
   window.__tidewellControl = createControlSurface(store, workbench, automations);
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
@@ -45,9 +62,18 @@ function start(): void {
     terminals,
     files,
     browser,
-    desktop,
+    settings,
   });
+  followSettings(store);
+  keepSignedIn(settings);
+  rememberHealthyVersion(settings);
   automations?.watch();
+  new Attention({
+    store,
+    memory,
+    engineOf: (id) => workbench.engineOf(id),
+    notify: host.notify?.bind(host),
+  }).watch();
   void workbench.run();
 }
 

@@ -43,12 +43,15 @@ interface ExpectedPage {
 export class ChromiumPartition extends Emitter<PartitionEvents> implements Partition {
   readonly name: string;
   readonly cookies: CookieStore;
+  wasLost = false;
   readonly #host: ShellHost;
   readonly #pages = new Map<string, ChromiumPage>();
   readonly #scripts = new Map<string, PageScript>();
   readonly #expected = new Map<string, ExpectedPage>();
   readonly #documents = new Documents();
   #process: Promise<Process> | undefined;
+  /** It came with the process, and nobody has asked for it yet. */
+  #firstPage: Promise<ChromiumPage> | undefined;
   #decideCertificate: ((problem: CertificateProblem) => boolean | Promise<boolean>) | undefined;
   #proxy: ProxyServer | null = null;
   #blockedPorts: readonly number[] = [];
@@ -76,10 +79,15 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   async createPage(options: PageOptions = {}): Promise<ChromiumPage> {
     const { chromium } = await this.#start();
-    const token = `tw-${randomBytes(12).toString("hex")}`;
-    const arrived = new Promise<ChromiumPage>((resolve) => {
-      this.#expected.set(token, { options, arrived: resolve });
-    });
+    const first = this.#firstPage;
+    this.#firstPage = undefined;
+    if (first) {
+      const page = await withDeadline(PAGE_MS, () => first);
+      for (const [key, script] of Object.entries(options.scripts ?? {})) page.setScript(key, script);
+      if (options.url) void page.load(options.url).catch(() => {});
+      return page;
+    }
+    const { token, arrived } = this.#expectPage(options);
     try {
       const page = await withDeadline(PAGE_MS, async () => {
         await requestPage(chromium, token, options, this.#host);
@@ -90,6 +98,14 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     } finally {
       this.#expected.delete(token);
     }
+  }
+
+  #expectPage(options: PageOptions): { token: string; arrived: Promise<ChromiumPage> } {
+    const token = `tw-${randomBytes(12).toString("hex")}`;
+    const arrived = new Promise<ChromiumPage>((resolve) => {
+      this.#expected.set(token, { options, arrived: resolve });
+    });
+    return { token, arrived };
   }
 
   setScript(key: string, script: PageScript): void {
@@ -165,7 +181,10 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async #startProcess(): Promise<Process> {
-    const chromium = await launchChromium(this.name, this.#host);
+    // The app has a window from its start; other partitions wait for what they are asked.
+    const first = this.#isApp ? this.#expectPage({}) : undefined;
+    const chromium = await launchChromium(this.name, this.#host, first?.token);
+    this.#firstPage = first?.arrived;
     const running = { chromium, helper: new HelperExtension(chromium) };
     void chromium.exited.then(() => this.#ended());
     this.#follow(running);
@@ -194,6 +213,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   #ended(): void {
     this.#process = undefined;
+    this.wasLost = this.#pages.size > 0;
     this.emit("closed", undefined);
     for (const page of this.pages) this.#pageGone(page);
   }
@@ -240,12 +260,13 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
     const { chromium, helper } = running;
-    const expected = this.#expected.get(TOKEN.exec(target.url)?.[0] ?? "");
     // Asked for by the user; no page can open one.
     if (target.url.startsWith("devtools://")) {
       void session.send("Runtime.runIfWaitingForDebugger");
       return;
     }
+    const token = TOKEN.exec(target.url)?.[0] ?? "";
+    const expected = this.#expected.get(token);
     if (!expected && this.#isApp) {
       // Pages of the app open no windows. Closed while it waits, one would stop its opener for good.
       this.#documents.refuse(target.targetId);
@@ -253,6 +274,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       void chromium.send("Target.closeTarget", { targetId: target.targetId });
       return;
     }
+    if (expected) this.#expected.delete(token);
     const page = new ChromiumPage({
       chromium,
       session,
@@ -262,8 +284,8 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       setZoom: (zoomed, factor) => setZoom(helper, zoomed, factor),
     });
     this.#pages.set(page.id, page);
-    // Out of sight until the app has something to show.
-    if (this.#isApp && !this.#host.headless)
+    // Out of sight until the app has something to show. The first one tells that the app is starting.
+    if (this.#isApp && !this.#host.headless && !this.#firstPage)
       void page.setBrowserWindow({ windowState: "minimized" }).catch(() => {});
     this.#prepare(running, session, page);
     const runs = session.send("Runtime.runIfWaitingForDebugger");

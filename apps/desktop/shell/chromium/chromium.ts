@@ -116,7 +116,8 @@ function allSwitches(options: ChromiumOptions): Map<string, string | null> {
   const switches = new Map<string, string | null>([
     ["remote-debugging-pipe", null],
     ["user-data-dir", options.dataDir],
-    ["no-startup-window", null],
+    // After a crash Chromium would offer the pages of before.
+    ["hide-crash-restore-bubble", null],
     ["no-first-run", null],
     ["no-default-browser-check", null],
     ["disable-sync", null],

@@ -17,7 +17,12 @@ import {
 export const APP_PARTITION = "app";
 const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" };
 
-export async function launchChromium(partition: string, host: ShellHost): Promise<Chromium> {
+/** With a token, the first page comes along; asking a running process for one takes as long again. */
+export async function launchChromium(
+  partition: string,
+  host: ShellHost,
+  firstPage: string | undefined,
+): Promise<Chromium> {
   const isApp = partition === APP_PARTITION;
   const folder = FOLDERS[partition] ?? partition.replace(/[^\w-]+/g, "-");
   const headless = host.headless || !isApp;
@@ -26,7 +31,16 @@ export async function launchChromium(partition: string, host: ShellHost): Promis
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
   if (headless && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
   const dataDir = join(host.userData, "web", folder);
+  if (firstPage) switches.set("app", startPage(host, firstPage));
+  else switches.set("no-startup-window", null);
   return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });
+}
+
+/** What stands in a window before its page does. */
+function startPage({ appName }: ShellHost, token: string): string {
+  const title = appName.replace(/[<&%#]/g, " ");
+  const style = "body{display:grid;place-content:center;height:90vh;font:20px system-ui;opacity:.6}";
+  return `data:text/html,<title>${title}</title><meta name=color-scheme content="light dark"><style>${style}</style>${title}<!--${token}-->`;
 }
 
 /** The page that comes carries the token in its address. */
@@ -46,12 +60,11 @@ export async function requestPage(
     return;
   }
   // Only a second start makes a window without tabs and address bar; it hands over to the running process.
-  const title = host.appName.replace(/[<&%#]/g, " ");
   const switches = new Map<string, string | null>([
     ["user-data-dir", chromium.dataDir],
     ["class", host.appName],
     ["test-type", null],
-    ["app", `data:text/html,<title>${title}</title><!--${token}-->`],
+    ["app", startPage(host, token)],
   ]);
   if (process.getuid?.() === 0) switches.set("no-sandbox", null);
   // It ends with this process: without a running one to hand over to, it would stay, as a browser of its own.

@@ -2,9 +2,11 @@
 import type {
   BrowserBounds,
   BrowserState,
+  DesktopBootstrapConfig,
   DesktopCommand,
   DesktopCommandMap,
   DesktopDistribution,
+  ExternalOpenResult,
 } from "@tidewell/types";
 import type { ControlSurface } from "../control.ts";
 
@@ -16,9 +18,19 @@ export interface DesktopBridge {
   terminal: DesktopTerminals;
   automationRunner: { onCredentialRejected(callback: () => void): () => void };
   browser: BrowserBridge;
+  shell: { openExternal(url: string): Promise<ExternalOpenResult> };
   updater: DesktopUpdater;
   recovery: Requests<"recordHealthy" | "list" | "restorePrevious" | "use">;
-  meta: { distribution: DesktopDistribution | null };
+  browserLogins: Requests<
+    "sources" | "preview" | "configure" | "disconnect" | "state" | "syncNow" | "pause" | "resume" | "stopSite"
+  >;
+  nuke: Requests<"preview" | "execute">;
+  meta: {
+    distribution: DesktopDistribution | null;
+    /** How the organisation had set up this computer when the page was loaded. */
+    desktopBootstrap: DesktopBootstrapConfig | null;
+    platform: "darwin" | "linux" | "windows";
+  };
 }
 
 /** Features that are not in every build of the app: each of their requests fails where there is none. */

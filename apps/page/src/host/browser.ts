@@ -21,6 +21,7 @@ export function createBrowserHost(window: Window): Host {
     connect: async () => address(),
     openFolder: (path) => createClient(address()).addWorkspace(path),
     select: async () => {},
+    openLink: async (url) => void open(url, "_blank", "noopener"),
     signIn: (token) => sessionStorage.setItem(TOKEN, token),
   };
 }

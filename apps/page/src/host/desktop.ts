@@ -24,17 +24,23 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
     async connect() {
       // Waits for the start that the app began before it opened this window.
       const boot = await desktop.invokeDesktop("runtimeBootstrap");
-      const { running, baseUrl, ownerToken, clientToken } = await desktop.invokeDesktop("tidewellServerInfo");
+      const server = await desktop.invokeDesktop("tidewellServerInfo");
+      const { running, baseUrl, ownerToken, clientToken, hostToken } = server;
       const token = ownerToken ?? clientToken;
-      if (running && baseUrl && token) return { baseUrl, token };
+      if (running && baseUrl && token) return { baseUrl, token, hostToken: hostToken ?? undefined };
       if (failure) throw new Error(failure);
       if (!boot.ok) throw new Error(boot.error);
       if (boot.skipped) return undefined;
       throw new Error("The local server has stopped.");
     },
 
-    async pickFolder() {
-      const picked = await desktop.invokeDesktop("pickDirectory", { title: "Open a folder" });
+    async pickFolder(near) {
+      // Where other folders are. With a slash at its end the dialog shows what is in it.
+      const start = near
+        ? near.replace(/[^/\\]+[/\\]?$/, "")
+        : `${await desktop.invokeDesktop("__homeDir")}/`;
+      const options = { title: "Open a folder", defaultPath: start };
+      const picked = await desktop.invokeDesktop("pickDirectory", options);
       return (typeof picked === "string" ? picked : picked?.[0]) || undefined;
     },
 
@@ -51,6 +57,21 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       if (!chosen) return;
       await desktop.invokeDesktop("workspaceSetSelected", chosen.id);
       await desktop.invokeDesktop("workspaceSetRuntimeActive", chosen.id);
+    },
+
+    async openLink(url) {
+      const opened = await desktop.shell.openExternal(url);
+      if (!opened.ok) throw new Error(opened.error);
+    },
+
+    async forget({ path }) {
+      const { workspaces } = await desktop.invokeDesktop("workspaceBootstrap");
+      const known = workspaces.find((one) => one.path === path);
+      if (known) await desktop.invokeDesktop("workspaceForget", known.id);
+    },
+
+    async notify(title, body) {
+      await desktop.invokeDesktop("desktopNotificationShow", { title, body });
     },
 
     async restart() {

@@ -1,5 +1,5 @@
 // Where the page runs: in the desktop app, which has a server of its own, or in a browser.
-import type { ServerAddress } from "../server/client.ts";
+import type { ServerAddress } from "../server/request.ts";
 import type { Workspace } from "../server/shapes.ts";
 
 export interface Host {
@@ -9,12 +9,21 @@ export interface Host {
    * Fails with the reason when the server didn't start.
    */
   connect(): Promise<ServerAddress | undefined>;
-  /** Asks the person for a folder; nothing when they think better of it. Absent where there is no such dialog. */
-  pickFolder?(): Promise<string | undefined>;
+  /**
+   * Asks the person for a folder, beginning beside `near`; nothing when they think better of it. Absent where there is
+   * no such dialog; fails where it can't be shown.
+   */
+  pickFolder?(near: string | undefined): Promise<string | undefined>;
   /** Makes a workspace of a folder and gives its id, or nothing when that is the server's first one. */
   openFolder(path: string): Promise<string | undefined>;
   /** Remembers the choice for the next start. */
   select(workspace: Workspace): Promise<void>;
+  /** Shows a page of the web to the person. */
+  openLink(url: string): Promise<void>;
+  /** Takes the workspace from the host's own list. */
+  forget?(workspace: Workspace): Promise<void>;
+  /** Tells the person something while the page is not in front. */
+  notify?(title: string, body: string): Promise<void>;
   /** Starts server and engine once more after a failure. Absent where the page can only wait for them. */
   restart?(): Promise<void>;
   /** Takes a token that the person has typed. Absent where none is needed. */

@@ -45,8 +45,8 @@ export interface State {
   hasBegunHere: boolean;
   messages: readonly Message[];
   hasEarlier: boolean;
-  /** A prompt on its way to the engine. */
-  sending?: { conversationId: string; text: string } | undefined;
+  /** A prompt on its way to the engine. `after` is the last message before it. */
+  sending?: { conversationId: string; text: string; files: readonly string[]; after: string } | undefined;
   /** The conversations in which the agent works. */
   busy: ReadonlySet<string>;
   permissions: readonly PermissionRequest[];
@@ -54,6 +54,12 @@ export interface State {
   approvals: readonly Approval[];
   offers: readonly ConnectOffer[];
   automations: AutomationActivity;
+  /** Other workspaces in which the agent works or waits for the person. */
+  elsewhere: ReadonlyMap<string, "working" | "waiting">;
+  /** Some organisations let nobody work here who has not signed in. Until that is known, nothing is sent either. */
+  signIn: "fine" | "unchecked" | "needed";
+  /** The open page of the settings; empty for their list. */
+  settings?: string | undefined;
   notice?: Notice;
   /** Only where there is a built-in browser. */
   browser?: BrowserView;
@@ -93,6 +99,8 @@ export function createStore(): Store {
     approvals: [],
     offers: [],
     automations: { running: null, needsSignIn: false },
+    elsewhere: new Map(),
+    signIn: "fine",
   };
   return {
     get: () => state,

@@ -34,6 +34,7 @@ function reuse(old: Message | undefined, message: Message): Message {
 
 function isSame(before: Part, after: Part): boolean {
   if (before.id !== after.id) return false;
+  if (before.kind === "file") return after.kind === "file";
   if (before.kind === "text") return after.kind === "text" && before.text === after.text;
   return (
     after.kind === "tool" &&

@@ -1,7 +1,17 @@
 // The page's connection to server and engine, and everything that a person can do with them.
+import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { type Host, TokenMissing } from "../host/host.ts";
-import { type Client, createClient, type PermissionReply, Refusal, Unreachable } from "../server/client.ts";
-import { reason } from "../server/values.ts";
+import {
+  type AttachedFile,
+  type Client,
+  createClient,
+  type EngineClient,
+  type PermissionReply,
+  type Prompt,
+} from "../server/client.ts";
+import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
+import type { Question } from "../server/shapes.ts";
+import { fileUrl, reason, record, text } from "../server/values.ts";
 import { draftOf, type Memory } from "./memory.ts";
 import { NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
@@ -10,12 +20,15 @@ const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 3000;
 const APPROVALS_MS = 2000;
 const TITLE_LENGTH = 60;
+const LAST_SENT = "last-sent";
 
 export class Workbench {
   readonly #host: Host;
   readonly #store: Store;
   readonly #memory: Memory;
   #client: Client | undefined;
+  /** The server as it is now. */
+  address: ServerAddress | undefined;
   #feed: WorkspaceFeed | undefined;
   #wake = () => {};
   /** The person has done something that needs a new connection, at once. */
@@ -52,6 +65,7 @@ export class Workbench {
     this.#isHurried = false;
     await this.#starting;
     const address = await this.#host.connect();
+    this.address = address;
     this.#client = address && createClient(address);
     if (this.#client) this.#store.set({ isOwner: await this.#client.isOwner() });
     const { items, activeId } = (await this.#client?.workspaces()) ?? { items: [], activeId: "" };
@@ -70,6 +84,7 @@ export class Workbench {
     this.#feed = new WorkspaceFeed(this.#client.engine(workspaceId), this.#store);
     await this.#feed.follow(() => {
       onReady();
+      performance.mark("page: ready");
       const { phase, notice } = this.#store.get();
       // What failed for want of a connection can be tried again now.
       this.#store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? undefined : notice });
@@ -123,11 +138,18 @@ export class Workbench {
     return this.#host.restart !== undefined;
   }
 
-  async pickFolder(): Promise<void> {
-    await this.#attempt(async () => {
-      const path = await this.#host.pickFolder?.();
-      if (path) await this.#openFolder(path);
-    });
+  /** False when no dialog could be shown; then only the path is left. */
+  async pickFolder(): Promise<boolean> {
+    const { workspaces, workspaceId } = this.#store.get();
+    const current = workspaces.find(({ id }) => id === workspaceId)?.path;
+    let path: string | undefined;
+    try {
+      path = await this.#host.pickFolder?.(current);
+    } catch {
+      return false;
+    }
+    if (path) await this.openFolder(path);
+    return true;
   }
 
   openFolder(path: string): Promise<boolean> {
@@ -155,6 +177,25 @@ export class Workbench {
     this.#store.set({ phase: { name: "starting" } });
     this.#reconnect();
     void this.#attempt(() => this.#host.select(workspace));
+  }
+
+  /** Its folder stays as it is. */
+  async removeWorkspace(id: string): Promise<void> {
+    await this.#attempt(async () => {
+      const workspace = this.#store.get().workspaces.find((one) => one.id === id);
+      if (!workspace || !this.#client) return;
+      await this.#client.removeWorkspace(id);
+      await this.#host.forget?.(workspace);
+      this.#reconnect();
+    });
+  }
+
+  async openLink(url: string): Promise<void> {
+    await this.#attempt(() => this.#host.openLink(url));
+  }
+
+  engineOf(workspaceId: string): EngineClient | undefined {
+    return this.#client?.engine(workspaceId);
   }
 
   signIn(token: string): void {
@@ -187,15 +228,19 @@ export class Workbench {
   }
 
   /** False when the prompt didn't reach the engine. */
-  async send(prompt: string): Promise<boolean> {
+  async send(prompt: Prompt): Promise<boolean> {
     const feed = this.#feed;
     const isSent = await this.#attempt(async () => {
       if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
-      const { workspaceId, conversationId } = this.#store.get();
-      this.#store.set({ sending: { conversationId, text: prompt } });
+      if (this.#store.get().signIn !== "fine") throw new Error("Sign in to your organisation first.");
+      const { workspaceId, conversationId, messages } = this.#store.get();
+      const files = (prompt.files ?? []).map(({ name }) => name);
+      const sending = { text: prompt.text, files, after: messages.at(-1)?.id ?? "" };
+      this.#store.set({ sending: { conversationId, ...sending } });
       const id = conversationId || (await feed.engine.create(titleFor(prompt))).id;
+      this.#memory.keep(LAST_SENT, JSON.stringify({ id, text: prompt.text }));
       await feed.engine.prompt(id, prompt);
-      this.#store.set({ sending: { conversationId: id, text: prompt } });
+      this.#store.set({ sending: { conversationId: id, ...sending } });
       // The person may have turned to another conversation or workspace meanwhile.
       const now = this.#store.get();
       const isStillHere = now.workspaceId === workspaceId && !now.conversationId;
@@ -204,6 +249,49 @@ export class Workbench {
     });
     this.#store.set({ sending: undefined });
     return isSent;
+  }
+
+  /** Of the open conversation, when its last prompt never arrived. */
+  get lostPrompt(): string {
+    const { id, text: prompt } = readLastSent(this.#memory.recall(LAST_SENT));
+    return id === this.#store.get().conversationId ? prompt : "";
+  }
+
+  /** Has the agent go on with what was cut off. */
+  async resume(): Promise<void> {
+    await this.send({ text: RECOVERY_PROMPT });
+  }
+
+  /** Puts a file where the agent can read it. */
+  async attach(file: File): Promise<AttachedFile | undefined> {
+    let attached: AttachedFile | undefined;
+    await this.#attempt(async () => {
+      const { workspaceId, workspaces } = this.#store.get();
+      const folder = workspaces.find(({ id }) => id === workspaceId)?.path;
+      if (!this.#client || !folder) throw new Error("The engine isn't ready yet.");
+      const path = await this.#client.upload(workspaceId, file);
+      attached = {
+        name: file.name,
+        type: file.type || "application/octet-stream",
+        url: fileUrl(`${folder}/.opencode/tidewell/inbox/${path}`),
+      };
+    });
+    return attached;
+  }
+
+  async renameConversation(id: string, title: string): Promise<void> {
+    await this.#attempt(async () => {
+      await this.#feed?.engine.rename(id, title);
+      await this.#feed?.readConversations();
+    });
+  }
+
+  async removeConversation(id: string): Promise<void> {
+    await this.#attempt(async () => {
+      await this.#feed?.engine.remove(id);
+      if (this.#store.get().conversationId === id) await this.openConversation("");
+      await this.#feed?.readConversations();
+    });
   }
 
   async stop(): Promise<void> {
@@ -233,6 +321,11 @@ export class Workbench {
     await this.#feed?.readRequests().catch(() => {});
   }
 
+  async answerQuestion(question: Question, answers: string[][]): Promise<void> {
+    await this.#decide(question.id, async () => this.#feed?.engine.answer(question, answers));
+    await this.#feed?.readRequests().catch(() => {});
+  }
+
   async skipQuestion(id: string): Promise<void> {
     await this.#decide(id, async () => this.#feed?.engine.skip(id));
     await this.#feed?.readRequests().catch(() => {});
@@ -252,7 +345,12 @@ export class Workbench {
   }
 }
 
-function titleFor(prompt: string): string {
-  const [line = ""] = prompt.trim().split("\n");
+function titleFor({ text, files = [] }: Prompt): string {
+  const [line = ""] = (text.trim() || files[0]?.name || "").split("\n");
   return line.length > TITLE_LENGTH ? `${line.slice(0, TITLE_LENGTH - 1).trimEnd()}…` : line;
+}
+
+function readLastSent(kept: string): { id: string; text: string } {
+  const sent = record(kept ? JSON.parse(kept) : {});
+  return { id: text(sent.id), text: text(sent.text) };
 }

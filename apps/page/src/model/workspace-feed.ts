@@ -1,8 +1,9 @@
 // Keeps the page's state of one workspace in step with its engine, from the opening of the event stream to its end.
 // Events only say that something has happened; what it was is read from the engine, which knows best.
-import { type EngineClient, Refusal } from "../server/client.ts";
+import type { EngineClient } from "../server/client.ts";
 import { type EngineEvent, readEvents } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
+import { Refusal } from "../server/request.ts";
 import type { State, Store } from "./state.ts";
 import { mergeMessages } from "./transcript.ts";
 
@@ -21,6 +22,7 @@ export class WorkspaceFeed {
   readonly #transcript = createRefresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
   readonly #activity = createRefresher(() => this.#readActivity(), LIST_PAUSE_MS);
   readonly #requests = createRefresher(() => this.#readRequests(), 0);
+  readonly #conversations = createRefresher(() => this.#readConversations(), LIST_PAUSE_MS);
   #wantedMessages = 0;
 
   constructor(engine: EngineClient, store: Store) {
@@ -34,8 +36,12 @@ export class WorkspaceFeed {
     const checks = setInterval(() => this.#check(), CHECK_MS);
     try {
       const response = await this.engine.events(signal);
-      await this.#readConversations();
-      await Promise.all([this.#activity.now(), this.#requests.now(), this.#transcript.now()]);
+      await Promise.all([
+        this.#conversations.now(),
+        this.#activity.now(),
+        this.#requests.now(),
+        this.#transcript.now(),
+      ]);
       if (signal.aborted) return;
       onOpen();
       for await (const event of readEvents(response, () => this.end())) this.#take(event);
@@ -65,7 +71,11 @@ export class WorkspaceFeed {
 
   /** After something that the page itself has done. */
   async catchUp(): Promise<void> {
-    await Promise.all([this.#transcript.now(), this.#activity.now()]);
+    await Promise.all([this.#transcript.now(), this.#activity.now(), this.#conversations.now()]);
+  }
+
+  async readConversations(): Promise<void> {
+    await this.#conversations.now();
   }
 
   async readRequests(): Promise<void> {
@@ -77,6 +87,8 @@ export class WorkspaceFeed {
     if (!conversationId) return;
     if (conversationId === this.#store.get().conversationId) this.#transcript.soon();
     this.#activity.soon();
+    // Made, named, put away: a short turn may never be seen at work.
+    if (/^session\.(?!status|idle)/.test(type)) this.#conversations.soon();
   }
 
   #check(): void {
@@ -105,7 +117,7 @@ export class WorkspaceFeed {
     this.#set(mergeMessages({ messages, hasEarlier }, fresh, limit));
   }
 
-  /** Who works; and the list of conversations whenever that changes, as their titles and order may have. */
+  /** Who works; and the list of conversations whenever that changes, as their order may have. */
   async #readActivity(): Promise<void> {
     const busy = await this.engine.busy();
     const { busy: before, conversationId, conversations } = this.#store.get();
@@ -113,7 +125,7 @@ export class WorkspaceFeed {
     const isListed = !conversationId || conversations.some(({ id }) => id === conversationId);
     if (isListed && busy.size === before.size && [...busy].every((id) => before.has(id))) return;
     this.#set({ busy });
-    await this.#readConversations();
+    this.#conversations.soon();
   }
 
   async #readConversations(): Promise<void> {

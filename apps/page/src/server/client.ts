@@ -1,46 +1,43 @@
 // Talks to the local server, and through it to the engine of one workspace.
-
+import { isOwnWrite } from "./own-writes.ts";
+import { ask, type ServerAddress, send } from "./request.ts";
 import {
   type Approval,
   type Conversation,
   type Message,
+  type ModelChoice,
   type PermissionRequest,
+  type Provider,
   type Question,
   readApproval,
   readConversation,
   readMessage,
   readPermissionRequest,
+  readProviders,
   readQuestion,
   readWorkspace,
   type Workspace,
 } from "./shapes.ts";
-import { isRecord, list, record, text } from "./values.ts";
+import { list, record, text } from "./values.ts";
 
-export interface ServerAddress {
-  /** Without a slash at its end. */
-  baseUrl: string;
-  token: string;
-}
-
-/** The server's refusal. `code` is the server's own word for it. */
-export class Refusal extends Error {
-  readonly status: number;
-  readonly code: string;
-
-  constructor(status: number, code: string, message: string) {
-    super(message);
-    this.status = status;
-    this.code = code;
-  }
-}
-
-/** No answer at all: the server has ended, or is just starting again. */
-export class Unreachable extends Error {}
-
-const ANSWER_LIMIT_MS = 30_000;
 const CONVERSATIONS_SHOWN = 200;
+const UPLOAD_LIMIT_MS = 600_000;
 
 export type PermissionReply = "once" | "always" | "reject";
+
+export interface Prompt {
+  text: string;
+  files?: readonly AttachedFile[];
+  /** The engine's own choice without it. */
+  model?: ModelChoice | undefined;
+}
+
+/** A file of the workspace that goes with a prompt. */
+export interface AttachedFile {
+  name: string;
+  type: string;
+  url: string;
+}
 
 export interface Client {
   workspaces(): Promise<{ items: Workspace[]; activeId: string }>;
@@ -49,6 +46,10 @@ export interface Client {
   isOwner(): Promise<boolean>;
   approvals(): Promise<Approval[]>;
   decide(approvalId: string, reply: "allow" | "deny"): Promise<void>;
+  /** Takes the workspace from the list; its folder stays as it is. */
+  removeWorkspace(id: string): Promise<void>;
+  /** Puts a file into the workspace's inbox and gives its path there. */
+  upload(workspaceId: string, file: File): Promise<string>;
   engine(workspaceId: string): EngineClient;
 }
 
@@ -59,11 +60,17 @@ export interface EngineClient {
   messages(conversationId: string, limit: number): Promise<Message[]>;
   /** The conversations in which the agent works. */
   busy(): Promise<Set<string>>;
-  prompt(conversationId: string, prompt: string): Promise<void>;
+  prompt(conversationId: string, prompt: Prompt): Promise<void>;
+  rename(conversationId: string, title: string): Promise<void>;
+  remove(conversationId: string): Promise<void>;
+  /** Those that can be used, with their models. */
+  providers(): Promise<Provider[]>;
   stop(conversationId: string): Promise<void>;
   permissions(): Promise<PermissionRequest[]>;
   reply(permissionId: string, reply: PermissionReply): Promise<void>;
   questions(): Promise<Question[]>;
+  /** For each of its questions the chosen or written answers. */
+  answer(question: Question, answers: string[][]): Promise<void>;
   skip(questionId: string): Promise<void>;
   /** The event stream's answer, for as long as the signal lets it live. */
   events(signal: AbortSignal): Promise<Response>;
@@ -71,7 +78,7 @@ export interface EngineClient {
 
 export function createClient(address: ServerAddress): Client {
   const get = (path: string) => ask(address, "GET", path);
-  const post = (path: string, body?: unknown) => ask(address, "POST", path, body);
+  const post = (path: string, body?: unknown) => ask(address, "POST", path, { body });
   return {
     async workspaces() {
       const { items, activeId } = record(await get("/workspaces"));
@@ -84,8 +91,21 @@ export function createClient(address: ServerAddress): Client {
       const { actor } = record(await get("/whoami"));
       return record(actor).scope === "owner";
     },
-    approvals: async () => list(record(await get("/approvals")).items).flatMap(readApproval),
+    approvals: async () =>
+      list(record(await get("/approvals")).items)
+        .filter((item) => !isOwnWrite(item))
+        .flatMap(readApproval),
     decide: async (id, reply) => void (await post(`/approvals/${encodeURIComponent(id)}`, { reply })),
+    removeWorkspace: async (id) =>
+      void (await ask(address, "DELETE", `/workspaces/${encodeURIComponent(id)}`)),
+    async upload(workspaceId, file) {
+      const body = new FormData();
+      // Names repeat, above all those of pasted pictures.
+      body.set("path", `${Date.now().toString(36)}-${file.name.replace(/[^\p{L}\p{N}. _-]+/gu, "_")}`);
+      body.set("file", file);
+      const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
+      return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
+    },
     engine: (workspaceId) => createEngineClient(address, workspaceId),
   };
 }
@@ -93,7 +113,7 @@ export function createClient(address: ServerAddress): Client {
 function createEngineClient(address: ServerAddress, workspaceId: string): EngineClient {
   const mount = `/workspace/${encodeURIComponent(workspaceId)}/opencode`;
   const get = (path: string) => ask(address, "GET", `${mount}${path}`);
-  const post = (path: string, body?: unknown) => ask(address, "POST", `${mount}${path}`, body);
+  const post = (path: string, body?: unknown) => ask(address, "POST", `${mount}${path}`, { body });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
   return {
     conversations: async () =>
@@ -106,58 +126,42 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     messages: async (id, limit) =>
       list(await get(`${session(id)}/message?limit=${limit}`)).flatMap(readMessage),
     busy: async () => new Set(Object.keys(record(await get("/session/status")))),
-    prompt: async (id, prompt) =>
-      void (await post(`${session(id)}/prompt_async`, { parts: [{ type: "text", text: prompt }] })),
+    async prompt(id, { text, files = [], model }) {
+      const command = await findCommand(address, workspaceId, text);
+      if (command) return void (await post(`${session(id)}/command`, command));
+      const attached = files.map(({ name, type, url }) => ({
+        type: "file",
+        mime: type,
+        filename: name,
+        url,
+      }));
+      await post(`${session(id)}/prompt_async`, { parts: [{ type: "text", text }, ...attached], model });
+    },
+    rename: async (id, title) =>
+      void (await ask(address, "PATCH", `${mount}${session(id)}`, { body: { title } })),
+    remove: async (id) => void (await ask(address, "DELETE", `${mount}${session(id)}`)),
+    providers: async () => readProviders(await get("/provider")),
     stop: async (id) => void (await post(`${session(id)}/abort`)),
     permissions: async () => list(await get("/permission")).flatMap(readPermissionRequest),
     reply: async (id, reply) => void (await post(`/permission/${encodeURIComponent(id)}/reply`, { reply })),
     questions: async () => list(await get("/question")).flatMap(readQuestion),
+    answer: async ({ id, form }, answers) => {
+      // Engines that ask one plain question take one plain answer.
+      const body = form === "list" ? { answers } : { answer: answers.flat().join(", ") };
+      await post(`/question/${encodeURIComponent(id)}/reply`, body);
+    },
     skip: async (id) => void (await post(`/question/${encodeURIComponent(id)}/reject`)),
     events: (signal) => send(address, "GET", `${mount}/event`, { signal }),
   };
 }
 
-async function ask(address: ServerAddress, method: string, path: string, body?: unknown): Promise<unknown> {
-  const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
-  const response = await send(address, method, path, {
-    signal,
-    ...(body !== undefined && { body: JSON.stringify(body) }),
-  });
-  const answer = await response.text().catch(explainSilence);
-  return answer.trim() ? JSON.parse(answer) : undefined;
-}
-
-async function send(
-  { baseUrl, token }: ServerAddress,
-  method: string,
-  path: string,
-  init: { body?: string; signal: AbortSignal },
-): Promise<Response> {
-  const headers = {
-    Authorization: `Bearer ${token}`,
-    ...(init.body !== undefined && { "Content-Type": "application/json" }),
-  };
-  const response = await fetch(`${baseUrl}${path}`, { method, headers, ...init }).catch(explainSilence);
-  if (!response.ok) throw await readRefusal(response);
-  return response;
-}
-
-function explainSilence(error: unknown): never {
-  if (error instanceof DOMException && error.name === "TimeoutError") {
-    throw new Unreachable("The local server took too long to answer.");
-  }
-  throw new Unreachable("The local server can't be reached.");
-}
-
-async function readRefusal(response: Response): Promise<Refusal> {
-  const answer = await response
-    .text()
-    .then((body): unknown => JSON.parse(body))
-    .catch(() => undefined);
-  const { code, message } = isRecord(answer) ? answer : {};
-  const told =
-    code === "opencode_unreachable"
-      ? "The engine doesn't answer."
-      : text(message) || `The local server refused (${response.status}).`;
-  return new Refusal(response.status, text(code), told);
+/** A message that begins with the name of one of the workspace's commands stands for that command's text. */
+async function findCommand(address: ServerAddress, workspaceId: string, prompt: string) {
+  const [, name, rest = ""] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(prompt) ?? [];
+  if (!name) return undefined;
+  const { items } = record(
+    await ask(address, "GET", `/workspace/${encodeURIComponent(workspaceId)}/commands`),
+  );
+  const isKnown = list(items).some((item) => record(item).name === name);
+  return isKnown ? { command: name, arguments: rest } : undefined;
 }

@@ -25,12 +25,19 @@ export interface Failure {
   message: string;
 }
 
-export type Part = TextPart | ToolPart;
+export type Part = TextPart | ToolPart | FilePart;
 
 export interface TextPart {
   kind: "text";
   id: string;
   text: string;
+}
+
+/** A file that the person has sent. */
+export interface FilePart {
+  kind: "file";
+  id: string;
+  name: string;
 }
 
 export interface ToolPart {
@@ -58,7 +65,31 @@ export interface PermissionRequest {
 export interface Question {
   id: string;
   conversationId: string;
+  /** Whether the engine asks one plain question or a list of them, and so wants to be answered. */
+  form: "plain" | "list";
+  asks: Ask[];
+}
+
+export interface Ask {
   question: string;
+  options: { label: string; description: string }[];
+  /** More than one of the options may be chosen. */
+  isMultiple: boolean;
+}
+
+export interface ModelChoice {
+  providerID: string;
+  modelID: string;
+}
+
+export interface Provider {
+  id: string;
+  name: string;
+  models: { id: string; name: string }[];
+  /** The environment variables from which it takes its key. */
+  env: string[];
+  /** The engine has what it needs to use it; unknown where the engine doesn't say. */
+  isConnected?: boolean;
 }
 
 /** A change by another program that waits for the host. */
@@ -95,7 +126,10 @@ export function readMessage(value: unknown): Message[] {
 function readPart(value: unknown, index: number): Part[] {
   const { type, tool, state, ...part } = record(value);
   const id = text(part.id) || String(index);
+  // Written by the engine for the model, not for people.
+  if (part.synthetic === true) return [];
   if (type === "text") return [{ kind: "text", id, text: text(part.text) }];
+  if (type === "file") return [{ kind: "file", id, name: text(part.filename) || "File" }];
   if (type !== "tool") return [];
   const { status, input, output, error } = record(state);
   return [
@@ -153,8 +187,45 @@ export function readPermissionRequest(value: unknown): PermissionRequest[] {
 }
 
 export function readQuestion(value: unknown): Question[] {
-  const { id, sessionID, question } = record(value);
-  return text(id) ? [{ id: text(id), conversationId: text(sessionID), question: text(question) }] : [];
+  const { id, sessionID, questions, ...plain } = record(value);
+  if (!text(id)) return [];
+  const isList = Array.isArray(questions);
+  const asks = (isList ? questions : [plain]).map((one) => {
+    const { question, options, multiple } = record(one);
+    return {
+      question: text(question),
+      options: list(options).flatMap(readOption),
+      isMultiple: multiple === true,
+    };
+  });
+  return [{ id: text(id), conversationId: text(sessionID), form: isList ? "list" : "plain", asks }];
+}
+
+function readOption(value: unknown): Ask["options"] {
+  const { label, description } = typeof value === "string" ? { label: value } : record(value);
+  return text(label) ? [{ label: text(label), description: text(description) }] : [];
+}
+
+/** One that is listed twice, as when the person has set it up further, is one. */
+export function readProviders(value: unknown): Provider[] {
+  const { all, connected } = record(value);
+  const known = new Map<string, Provider>();
+  for (const { id, name, models, env } of list(all).map(record)) {
+    if (!text(id)) continue;
+    const before = known.get(text(id));
+    const own = Object.entries(record(models)).map(([key, model]) => ({
+      id: key,
+      name: text(record(model).name) || key,
+    }));
+    known.set(text(id), {
+      id: text(id),
+      name: text(name) || text(id),
+      models: [...(before?.models ?? []), ...own],
+      env: texts(env).length > 0 ? texts(env) : (before?.env ?? []),
+      ...(Array.isArray(connected) && { isConnected: connected.includes(id) }),
+    });
+  }
+  return [...known.values()];
 }
 
 export function readApproval(value: unknown): Approval[] {

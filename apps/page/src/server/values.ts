@@ -30,3 +30,9 @@ export function number(value: unknown): number {
 export function reason(error: unknown): string {
   return (error instanceof Error ? error.message : String(error)) || "Something went wrong.";
 }
+
+/** The address of a file on the server's computer, whichever system that has. */
+export function fileUrl(path: string): string {
+  const parts = path.replaceAll("\\", "/").split("/").map(encodeURIComponent);
+  return `file://${/^[a-z]%3A$/i.test(parts[0] ?? "") ? "/" : ""}${parts.join("/").replace("%3A", ":")}`;
+}

@@ -1,6 +1,7 @@
 // What a shell has written, as a terminal shows it, and the keys that go to the shell.
-import { FitAddon } from "@xterm/addon-fit";
-import { Terminal } from "@xterm/xterm";
+import type { FitAddon } from "@xterm/addon-fit";
+import type { Terminal } from "@xterm/xterm";
+import type { Emulator } from "./emulator.ts";
 import { terminalTheme } from "./theme.ts";
 
 export interface TerminalLine {
@@ -20,14 +21,15 @@ export class TerminalScreen {
   #hasEnded = false;
   readonly #element = document.createElement("div");
   readonly #terminal: Terminal;
-  readonly #fit = new FitAddon();
+  readonly #fit: FitAddon;
   readonly #recolour = () => {
     this.#terminal.options.theme = terminalTheme(isDark.matches);
   };
   /** Programs ask terminals questions. What is read again has been answered long ago. */
   #isReadingAgain = false;
 
-  constructor(line: TerminalLine) {
+  constructor(line: TerminalLine, { Terminal, FitAddon }: Emulator) {
+    this.#fit = new FitAddon();
     this.#element.className = "terminal-screen";
     this.#terminal = new Terminal({
       fontFamily: getComputedStyle(document.documentElement).getPropertyValue("--mono"),

@@ -2,12 +2,14 @@
 import type { DesktopTerminals } from "../host/bridge.ts";
 import type { Memory } from "../model/memory.ts";
 import type { Workspace } from "../server/shapes.ts";
+import { loadEmulator } from "./load-emulator.ts";
 import { TerminalScreen } from "./screen.ts";
 
 export class Terminals {
   readonly #desktop: DesktopTerminals;
   readonly #memory: Memory;
-  readonly #screens = new Map<string, TerminalScreen>();
+  /** Each comes with the terminal's own script. */
+  readonly #screens = new Map<string, Promise<TerminalScreen>>();
   /** By then the shells that ran before this page have been heard of. */
   readonly #caughtUp: Promise<void>;
 
@@ -16,13 +18,14 @@ export class Terminals {
     this.#desktop = desktop;
     this.#memory = memory;
     desktop.onExit(({ terminalId, exitCode }) => {
-      this.#screens.get(terminalId)?.end(exitCode);
+      void this.#screens.get(terminalId)?.then((screen) => screen.end(exitCode));
       this.#screens.delete(terminalId);
     });
-    desktop.onData(({ terminalId, data }) => {
-      const screen = this.#screens.get(terminalId);
+    desktop.onData(async ({ terminalId, data }) => {
+      const known = this.#screens.get(terminalId);
+      if (known) return (await known).take(data);
       // One of before the reload begins with what it had written last.
-      return screen ? screen.take(data) : this.#addScreen(terminalId).takeAgain(data);
+      return (await this.#addScreen(terminalId)).takeAgain(data);
     });
     this.#caughtUp = desktop.write("", "");
   }
@@ -49,11 +52,12 @@ export class Terminals {
     await this.#desktop.kill(this.#memory.recall(`terminal:${id}`));
   }
 
-  #addScreen(id: string): TerminalScreen {
-    const screen = new TerminalScreen({
-      write: (data) => void this.#desktop.write(id, data),
-      resize: (cols, rows) => void this.#desktop.resize(id, cols, rows),
-    });
+  #addScreen(id: string): Promise<TerminalScreen> {
+    const line = {
+      write: (data: string) => void this.#desktop.write(id, data),
+      resize: (cols: number, rows: number) => void this.#desktop.resize(id, cols, rows),
+    };
+    const screen = loadEmulator().then((emulator) => new TerminalScreen(line, emulator));
     this.#screens.set(id, screen);
     return screen;
   }

@@ -2,13 +2,15 @@
 import { useEffect, useState } from "preact/hooks";
 import type { FileActions } from "../files/file-actions.ts";
 import { FileMenu } from "../files/file-menu.tsx";
-import type { DesktopBridge } from "../host/bridge.ts";
 import { isOfAutomation } from "../model/automations.ts";
 import type { Browser } from "../model/browser.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import { draftOf, type Memory } from "../model/memory.ts";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
+import type { SettingsNeeds } from "../settings/entry.ts";
+import { SignInGate } from "../settings/organisation/gate.tsx";
+import { SettingsPage } from "../settings/settings-page.tsx";
 import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
 import type { Terminals } from "../terminal/terminals.ts";
 import { BrowserBorder } from "./browser-border.tsx";
@@ -35,11 +37,25 @@ export interface AppProps {
   terminals: Terminals | undefined;
   files: FileActions | undefined;
   browser: Browser | undefined;
-  desktop: DesktopBridge | undefined;
+  settings: SettingsNeeds;
 }
 
 export function App({ state, ...props }: AppProps & { state: State }) {
-  const { appName, store, workbench, memory, links, terminals, files, browser, desktop } = props;
+  if (state.signIn === "needed") return <SignInGate state={state} needs={props.settings} />;
+  const isInSettings = state.settings !== undefined;
+  return (
+    <>
+      <div class="behind-settings" inert={isInSettings}>
+        <Main state={state} {...props} />
+      </div>
+      {isInSettings && <SettingsPage state={state} needs={props.settings} />}
+    </>
+  );
+}
+
+function Main({ state, ...props }: AppProps & { state: State }) {
+  const { appName, store, workbench, memory, links, terminals, files, browser, settings } = props;
+  const { desktop } = settings;
   const [isSidebarToggled, setSidebarToggled] = useState(false);
   const [isTerminalOpen, toggleTerminal] = useTerminalPanel(terminals);
   /** Empty until the person has moved the border. */
@@ -54,10 +70,11 @@ export function App({ state, ...props }: AppProps & { state: State }) {
     matchMedia(NARROW).addEventListener("change", () => setSidebarToggled(false));
     window.addEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
   }, []);
+  const hideNarrowSidebar = () => matchMedia(NARROW).matches && setSidebarToggled(false);
+  const openSettings = (page: string) => store.set({ settings: page });
 
   const openConversation = (id: string) => {
-    // In a narrow window the sidebar lies over the conversation.
-    if (matchMedia(NARROW).matches) setSidebarToggled(false);
+    hideNarrowSidebar();
     void workbench.openConversation(id);
   };
 
@@ -85,7 +102,13 @@ export function App({ state, ...props }: AppProps & { state: State }) {
       class={names.filter(Boolean).join(" ")}
       style={browserWidth && { "--browser-width": `${browserWidth}px` }}
     >
-      <Sidebar state={state} workbench={workbench} openConversation={openConversation} />
+      {isSidebarToggled && <SidebarShade close={hideNarrowSidebar} />}
+      <Sidebar
+        state={state}
+        workbench={workbench}
+        openConversation={openConversation}
+        openSettings={() => openSettings("")}
+      />
       <main class={isEmpty ? "main main-empty" : "main"}>
         <header>
           <button type="button" class="plain" aria-label="Show or hide the sidebar" onClick={toggleSidebar}>
@@ -122,7 +145,7 @@ export function App({ state, ...props }: AppProps & { state: State }) {
             What shall we do in <span>{workspace?.name}</span>?
           </h2>
         ) : (
-          <Transcript key={conversationId} state={state} showEarlier={() => workbench.showEarlier()} />
+          <Transcript key={conversationId} state={state} workbench={workbench} />
         )}
         <div class="column dock">
           {notices}
@@ -131,10 +154,11 @@ export function App({ state, ...props }: AppProps & { state: State }) {
             key={draftName}
             draftName={draftName}
             memory={memory}
+            workbench={workbench}
+            workspaceId={workspaceId}
             isReady={phase.name === "ready"}
             isWorking={busy.has(conversationId)}
-            send={(prompt) => workbench.send(prompt)}
-            stop={() => workbench.stop()}
+            openSettings={openSettings}
           />
         </div>
         {terminals && workspace && isTerminalOpen && (
@@ -147,11 +171,27 @@ export function App({ state, ...props }: AppProps & { state: State }) {
           <BrowserPanel
             view={view}
             browser={browser}
-            isCovered={isSidebarToggled && matchMedia(NARROW).matches}
+            isCovered={state.settings !== undefined || (isSidebarToggled && matchMedia(NARROW).matches)}
           />
           <BrowserBorder setWidth={moveBorder} />
         </>
       )}
     </div>
   );
+}
+
+/** In a narrow window the sidebar lies over the conversation; beside it a click or Escape takes it away. */
+function SidebarShade({ close }: { close: () => void }) {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || !matchMedia(NARROW).matches || document.querySelector(":popover-open"))
+        return;
+      event.stopPropagation();
+      close();
+    };
+    // Before the key stops the agent.
+    window.addEventListener("keydown", onKey, true);
+    return () => window.removeEventListener("keydown", onKey, true);
+  }, []);
+  return <div class="sidebar-shade" onClick={close} aria-hidden="true" />;
 }

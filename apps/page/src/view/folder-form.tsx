@@ -1,21 +1,35 @@
 // How a folder becomes a workspace: by the system's dialog, or by its path where there is none.
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Workbench } from "../model/workbench.ts";
 import { Icon } from "./icons.tsx";
 
 export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone?: () => void }) {
+  const [canPick, setCanPick] = useState(workbench.canPickFolder);
+  if (!canPick) return <PathForm workbench={workbench} onDone={onDone} isAsked={workbench.canPickFolder} />;
+  const pick = async () => {
+    if (await workbench.pickFolder()) onDone?.();
+    else setCanPick(false);
+  };
+  return (
+    <button type="button" class="open-folder" onClick={() => void pick()}>
+      <Icon name="plus" /> Open a folder
+    </button>
+  );
+}
+
+interface PathProps {
+  workbench: Workbench;
+  onDone: (() => void) | undefined;
+  /** The person has just wanted to open a folder. */
+  isAsked: boolean;
+}
+
+function PathForm({ workbench, onDone, isAsked }: PathProps) {
   const [path, setPath] = useState("");
-  if (workbench.canPickFolder) {
-    const pick = () => {
-      onDone?.();
-      void workbench.pickFolder();
-    };
-    return (
-      <button type="button" class="open-folder" onClick={pick}>
-        <Icon name="plus" /> Open a folder
-      </button>
-    );
-  }
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    if (isAsked) field.current?.focus();
+  }, []);
   const submit = async () => {
     if (!path.trim()) return;
     onDone?.();
@@ -32,7 +46,8 @@ export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone
       <input
         value={path}
         onInput={(event) => setPath(event.currentTarget.value)}
-        aria-label="Path of a folder on the server's computer"
+        ref={field}
+        aria-label="Path of a folder"
         placeholder="/path/to/a/folder"
         spellcheck={false}
       />

@@ -17,6 +17,9 @@ const PATHS = {
   cross: "M5.5 5.5l9 9M14.5 5.5l-9 9",
   terminal: "M3.5 4.5h13v11h-13zM6.5 8l2 2-2 2M10.5 12.5h3",
   sidebar: "M3.5 5h13v10h-13zM8 5v10",
+  attach:
+    "M15.5 9.5l-5.6 5.6a3.3 3.3 0 0 1-4.7-4.7l6-6a2.2 2.2 0 0 1 3.1 3.1l-6 6a1.1 1.1 0 0 1-1.5-1.5l5.4-5.5",
+  settings: "M3.5 6.5h7M14.5 6.5h2M3.5 13.5h2M9.5 13.5h7M12.5 4.5v4M7.5 11.5v4",
 };
 
 export type IconName = keyof typeof PATHS;

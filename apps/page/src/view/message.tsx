@@ -1,36 +1,63 @@
 // One message: what the person wrote, or the agent's text with the steps it took.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
+import { AppOfTool } from "../apps/app-view.tsx";
 import type { Failure, Message, Part, TextPart } from "../server/shapes.ts";
+import { Icon } from "./icons.tsx";
 import { renderMarkdown } from "./markdown.ts";
 import { ToolStep } from "./tool-step.tsx";
 
+/** The engine ended in the middle of the task, and nothing has gone on since. */
+export const INTERRUPTED = "TaskInterruptedError";
+
 export function MessageView({ message }: { message: Message }) {
-  return message.role === "user" ? (
-    <UserMessage text={message.parts.map((part) => (part.kind === "text" ? part.text : "")).join("\n")} />
-  ) : (
+  const { role, parts, failure } = message;
+  if (role === "user") {
+    const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
+    const files = parts.flatMap((part) => (part.kind === "file" ? [part.name] : []));
+    return <UserMessage text={texts.join("\n")} files={files} />;
+  }
+  return (
     <div class="answer">
-      {message.parts.map((part) => (
+      {parts.map((part) => (
         <PartView key={part.id} part={part} />
       ))}
-      {message.failure && <FailureView failure={message.failure} />}
+      {failure && <FailureView failure={failure} />}
     </div>
   );
 }
 
-export function UserMessage({ text }: { text: string }) {
-  return text === RECOVERY_PROMPT ? (
-    <p class="stopped">Continued after an interruption</p>
-  ) : (
+export function UserMessage({ text, files }: { text: string; files: readonly string[] }) {
+  // Written in the person's place, to have a task go on.
+  if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
+  return (
     <div class="prompt" dir="auto">
       {text}
+      {files.length > 0 && (
+        <ul class="sent-files">
+          {files.map((name) => (
+            <li key={name}>
+              <Icon name="attach" /> {name}
+            </li>
+          ))}
+        </ul>
+      )}
     </div>
   );
 }
 
 /** Drawn again only when the part is another one: long answers have thousands of them. */
 function PartView({ part }: { part: Part }) {
-  return useMemo(() => (part.kind === "text" ? <AgentText part={part} /> : <ToolStep part={part} />), [part]);
+  return useMemo(() => {
+    if (part.kind === "text") return <AgentText part={part} />;
+    if (part.kind === "file") return null;
+    return (
+      <>
+        <ToolStep part={part} />
+        <AppOfTool part={part} />
+      </>
+    );
+  }, [part]);
 }
 
 function AgentText({ part: { text } }: { part: TextPart }) {
@@ -42,6 +69,7 @@ function AgentText({ part: { text } }: { part: TextPart }) {
 
 function FailureView({ failure: { name, message } }: { failure: Failure }) {
   if (name === "MessageAbortedError") return <p class="stopped">Stopped</p>;
+  if (name === INTERRUPTED) return <p class="stopped">Interrupted</p>;
   return (
     <p class="failure" role="alert">
       {message || name || "The agent could not answer."}

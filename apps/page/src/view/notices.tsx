@@ -4,9 +4,9 @@ import type { ConnectLinks } from "../model/connect-links.ts";
 import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { AutomationSignIn } from "./automations.tsx";
+import { ignoreRepeatedClick } from "./card.tsx";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
-import { ignoreRepeatedClick } from "./requests.tsx";
 import { NewerVersion } from "./versions.tsx";
 
 interface Props {

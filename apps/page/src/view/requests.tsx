@@ -1,10 +1,11 @@
 // Cards for what waits for the person's decision. None of them takes the keyboard: whoever is writing must not
 // allow something by the next Enter.
-import type { ComponentChildren } from "preact";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
-import type { Approval, PermissionRequest, Question } from "../server/shapes.ts";
+import type { Approval, PermissionRequest } from "../server/shapes.ts";
+import { Card } from "./card.tsx";
 import { plainText } from "./plain-text.ts";
+import { QuestionCard } from "./question-card.tsx";
 
 const ASKS = new Map([
   ["edit", "The agent wants to change a file"],
@@ -14,13 +15,11 @@ const ASKS = new Map([
 ]);
 
 export function Requests({ state, workbench }: { state: State; workbench: Workbench }) {
-  const { conversationId, permissions, questions, approvals } = state;
+  const { conversationId, permissions, questions } = state;
   const isHere = (request: { conversationId: string }) => request.conversationId === conversationId;
   return (
     <div class="requests" aria-live="polite">
-      {approvals.map((approval) => (
-        <ApprovalCard key={approval.id} approval={approval} workbench={workbench} state={state} />
-      ))}
+      <Approvals state={state} workbench={workbench} />
       {permissions.filter(isHere).map((request) => (
         <PermissionCard key={request.id} request={request} workbench={workbench} />
       ))}
@@ -28,6 +27,17 @@ export function Requests({ state, workbench }: { state: State; workbench: Workbe
         <QuestionCard key={question.id} question={question} workbench={workbench} />
       ))}
     </div>
+  );
+}
+
+/** Other programs ask, whatever the person is looking at. */
+export function Approvals({ state, workbench }: { state: State; workbench: Workbench }) {
+  return (
+    <>
+      {state.approvals.map((approval) => (
+        <ApprovalCard key={approval.id} approval={approval} workbench={workbench} state={state} />
+      ))}
+    </>
   );
 }
 
@@ -72,45 +82,5 @@ function ApprovalCard(props: { approval: Approval; state: State; workbench: Work
         Deny
       </button>
     </Card>
-  );
-}
-
-/** How an answer is given differs between engines; skipping does not, and the next message can hold the answer. */
-function QuestionCard({ question, workbench }: { question: Question; workbench: Workbench }) {
-  return (
-    <Card title="The agent has a question" text={question.question}>
-      <button type="button" onClick={() => void workbench.skipQuestion(question.id)}>
-        Skip, and answer in a message
-      </button>
-    </Card>
-  );
-}
-
-interface CardProps {
-  title: string;
-  text?: string;
-  details?: readonly string[];
-  children: ComponentChildren;
-}
-
-/** The second click of a double click may land on the next card, which nobody has read yet. */
-export const ignoreRepeatedClick = (event: MouseEvent) => {
-  if (event.detail > 1) event.stopPropagation();
-};
-
-/** Whoever has decided goes on writing. */
-const returnToComposer = () => document.querySelector("textarea")?.focus();
-
-function Card({ title, text, details = [], children }: CardProps) {
-  return (
-    <section class="card" aria-label={title}>
-      <h2>{title}</h2>
-      {text && <p>{plainText(text)}</p>}
-      {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for its buttons */}
-      <div class="buttons" onClickCapture={ignoreRepeatedClick} onClick={returnToComposer}>
-        {children}
-      </div>
-    </section>
   );
 }

@@ -1,21 +1,24 @@
 // Workspaces and conversations.
-import { useRef } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
 import { RunningAutomation } from "./automations.tsx";
-import { FolderForm } from "./folder-form.tsx";
+import { Badge } from "./badge.tsx";
 import { Icon } from "./icons.tsx";
+import { WorkspacePicker } from "./workspace-picker.tsx";
 
 interface Props {
   state: State;
   workbench: Workbench;
   /** An empty id stands for a new one. */
   openConversation: (id: string) => void;
+  openSettings: () => void;
 }
 
-export function Sidebar({ state, workbench, openConversation }: Props) {
+export function Sidebar({ state, workbench, openConversation, openSettings }: Props) {
   const { conversations, conversationId, busy, permissions, questions } = state;
+  const [named, setNamed] = useState("");
   const waiting = new Set([...permissions, ...questions].map((request) => request.conversationId));
   const badgeOf = ({ id }: Conversation) =>
     waiting.has(id) ? "waiting" : busy.has(id) ? "working" : undefined;
@@ -30,59 +33,120 @@ export function Sidebar({ state, workbench, openConversation }: Props) {
       <ul class="conversations">
         {newest.map((conversation) => (
           <li key={conversation.id}>
-            <button
-              type="button"
-              aria-current={conversation.id === conversationId ? "true" : undefined}
-              title={conversation.title}
-              onClick={() => openConversation(conversation.id)}
-            >
-              <span class="title" dir="auto">
-                {conversation.title || "Untitled"}
-              </span>
-              <Badge kind={badgeOf(conversation)} />
-            </button>
+            {named === conversation.id ? (
+              <TitleField
+                title={conversation.title}
+                done={(title) => {
+                  setNamed("");
+                  if (title) void workbench.renameConversation(conversation.id, title);
+                }}
+              />
+            ) : (
+              <>
+                <button
+                  type="button"
+                  aria-current={conversation.id === conversationId ? "true" : undefined}
+                  title={conversation.title}
+                  onClick={() => openConversation(conversation.id)}
+                >
+                  <span class="title" dir="auto">
+                    {conversation.title || "Untitled"}
+                  </span>
+                  <Badge kind={badgeOf(conversation)} />
+                </button>
+                <ConversationMenu
+                  conversation={conversation}
+                  workbench={workbench}
+                  rename={() => setNamed(conversation.id)}
+                />
+              </>
+            )}
           </li>
         ))}
       </ul>
+      <button type="button" class="open-settings" onClick={openSettings} title="Ctrl+,">
+        <Icon name="settings" /> Settings
+      </button>
     </nav>
   );
 }
 
-function Badge({ kind }: { kind: "waiting" | "working" | undefined }) {
-  if (kind === "waiting") return <span class="waiting-badge">Needs you</span>;
-  if (kind === "working") return <span class="working-dot" role="img" aria-label="Working" />;
-  return null;
+interface MenuProps {
+  conversation: Conversation;
+  workbench: Workbench;
+  rename: () => void;
 }
 
-function WorkspacePicker({ state, workbench }: { state: State; workbench: Workbench }) {
+function ConversationMenu({ conversation: { id, title }, workbench, rename }: MenuProps) {
   const menu = useRef<HTMLDivElement>(null);
-  const { workspaces, workspaceId, isOwner } = state;
-  const current = workspaces.find(({ id }) => id === workspaceId);
-  const close = () => menu.current?.hidePopover();
+  const [isOpen, setOpen] = useState(false);
+  const [isSure, setSure] = useState(false);
+  const open = (event: MouseEvent & { currentTarget: HTMLElement }) => {
+    setOpen(true);
+    setSure(false);
+    menu.current?.showPopover({ source: event.currentTarget });
+  };
+  const choose = (act: () => void) => () => {
+    menu.current?.hidePopover();
+    act();
+  };
   return (
     <>
-      <button type="button" class="workspace" popovertarget="workspaces" title={current?.path}>
-        <Icon name="folder" />
-        <span class="title">{current?.name}</span>
-        <Icon name="down" />
+      <button type="button" class="more" aria-label={`More for ${title || "Untitled"}`} onClick={open}>
+        <Icon name="more" />
       </button>
-      <div id="workspaces" class="menu" popover="auto" ref={menu}>
-        {workspaces.map(({ id, name, path }) => (
-          <button
-            type="button"
-            key={id}
-            aria-current={id === workspaceId ? "true" : undefined}
-            onClick={() => {
-              close();
-              if (id !== workspaceId) workbench.selectWorkspace(id);
-            }}
-          >
-            <span class="title">{name}</span>
-            <span class="path">{path}</span>
-          </button>
-        ))}
-        {isOwner && <FolderForm workbench={workbench} onDone={close} />}
+      <div
+        class="menu small-menu"
+        popover="auto"
+        ref={menu}
+        onToggle={(event) => setOpen(event.newState === "open")}
+      >
+        {isOpen && (
+          <>
+            <button type="button" autofocus onClick={choose(rename)}>
+              Rename
+            </button>
+            {isSure ? (
+              <button type="button" class="bad" onClick={choose(() => void workbench.removeConversation(id))}>
+                Delete for good
+              </button>
+            ) : (
+              <button type="button" onClick={() => setSure(true)}>
+                Delete …
+              </button>
+            )}
+          </>
+        )}
       </div>
     </>
+  );
+}
+
+function TitleField({ title, done }: { title: string; done: (title: string) => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  const isOver = useRef(false);
+  useLayoutEffect(() => field.current?.select(), []);
+  const finish = (text: string) => {
+    // Taking the field away takes the focus from it, too.
+    if (isOver.current) return;
+    isOver.current = true;
+    done(text.trim() === title ? "" : text.trim());
+  };
+  return (
+    <input
+      class="title-field"
+      defaultValue={title}
+      aria-label="Title"
+      dir="auto"
+      ref={field}
+      onBlur={({ currentTarget }) => finish(currentTarget.value)}
+      onKeyDown={(event) => {
+        if (event.isComposing) return;
+        if (event.key === "Enter") finish(event.currentTarget.value);
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        finish(title);
+      }}
+    />
   );
 }

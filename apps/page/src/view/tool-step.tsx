@@ -15,23 +15,26 @@ export function ToolStep({ part }: { part: ToolPart }) {
   const [isOpen, setOpen] = useState(false);
   const { tool, status, subject, file, input, output } = part;
   return (
-    <details class={`step step-${status}`} onToggle={(event) => setOpen(event.currentTarget.open)}>
-      <summary>
-        <StepMark status={status} />
-        <span class="step-tool">{tool}</span>
+    <div class={`step step-${status}`}>
+      {/* The button fills the line; the name of a file lies above it and opens the file's own menu. */}
+      <div class="step-line">
+        <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <StepMark status={status} />
+          <span class="step-tool">{tool}</span>
+          <span class="unseen">{STATES[status]}</span>
+        </button>
         <span class="step-subject" {...fileMark(file)}>
           {subject}
         </span>
-        <span class="unseen">{STATES[status]}</span>
         <Icon name="right" />
-      </summary>
+      </div>
       {isOpen && (
         <div class="step-details">
           {input && <pre>{input}</pre>}
           {output && <pre>{output}</pre>}
         </div>
       )}
-    </details>
+    </div>
   );
 }
 

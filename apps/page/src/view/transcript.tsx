@@ -1,21 +1,27 @@
 // The open conversation from top to bottom. It follows what is new, unless the person has scrolled up to read.
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
+import { AppsPlace } from "../apps/app-view.tsx";
 import type { State } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
 import type { Message } from "../server/shapes.ts";
 import { Icon } from "./icons.tsx";
-import { MessageView, UserMessage } from "./message.tsx";
+import { INTERRUPTED, MessageView, UserMessage } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 
 const AT_END_PX = 60;
 
+/** The engine ended before it had the last prompt. */
+const LOST = "PromptLostError";
+
 interface Props {
   state: State;
-  showEarlier: () => Promise<void>;
+  workbench: Workbench;
 }
 
 /** One for each conversation. */
-export function Transcript({ state, showEarlier }: Props) {
-  const { phase, conversationId, messages, hasEarlier, sending, busy, permissions, questions } = state;
+export function Transcript({ state, workbench }: Props) {
+  const { phase, workspaceId, conversationId, messages, hasEarlier, sending, busy, permissions, questions } =
+    state;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
@@ -59,9 +65,18 @@ export function Transcript({ state, showEarlier }: Props) {
     isFollowing.current = false;
     heldFromEnd.current = scroller.current.scrollHeight - scroller.current.scrollTop;
     if (isCut) grow();
-    else void showEarlier();
+    else void workbench.showEarlier();
   };
 
+  const { address } = workbench;
+  const apps = useMemo(
+    () =>
+      address && {
+        place: { address, workspaceId, conversationId },
+        openLink: (url: string) => workbench.openLink(url),
+      },
+    [address?.baseUrl, workspaceId, conversationId],
+  );
   const isWaiting = [...permissions, ...questions].some((one) => one.conversationId === conversationId);
   const isBusy = phase.name === "ready" && busy.has(conversationId) && !isWaiting;
   const isWorking = sending !== undefined || isBusy;
@@ -73,10 +88,15 @@ export function Transcript({ state, showEarlier }: Props) {
             Show earlier messages
           </button>
         )}
-        {shown.map((message) => (
-          <Entry key={message.id} message={message} />
-        ))}
-        {sending?.conversationId === conversationId && <UserMessage text={sending.text} />}
+        <AppsPlace.Provider value={apps}>
+          {shown.map((message) => (
+            <Entry key={message.id} message={message} />
+          ))}
+        </AppsPlace.Provider>
+        {sending?.conversationId === conversationId && !hasArrived(sending.after, messages) && (
+          <UserMessage text={sending.text} files={sending.files} />
+        )}
+        {!isWorking && <TryAgain failure={messages.at(-1)?.failure?.name} workbench={workbench} />}
         {isWorking && (
           <p class="working">
             <span class="working-dot" aria-hidden="true" /> Working
@@ -89,6 +109,28 @@ export function Transcript({ state, showEarlier }: Props) {
         </button>
       )}
     </div>
+  );
+}
+
+/** The prompt on its way is among the messages by now. */
+function hasArrived(after: string, messages: readonly Message[]): boolean {
+  const seam = messages.findIndex(({ id }) => id === after);
+  return messages.slice(seam + 1).some(({ role }) => role === "user");
+}
+
+function TryAgain({ failure, workbench }: { failure: string | undefined; workbench: Workbench }) {
+  const { lostPrompt } = workbench;
+  const act =
+    failure === INTERRUPTED
+      ? () => workbench.resume()
+      : failure === LOST && lostPrompt
+        ? () => workbench.send({ text: lostPrompt })
+        : undefined;
+  if (!act) return null;
+  return (
+    <button type="button" class="try-again" onClick={() => void act()}>
+      Try again
+    </button>
   );
 }
 

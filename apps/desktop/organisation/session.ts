@@ -1,0 +1,38 @@
+// The person's sign-in to their organisation, kept from one start to the next: sealed, or not at all.
+import { rm } from "node:fs/promises";
+import { writeFileAtomic } from "../../server/platform/base/files.ts";
+import { ifMissing, readBoundedRegularFile } from "../../server/platform/base/read-file.ts";
+import type { SecureStorage } from "../shell/index.ts";
+
+const MAX_FILE_BYTES = 256 * 1024;
+
+export interface OrganisationSession {
+  read(): Promise<string | null>;
+  /** False where nothing can be sealed: then it lasts until the app ends. */
+  keep(session: string | null): Promise<boolean>;
+}
+
+export function createOrganisationSession(
+  filePath: string,
+  storage: () => Pick<SecureStorage, "available" | "encrypt" | "decrypt">,
+): OrganisationSession {
+  return {
+    async read() {
+      const sealed = await readBoundedRegularFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(ifMissing);
+      // The password store may ask for its password: only for something that is there.
+      if (!sealed || !(await storage().available())) return null;
+      return storage()
+        .decrypt(sealed)
+        .catch(() => null);
+    },
+    async keep(session) {
+      if (session === null) {
+        await rm(filePath, { force: true });
+        return true;
+      }
+      if (!(await storage().available())) return false;
+      await writeFileAtomic(filePath, await storage().encrypt(session), { mode: 0o600 });
+      return true;
+    },
+  };
+}

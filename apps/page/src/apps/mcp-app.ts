@@ -1,0 +1,107 @@
+// An MCP App beside the tool that the agent has called: its document, and what it may ask of the app.
+import { ask, Refusal, type ServerAddress } from "../server/request.ts";
+import { isRecord, type JsonRecord, record, text } from "../server/values.ts";
+
+export interface McpApp {
+  serverName: string;
+  resourceUri: string;
+  launchId: string;
+  html: string;
+  csp: unknown;
+}
+
+export interface AppPlace {
+  address: ServerAddress;
+  workspaceId: string;
+  conversationId: string;
+}
+
+/** What the page does for an App. */
+export interface AppHost {
+  openLink(url: string): Promise<void>;
+  /** Asks the person. `details` is what they decide on. */
+  mayDo(wish: string, details: string): Promise<boolean>;
+}
+
+const call = ({ address, workspaceId }: AppPlace, action: string, body: unknown) =>
+  ask(address, "POST", `/workspace/${encodeURIComponent(workspaceId)}/mcp-apps/${action}`, { body });
+
+/** Nothing for a tool that shows no App. */
+export async function openApp(place: AppPlace, projectedToolName: string): Promise<McpApp | undefined> {
+  const context = { sessionId: place.conversationId, readOnly: false };
+  const { app } = record(await call(place, "resolve", { projectedToolName, context }));
+  if (!isRecord(app)) return undefined;
+  return {
+    serverName: text(app.serverName),
+    resourceUri: text(app.resourceUri),
+    launchId: text(app.launchId),
+    html: text(app.html),
+    csp: app.csp,
+  };
+}
+
+export async function releaseApp(place: AppPlace, { launchId }: McpApp): Promise<void> {
+  await call(place, "release", { launchId });
+}
+
+export function sandboxUrl({ address }: AppPlace, { csp }: McpApp): string {
+  const query = new URLSearchParams({ csp: JSON.stringify(csp), hostOrigin: window.origin });
+  return `${address.baseUrl}/mcp-apps/sandbox.html?${query}`;
+}
+
+const REFUSED = "The user has said no.";
+
+/** Answers one request of an App; fails with what it is told. */
+export async function answerApp(
+  { method, params }: { method: string; params: JsonRecord },
+  { place, app, host }: { place: AppPlace; app: McpApp; host: AppHost },
+): Promise<unknown> {
+  switch (method) {
+    case "ui/initialize":
+      return {
+        protocolVersion: text(params.protocolVersion),
+        hostInfo: { name: "Velmora", version: "1" },
+        hostCapabilities: { openLinks: {}, serverTools: {} },
+        hostContext: {
+          theme: matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light",
+          displayMode: "inline",
+          availableDisplayModes: ["inline"],
+          locale: navigator.language,
+        },
+      };
+    case "ping":
+      return {};
+    case "ui/open-link":
+      return openLink(text(params.url), host);
+    case "tools/call":
+      return useTool(params, place, app, host);
+    default:
+      throw new Error("The app doesn't offer this.");
+  }
+}
+
+/** An address can carry away what the App has seen. */
+async function openLink(url: string, host: AppHost): Promise<object> {
+  if (!/^https?:\/\//i.test(url)) throw new Error("Only pages of the web can be opened.");
+  if (!(await host.mayDo("open a page", url))) throw new Error(REFUSED);
+  await host.openLink(url);
+  return {};
+}
+
+async function useTool(params: JsonRecord, place: AppPlace, app: McpApp, host: AppHost): Promise<unknown> {
+  const { name, arguments: input, _meta } = params;
+  const { serverName, resourceUri, launchId } = app;
+  const { conversationId: sessionId } = place;
+  const use = (approved: boolean) =>
+    call(place, "call", { serverName, resourceUri, launchId, sessionId, name, arguments: input, approved });
+  try {
+    return await use(false);
+  } catch (error) {
+    const wantsConsent = error instanceof Refusal && error.code === "tool_requires_approval";
+    // An App that asks by itself gets no question through to the person.
+    if (!wantsConsent || record(_meta)["tidewell/userInteraction"] !== true) throw error;
+    const details = JSON.stringify(input ?? {}, null, 2);
+    if (!(await host.mayDo(`use ${text(name)}`, details))) throw new Error(REFUSED);
+    return use(true);
+  }
+}

@@ -1,0 +1,94 @@
+// What goes on in the workspaces that are not shown, and the word to a person who looks elsewhere. Only those are
+// asked in which the agent was seen at work: a question to any other would make the engine open it.
+import type { EngineClient } from "../server/client.ts";
+import type { Memory } from "./memory.ts";
+import type { State, Store } from "./state.ts";
+
+const LOOK_MS = 4_000;
+const AT_WORK = "at-work";
+
+interface Needs {
+  store: Store;
+  /** Outlives the page, as the agent's tasks do. */
+  memory: Memory;
+  engineOf(workspaceId: string): EngineClient | undefined;
+  notify?(title: string, body: string): Promise<void>;
+}
+
+type Activity = "working" | "waiting" | undefined;
+
+export class Attention {
+  readonly #needs: Needs;
+  readonly #atWork: Set<string>;
+  /** Of these requests the person has been told. */
+  readonly #told = new Set<string>();
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+    this.#atWork = new Set(needs.memory.recall(AT_WORK).split(" ").filter(Boolean));
+  }
+
+  watch(): void {
+    const { store } = this.#needs;
+    store.subscribe(() => this.#noteShown(store.get()));
+    setInterval(() => void this.look(), LOOK_MS);
+  }
+
+  async look(): Promise<void> {
+    const { store } = this.#needs;
+    const { workspaces, workspaceId, phase, automations } = store.get();
+    if (phase.name !== "ready") return;
+    const { running } = automations;
+    const others = workspaces.filter(
+      ({ id }) => id !== workspaceId && (this.#atWork.has(id) || id === running?.workspaceId),
+    );
+    const found = await Promise.all(
+      others.map(
+        async ({ id, name }) => [id, await this.#activity(id, name).catch(() => undefined)] as const,
+      ),
+    );
+    const elsewhere = new Map(found.flatMap(([id, activity]) => (activity ? [[id, activity]] : [])));
+    for (const [id, activity] of found) this.#remember(id, activity !== undefined);
+    if (!isSame(elsewhere, store.get().elsewhere)) store.set({ elsewhere });
+  }
+
+  async #activity(workspaceId: string, name: string): Promise<Activity> {
+    const engine = this.#needs.engineOf(workspaceId);
+    if (!engine) return undefined;
+    const [busy, permissions, questions] = await Promise.all([
+      engine.busy(),
+      engine.permissions(),
+      engine.questions(),
+    ]);
+    const waiting = [...permissions, ...questions];
+    this.#tell(waiting, name);
+    return waiting.length > 0 ? "waiting" : busy.size > 0 ? "working" : undefined;
+  }
+
+  #noteShown({ workspaceId, workspaces, busy, permissions, questions }: State): void {
+    const waiting = [...permissions, ...questions];
+    if (workspaceId) this.#remember(workspaceId, busy.size + waiting.length > 0);
+    if (waiting.length > 0) this.#tell(waiting, workspaces.find(({ id }) => id === workspaceId)?.name ?? "");
+  }
+
+  #remember(workspaceId: string, isAtWork: boolean): void {
+    if (this.#atWork.has(workspaceId) === isAtWork) return;
+    if (isAtWork) this.#atWork.add(workspaceId);
+    else this.#atWork.delete(workspaceId);
+    this.#needs.memory.keep(AT_WORK, [...this.#atWork].join(" "));
+  }
+
+  /** Whoever looks at the window sees it there. */
+  #tell(waiting: readonly { id: string }[], workspace: string): void {
+    const news = waiting.filter(({ id }) => !this.#told.has(id));
+    for (const { id } of news) this.#told.add(id);
+    if (news.length === 0 || document.hasFocus()) return;
+    void this.#needs
+      .notify?.("The agent needs you", `It waits for an answer in ${workspace}.`)
+      .catch(() => {});
+  }
+}
+
+function isSame(one: ReadonlyMap<string, Activity>, other: ReadonlyMap<string, Activity>): boolean {
+  return one.size === other.size && [...one].every(([id, activity]) => other.get(id) === activity);
+}

@@ -1,0 +1,55 @@
+// What was on the page when it was left, to be read while the engine is still starting. All of it is read anew then.
+import type { Conversation, Message, Workspace } from "../server/shapes.ts";
+import type { Memory } from "./memory.ts";
+import type { State, Store } from "./state.ts";
+
+const NAME = "last-state";
+const MESSAGES = 12;
+const CONVERSATIONS = 40;
+/** Storage is small, and reading it delays the first picture. */
+const MAX_LENGTH = 200_000;
+const PAUSE_MS = 1_000;
+
+interface LastState {
+  version: 1;
+  workspaces: readonly Workspace[];
+  workspaceId: string;
+  conversations: readonly Conversation[];
+  conversationId: string;
+  messages: readonly Message[];
+}
+
+export function showLastState(store: Store, memory: Memory): void {
+  const kept = memory.recall(NAME);
+  const last: LastState | undefined = kept ? JSON.parse(kept) : undefined;
+  if (last?.version === 1) {
+    const { version: _, ...state } = last;
+    store.set({ ...state, hasEarlier: state.messages.length > 0 });
+  }
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const keep = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const state = store.get();
+    if (state.phase.name === "ready") memory.keep(NAME, print(state));
+    if (state.phase.name === "no-folder") memory.keep(NAME, "");
+  };
+  store.subscribe(() => {
+    timer ??= setTimeout(keep, PAUSE_MS);
+  });
+  window.addEventListener("pagehide", keep);
+}
+
+function print({ workspaces, workspaceId, conversations, conversationId, messages }: State): string {
+  const newest = [...conversations].sort((one, other) => other.updated - one.updated).slice(0, CONVERSATIONS);
+  const state: LastState = {
+    version: 1,
+    workspaces,
+    workspaceId,
+    conversations: newest,
+    conversationId,
+    messages: messages.slice(-MESSAGES),
+  };
+  const text = JSON.stringify(state);
+  return text.length > MAX_LENGTH ? JSON.stringify({ ...state, messages: [] }) : text;
+}

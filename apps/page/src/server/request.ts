@@ -1,0 +1,92 @@
+// One request to the local server, and what can come of it.
+import { isRecord, text } from "./values.ts";
+
+export interface ServerAddress {
+  /** Without a slash at its end. */
+  baseUrl: string;
+  token: string;
+  /** For what the host alone may do. The desktop app has it; in a browser a person enters it. */
+  hostToken?: string | undefined;
+}
+
+/** The server's refusal. `code` is the server's own word for it. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string;
+
+  constructor(status: number, code: string, message: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+/** No answer at all: the server has ended, or is just starting again. */
+export class Unreachable extends Error {}
+
+const ANSWER_LIMIT_MS = 30_000;
+
+export interface RequestOptions {
+  /** A record is sent as JSON. */
+  body?: unknown;
+  headers?: Record<string, string>;
+  limitMs?: number;
+}
+
+/** The answer's JSON. */
+export async function ask(
+  address: ServerAddress,
+  method: string,
+  path: string,
+  { body, headers, limitMs = ANSWER_LIMIT_MS }: RequestOptions = {},
+): Promise<unknown> {
+  const response = await send(address, method, path, {
+    signal: AbortSignal.timeout(limitMs),
+    headers,
+    ...(body instanceof FormData ? { body } : body !== undefined && { json: JSON.stringify(body) }),
+  });
+  const answer = await response.text().catch(explainSilence);
+  return answer.trim() ? JSON.parse(answer) : undefined;
+}
+
+export async function send(
+  { baseUrl, token }: ServerAddress,
+  method: string,
+  path: string,
+  init: {
+    signal: AbortSignal;
+    body?: FormData;
+    json?: string | undefined;
+    headers?: Record<string, string> | undefined;
+  },
+): Promise<Response> {
+  const { signal, json, body = json ?? null } = init;
+  const headers = {
+    Authorization: `Bearer ${token}`,
+    ...(json !== undefined && { "Content-Type": "application/json" }),
+    ...init.headers,
+  };
+  const response = await fetch(`${baseUrl}${path}`, { method, headers, body, signal }).catch(explainSilence);
+  if (!response.ok) throw await readRefusal(response);
+  return response;
+}
+
+function explainSilence(error: unknown): never {
+  if (error instanceof DOMException && error.name === "TimeoutError") {
+    throw new Unreachable("The local server took too long to answer.");
+  }
+  throw new Unreachable("The local server can't be reached.");
+}
+
+async function readRefusal(response: Response): Promise<Refusal> {
+  const answer = await response
+    .text()
+    .then((body): unknown => JSON.parse(body))
+    .catch(() => undefined);
+  const { code, message } = isRecord(answer) ? answer : {};
+  const told =
+    code === "opencode_unreachable"
+      ? "The engine doesn't answer."
+      : text(message) || `The local server refused (${response.status}).`;
+  return new Refusal(response.status, text(code), told);
+}

@@ -1,0 +1,96 @@
+// Begins anew, as if the app had just been installed. What goes is shown before, path by path.
+import { useState } from "preact/hooks";
+import { isRecord, list, record, text, texts } from "../../server/values.ts";
+import type { Entry, EntryProps } from "../entry.ts";
+import { Group, Problem, Read } from "../parts.tsx";
+import { useAnswer, useTask } from "../tasks.ts";
+
+function FreshStart({ needs: { desktop, server, appName } }: EntryProps) {
+  const [preserveBootstrap, setPreserved] = useState(true);
+  const [isAsking, setAsking] = useState(false);
+  const plan = useAnswer(
+    async () => record(await desktop?.nuke.preview({ preserveBootstrap })),
+    String(preserveBootstrap),
+  );
+  const task = useTask();
+  const begin = () =>
+    task.run(async () => {
+      const { errors } = record(await desktop?.nuke.execute({ preserveBootstrap }));
+      const [first] = list(errors).map(record);
+      if (first)
+        throw new Error(`Not everything could be removed: ${text(first.path)}: ${text(first.message)}`);
+    });
+  return (
+    <Read answer={plan} server={server}>
+      {({ deletePaths, bootstrapPath }) => (
+        <>
+          <Group title="This stays">
+            <ul class="facts">
+              <li>The folders of your workspaces, with all files in them</li>
+              <li>The engine's program</li>
+              {preserveBootstrap && <li>How your organisation has set up this app</li>}
+            </ul>
+            <label class="check">
+              <input
+                type="checkbox"
+                checked={preserveBootstrap}
+                disabled={task.isBusy}
+                onChange={({ currentTarget }) => {
+                  setAsking(false);
+                  setPreserved(currentTarget.checked);
+                }}
+              />
+              <span title={text(bootstrapPath)}>Keep the organisation's set-up</span>
+            </label>
+          </Group>
+          <Group
+            title="This goes"
+            hint="Conversations, the list of workspaces, settings, keys and sign-ins. Nobody can bring them back."
+          >
+            <details class="checks">
+              <summary>What is removed from this computer ({texts(deletePaths).length})</summary>
+              <ul class="paths">
+                {texts(deletePaths).map((path) => (
+                  <li key={path}>{path}</li>
+                ))}
+              </ul>
+            </details>
+          </Group>
+          {isAsking ? (
+            <section class="finding finding-failed" role="alertdialog" aria-label="Begin anew?">
+              <h3>Remove all of this and restart {appName}?</h3>
+              <div class="buttons">
+                <button type="button" autofocus disabled={task.isBusy} onClick={() => setAsking(false)}>
+                  Cancel
+                </button>
+                <button
+                  type="button"
+                  class="bad"
+                  disabled={task.isBusy}
+                  onClick={({ detail }) => detail < 2 && void begin()}
+                >
+                  {task.isBusy ? "Removing …" : "Remove and restart"}
+                </button>
+              </div>
+            </section>
+          ) : (
+            <div class="buttons">
+              <button type="button" onClick={() => setAsking(true)}>
+                Begin anew …
+              </button>
+            </div>
+          )}
+          <Problem of={{ ...task, again: async () => false }} server={server} />
+        </>
+      )}
+    </Read>
+  );
+}
+
+export const freshStartEntry: Entry = {
+  id: "fresh-start",
+  title: "Fresh start",
+  isOfApp: true,
+  isThere: async ({ desktop }) => isRecord(await desktop?.nuke.preview({ preserveBootstrap: true })),
+  View: FreshStart,
+};

@@ -1,0 +1,101 @@
+// Why the agent can't do something: the server looks, and says what to do about the first thing that is wrong.
+import { useState } from "preact/hooks";
+import { list, record, text } from "../server/values.ts";
+import { plainText } from "../view/plain-text.ts";
+import type { Entry, EntryProps } from "./entry.ts";
+import { Group, Problem } from "./parts.tsx";
+import { useTask } from "./tasks.ts";
+
+/** The page sees nothing of the organisation's connections that the server could not see itself. */
+const REQUEST = {
+  organizationConnectionsProbe: { status: "skipped", code: "not_attempted", totalCount: 0, truncated: false },
+  organizationConnections: [],
+};
+
+const RESULTS = new Map([
+  ["passed", "Fine"],
+  ["warning", "Look here"],
+  ["failed", "Wrong"],
+  ["skipped", "Not checked"],
+]);
+
+interface Check {
+  id: string;
+  status: string;
+  message: string;
+  action: string;
+}
+
+function Diagnosis({ needs: { server }, base }: EntryProps) {
+  const [report, setReport] = useState<unknown>();
+  const [isCopied, setCopied] = useState(false);
+  const task = useTask();
+  const run = () =>
+    task.run(async () => {
+      setCopied(false);
+      setReport(await server.ask("POST", `${base}/diagnostics/agent-context`, REQUEST));
+    });
+  const copy = () =>
+    task.run(async () => {
+      await navigator.clipboard.writeText(JSON.stringify(report, null, 2));
+      setCopied(true);
+    });
+  return (
+    <Group hint="Checks whether the agent of this workspace has the tools of the organisation and of its servers, and if not, why.">
+      <div class="buttons">
+        <button type="button" class="primary" disabled={task.isBusy} onClick={() => void run()}>
+          {task.isBusy && <span class="working-dot" aria-hidden="true" />}
+          {report ? "Check again" : "Check now"}
+        </button>
+        {report !== undefined && (
+          <button type="button" onClick={() => void copy()}>
+            {isCopied ? "Copied" : "Copy report"}
+          </button>
+        )}
+      </div>
+      <Problem of={task} server={server} />
+      {report !== undefined && <Report report={report} />}
+    </Group>
+  );
+}
+
+function Report({ report }: { report: unknown }) {
+  const { checks, firstFailedCheck } = record(report);
+  const all: Check[] = list(checks)
+    .map(record)
+    .map(({ id, status, message, action }) => ({
+      id: text(id),
+      status: text(status),
+      message: text(message),
+      action: text(action),
+    }));
+  const first =
+    all.find(({ id }) => id === firstFailedCheck) ?? all.find(({ status }) => status === "warning");
+  return (
+    <div role="status">
+      {first ? (
+        <section class={`finding finding-${first.status}`} aria-label="What is wrong">
+          <h3>{plainText(first.message)}</h3>
+          <p>{plainText(first.action)}</p>
+        </section>
+      ) : (
+        <section class="finding" aria-label="Result">
+          <h3>Nothing is wrong.</h3>
+        </section>
+      )}
+      <details class="checks">
+        <summary>All {all.length} checks</summary>
+        <ul class="facts">
+          {all.map(({ id, status, message }) => (
+            <li key={id}>
+              <span>{plainText(message)}</span>
+              <span class={`verdict verdict-${status}`}>{RESULTS.get(status) ?? status}</span>
+            </li>
+          ))}
+        </ul>
+      </details>
+    </div>
+  );
+}
+
+export const diagnosisEntry: Entry = { id: "diagnosis", title: "Why can't the agent …?", View: Diagnosis };

@@ -1,0 +1,76 @@
+// What a page of the settings is, and what it may use.
+import type { ComponentType } from "preact";
+import type { DesktopBridge } from "../host/bridge.ts";
+import type { Automations } from "../model/automations.ts";
+import type { ConnectLinks } from "../model/connect-links.ts";
+import type { Memory } from "../model/memory.ts";
+import type { State, Store } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
+import { createSettingsClient, type SettingsClient } from "../server/settings-client.ts";
+import type { Workspace } from "../server/shapes.ts";
+
+interface PageParts {
+  appName: string;
+  store: Store;
+  workbench: Workbench;
+  memory: Memory;
+  /** These three only in the desktop app. */
+  links: ConnectLinks | undefined;
+  automations: Automations | undefined;
+  desktop: DesktopBridge | undefined;
+}
+
+export interface SettingsNeeds extends PageParts {
+  server: SettingsClient;
+  /** Entries that were asked whether their feature is there, with the answer. */
+  present: Map<string, boolean>;
+}
+
+export interface EntryProps {
+  needs: SettingsNeeds;
+  state: State;
+  workspace: Workspace;
+  /** Of the workspace's routes. */
+  base: string;
+}
+
+export interface Entry {
+  id: string;
+  title: string;
+  /** Works without a workspace. */
+  isOfApp?: boolean;
+  /** The entry stays away until this is true; it asks the feature itself. Without it the entry is always there. */
+  isThere?(needs: SettingsNeeds): Promise<boolean>;
+  View: ComponentType<EntryProps>;
+}
+
+export function createSettings(parts: PageParts): SettingsNeeds {
+  const { store, workbench } = parts;
+  const server = createSettingsClient(
+    () => workbench.address,
+    () => store.get().isOwner,
+  );
+  return { ...parts, server, present: new Map() };
+}
+
+/** By the key that opens them in most programs, and by the app's menu. */
+export function followSettings(store: Store): void {
+  const open = (settings: string) => store.set({ settings });
+  window.addEventListener("tidewell:app:open-settings", () => open(""));
+  window.addEventListener("tidewell:app:check-for-updates", () => open("updates"));
+  const onEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || event.isComposing || store.get().settings === undefined) return;
+    // Before the key stops the agent. What is half written is not to go by it.
+    event.stopPropagation();
+    const { target } = event;
+    const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+    if (isField && target.value !== "") target.blur();
+    else store.set({ settings: undefined });
+  };
+  window.addEventListener("keydown", onEscape, true);
+  window.addEventListener("keydown", (event) => {
+    if (event.key !== "," || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
+    event.preventDefault();
+    open("");
+  });
+}

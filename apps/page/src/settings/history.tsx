@@ -1,0 +1,35 @@
+// What programs and people have changed in the workspace's settings.
+import { list, number, record, text } from "../server/values.ts";
+import type { Entry, EntryProps } from "./entry.ts";
+import { Group, Item, Items, Read } from "./parts.tsx";
+import { useAnswer, useWatch } from "./tasks.ts";
+
+const SHOWN = 100;
+const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+function History({ needs: { server }, base }: EntryProps) {
+  const history = useAnswer(async () =>
+    list(record(await server.read(`${base}/audit?limit=${SHOWN}`)).items),
+  );
+  useWatch(history.reload, false);
+  return (
+    <Group hint="Every change of this workspace's settings and files that went through the app, the latest first.">
+      <Read answer={history} server={server}>
+        {(items) => (
+          <Items empty="Nothing yet.">
+            {items.map(record).map(({ id, summary, target, timestamp }) => (
+              <Item
+                key={text(id)}
+                name={text(summary)}
+                detail={text(target)}
+                state={time.format(number(timestamp))}
+              />
+            ))}
+          </Items>
+        )}
+      </Read>
+    </Group>
+  );
+}
+
+export const historyEntry: Entry = { id: "history", title: "What happened", View: History };

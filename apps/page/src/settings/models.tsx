@@ -1,0 +1,200 @@
+// Keys of model providers, and those that tools of the agent use. They are kept by the server, not by this page.
+import { useState } from "preact/hooks";
+import type { SettingsClient } from "../server/settings-client.ts";
+import type { Provider } from "../server/shapes.ts";
+import { readProviders } from "../server/shapes.ts";
+import { list, record, text, texts } from "../server/values.ts";
+import type { Entry, EntryProps } from "./entry.ts";
+import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
+import { useAnswer, useTask } from "./tasks.ts";
+
+interface Keys {
+  providers: Provider[];
+  /** Providers whose key the person has entered, with the names under which the keys are stored. */
+  own: Map<string, string[]>;
+  /** Stored names that belong to no provider. */
+  others: string[];
+  /** Providers that the organisation has brought. */
+  fromOrganisation: Set<string>;
+}
+
+async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
+  const [engine, configured, stored, sync] = await Promise.all([
+    server.read(`${base}/opencode/provider`),
+    server.asHost("GET", "/runtime-config/providers"),
+    server.asHost("GET", "/env/keys"),
+    server.read("/cloud-provider-sync/status"),
+  ]);
+  const names = texts(record(stored).keys);
+  const fromOrganisation = new Set(
+    list(record(sync).providers).map((provider) => text(record(provider).providerId)),
+  );
+  const entries = Object.entries(record(record(configured).provider));
+  const used = new Map(entries.map(([id, entry]) => [id, texts(record(entry).env)]));
+  const own = new Map(
+    [...used].flatMap(([id, env]) => {
+      const kept = env.filter((name) => names.includes(name));
+      return kept.length > 0 && !fromOrganisation.has(id) ? [[id, kept]] : [];
+    }),
+  );
+  const taken = new Set([...used.values()].flat());
+  const others = names.filter((name) => !taken.has(name));
+  return { providers: readProviders(engine), own, others, fromOrganisation };
+}
+
+function Models({ needs: { server }, base }: EntryProps) {
+  const keys = useAnswer(() => readKeys(server, base));
+  const task = useTask();
+  const change = (act: () => Promise<unknown>) =>
+    task.run(async () => {
+      await act();
+      await keys.reload();
+    });
+  return (
+    <Read answer={keys} server={server}>
+      {({ providers, own, others, fromOrganisation }) => (
+        <>
+          <Group hint="With a provider's key its models can be chosen below each message field.">
+            <ProviderKeyForm
+              providers={providers}
+              isTaken={(id) => fromOrganisation.has(id)}
+              server={server}
+              done={keys.reload}
+            />
+          </Group>
+          <Problem of={task} server={server} />
+          <Group title="Providers with a key">
+            <Items empty="None yet.">
+              {[...own].map(([id, names]) => (
+                <Item key={id} name={nameOf(providers, id)} detail={names.join(", ")}>
+                  <Confirm
+                    label="Remove"
+                    sure="Remove the key"
+                    act={() => void change(() => removeProviderKey(server, id, names))}
+                  />
+                </Item>
+              ))}
+              {[...fromOrganisation].map((id) => (
+                <Item key={id} name={nameOf(providers, id)} state="From your organisation" />
+              ))}
+            </Items>
+          </Group>
+          <Group title="Keys for tools" hint="Such as OPENAI_API_KEY, with which the agent makes images.">
+            <Items empty="None yet.">
+              {others.map((name) => (
+                <Item key={name} name={name}>
+                  <Confirm
+                    label="Remove"
+                    sure="Remove the key"
+                    act={() => void change(() => removeKey(server, name))}
+                  />
+                </Item>
+              ))}
+            </Items>
+            <ToolKeyForm server={server} done={keys.reload} />
+          </Group>
+        </>
+      )}
+    </Read>
+  );
+}
+
+interface ProviderFormProps {
+  providers: readonly Provider[];
+  isTaken: (id: string) => boolean;
+  server: SettingsClient;
+  done: () => Promise<void>;
+}
+
+function ProviderKeyForm({ providers, isTaken, server, done }: ProviderFormProps) {
+  const free = providers
+    .filter(({ id }) => !isTaken(id))
+    .sort((one, other) => one.name.localeCompare(other.name));
+  const [id, setId] = useState(free[0]?.id ?? "");
+  const [key, setKey] = useState("");
+  const task = useTask();
+  const provider = free.find((one) => one.id === id);
+  const save = async () => {
+    if (!provider) return;
+    if (await task.run(() => saveProviderKey(server, provider, key.trim()))) setKey("");
+    await done();
+  };
+  return (
+    <>
+      <Form action="Save" isComplete={Boolean(provider && key.trim())} task={task} submit={() => void save()}>
+        <div class="field">
+          <label for="provider">Provider</label>
+          <select id="provider" value={id} onChange={({ currentTarget }) => setId(currentTarget.value)}>
+            {free.map((one) => (
+              <option key={one.id} value={one.id}>
+                {one.name}
+              </option>
+            ))}
+          </select>
+        </div>
+        <Field label="Key" value={key} change={setKey} isSecret />
+      </Form>
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+function ToolKeyForm({ server, done }: { server: SettingsClient; done: () => Promise<void> }) {
+  const [name, setName] = useState("");
+  const [value, setValue] = useState("");
+  const task = useTask();
+  const save = async () => {
+    if (await task.run(() => server.asHost("PUT", "/env", { key: name.trim(), value: value.trim() }))) {
+      setName("");
+      setValue("");
+    }
+    await done();
+  };
+  return (
+    <>
+      <Form
+        action="Save"
+        isComplete={Boolean(name.trim() && value.trim())}
+        task={task}
+        submit={() => void save()}
+      >
+        <Field label="Name" value={name} change={setName} placeholder="SOME_API_KEY" />
+        <Field label="Key" value={value} change={setValue} isSecret />
+      </Form>
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+/** First the key, then the provider: the engine gets both together. */
+async function saveProviderKey(
+  server: SettingsClient,
+  { id, name, env }: Provider,
+  key: string,
+): Promise<void> {
+  const variable =
+    env.find((one) => /KEY|TOKEN/.test(one)) ?? env[0] ?? `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
+  await server.asHost("PUT", "/env", { key: variable, value: key });
+  await server.asHost("PATCH", "/runtime-config/providers", {
+    provider: { [id]: { name, env: [variable] } },
+  });
+}
+
+async function removeProviderKey(
+  server: SettingsClient,
+  id: string,
+  names: readonly string[],
+): Promise<void> {
+  await server.asHost("PATCH", "/runtime-config/providers", { provider: { [id]: null } });
+  for (const name of names) await removeKey(server, name);
+}
+
+async function removeKey(server: SettingsClient, name: string): Promise<void> {
+  await server.asHost("DELETE", `/env/${encodeURIComponent(name)}`);
+}
+
+function nameOf(providers: readonly Provider[], id: string): string {
+  return providers.find((one) => one.id === id)?.name ?? id;
+}
+
+export const modelsEntry: Entry = { id: "models", title: "Models", View: Models };

@@ -1,0 +1,24 @@
+// Stands in place of the page where the organisation wants a sign-in first.
+import type { State } from "../../model/state.ts";
+import { Notices } from "../../view/notices.tsx";
+import type { SettingsNeeds } from "../entry.ts";
+import { SignInForms } from "./sign-in.tsx";
+
+export function SignInGate({ state, needs }: { state: State; needs: SettingsNeeds }) {
+  const { appName, store, workbench, links } = needs;
+  const tell = (problems: string[]) => {
+    if (problems.length > 0) store.set({ notice: { tone: "error", text: problems.join(" ") } });
+  };
+  return (
+    <main class="gate">
+      <div class="settings-column">
+        <header>
+          <h1>Sign in to your organisation</h1>
+        </header>
+        <p class="hint">It wants everybody to sign in before they work with {appName}.</p>
+        <Notices state={state} store={store} workbench={workbench} links={links} desktop={needs.desktop} />
+        <SignInForms needs={needs} done={tell} />
+      </div>
+    </main>
+  );
+}

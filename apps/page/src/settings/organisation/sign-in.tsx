@@ -1,0 +1,79 @@
+// The ways into an organisation: its link, its document, or the three things that the document holds.
+import { useState } from "preact/hooks";
+import type { SettingsNeeds } from "../entry.ts";
+import { Field, Form, Group, Problem } from "../parts.tsx";
+import { useTask } from "../tasks.ts";
+import { readHandOver } from "./hand-over.ts";
+import { signIn } from "./membership.ts";
+
+interface Props {
+  needs: SettingsNeeds;
+  /** Hears what did not come along. */
+  done: (problems: string[]) => void;
+}
+
+export function SignInForms({ needs, done }: Props) {
+  return (
+    <>
+      {needs.links && <LinkForm needs={needs} />}
+      <DocumentForm needs={needs} done={done} />
+      <TokenForm needs={needs} done={done} />
+    </>
+  );
+}
+
+/** Who the link is from is shown, and asked, like that of a link opened elsewhere. */
+function LinkForm({ needs }: Pick<Props, "needs">) {
+  const [link, setLink] = useState("");
+  const task = useTask();
+  const open = () =>
+    task.run(async () => {
+      await needs.links?.take([link.trim()]);
+      setLink("");
+    });
+  return (
+    <Group title="With a link" hint="It sets up this app for the organisation.">
+      <Form action="Open" isComplete={link.trim() !== ""} task={task} submit={() => void open()}>
+        <Field label="Link" value={link} change={setLink} placeholder="tidewell://connect?…" />
+      </Form>
+    </Group>
+  );
+}
+
+function DocumentForm({ needs, done }: Props) {
+  const [document, setDocument] = useState("");
+  const task = useTask();
+  const submit = () => task.run(async () => done(await signIn(needs, readHandOver(document))));
+  return (
+    <Group title="With a document" hint="Paste what your organisation has handed out.">
+      <Form action="Sign in" isComplete={document.trim() !== ""} task={task} submit={() => void submit()}>
+        <Field label="Document" value={document} change={setDocument} rows={4} placeholder="{ … }" />
+      </Form>
+      <Problem of={task} server={needs.server} />
+    </Group>
+  );
+}
+
+function TokenForm({ needs, done }: Props) {
+  const [baseUrl, setBaseUrl] = useState("");
+  const [orgId, setOrgId] = useState("");
+  const [token, setToken] = useState("");
+  const task = useTask();
+  const session = { baseUrl: baseUrl.trim(), orgId: orgId.trim(), token: token.trim() };
+  const submit = () => task.run(async () => done(await signIn(needs, { session, plugins: [] })));
+  return (
+    <Group title="With address and token">
+      <Form
+        action="Sign in"
+        isComplete={Object.values(session).every(Boolean)}
+        task={task}
+        submit={() => void submit()}
+      >
+        <Field label="Address" value={baseUrl} change={setBaseUrl} placeholder="https://cloud.example.org" />
+        <Field label="Organisation's id" value={orgId} change={setOrgId} />
+        <Field label="Token" value={token} change={setToken} isSecret />
+      </Form>
+      <Problem of={task} server={needs.server} />
+    </Group>
+  );
+}

@@ -1,0 +1,159 @@
+// What the agent may do in the workspace without asking.
+import { useState } from "preact/hooks";
+import type { SettingsClient } from "../server/settings-client.ts";
+import { list, number, record, text, texts } from "../server/values.ts";
+import type { Entry, EntryProps } from "./entry.ts";
+import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
+import { useAnswer, useTask } from "./tasks.ts";
+
+const MODES = [
+  {
+    id: "default",
+    name: "As usual",
+    hint: "It asks before it changes files, runs commands or leaves the folder.",
+  },
+  { id: "approve", name: "Ask before everything", hint: "It asks before each use of a tool." },
+  {
+    id: "run-everything",
+    name: "Don't ask",
+    hint: "It changes files and runs commands at its own judgement. For folders in which nothing can be lost.",
+  },
+] as const;
+
+const SUBJECTS = new Map([
+  ["shell", "Run commands"],
+  ["edit", "Change files"],
+  ["web", "Read web pages"],
+  ["mcp", "Use tools of MCP servers"],
+  ["outside_folders", "Work outside the folder"],
+  ["env_files", "Read files with secrets (.env)"],
+  ["doom_loop", "Repeat the same step again and again"],
+]);
+const ACTIONS = new Map([
+  ["allow", "Allowed"],
+  ["ask", "Asks"],
+  ["deny", "Denied"],
+]);
+
+function Permissions({ needs: { server }, base }: EntryProps) {
+  const rules = useAnswer(() => server.read(`${base}/permissions/effective`));
+  return (
+    <>
+      <RunMode server={server} base={base} done={rules.reload} />
+      <Group title="What that means">
+        <Read answer={rules} server={server}>
+          {(answer) => (
+            <ul class="facts">
+              {list(record(answer).rows)
+                .map(record)
+                .map(({ key, action, exceptions }) => (
+                  <li key={text(key)}>
+                    <span>{SUBJECTS.get(text(key)) ?? text(key)}</span>
+                    <span class={`verdict verdict-${text(action)}`}>
+                      {ACTIONS.get(text(action)) ?? text(action)}
+                      {number(exceptions) > 0 && ", with exceptions"}
+                    </span>
+                  </li>
+                ))}
+            </ul>
+          )}
+        </Read>
+      </Group>
+      <Folders server={server} base={base} />
+    </>
+  );
+}
+
+interface Props {
+  server: SettingsClient;
+  base: string;
+}
+
+function RunMode({ server, base, done }: Props & { done: () => Promise<void> }) {
+  const path = `${base}/permissions/mode`;
+  const state = useAnswer(() => server.read(path));
+  const task = useTask();
+  const choose = (mode: string) =>
+    task.run(async () => {
+      await server.change("PUT", path, { mode });
+      await Promise.all([state.reload(), done()]);
+    });
+  return (
+    <Group>
+      <Read answer={state} server={server}>
+        {(answer) => {
+          const { mode, supported, reason, refreshPending } = record(answer);
+          return (
+            <fieldset class="choices" disabled={task.isBusy || supported === false}>
+              <legend class="unseen">How freely the agent works</legend>
+              {MODES.map(({ id, name, hint }) => (
+                <label key={id}>
+                  <input type="radio" name="mode" checked={mode === id} onChange={() => void choose(id)} />
+                  <span>
+                    <strong>{name}</strong>
+                    <span>{hint}</span>
+                  </span>
+                </label>
+              ))}
+              {text(reason) && <p class="hint">{text(reason)}</p>}
+              {refreshPending === true && <p class="hint">It holds once the agent has finished its work.</p>}
+            </fieldset>
+          );
+        }}
+      </Read>
+      <Problem of={task} server={server} />
+    </Group>
+  );
+}
+
+function Folders({ server, base }: Props) {
+  const path = `${base}/authorized-folders`;
+  const state = useAnswer(async () => texts(record(await server.read(path)).folders));
+  const [folder, setFolder] = useState("");
+  const task = useTask();
+  const save = (folders: readonly string[]) =>
+    task.run(async () => {
+      await server.change("PUT", path, { folders });
+      await state.reload();
+    });
+  return (
+    <Group
+      title="Folders outside the workspace"
+      hint="In these the agent works as in the workspace itself, whichever is open."
+    >
+      <Read answer={state} server={server}>
+        {(folders) => (
+          <>
+            <Items empty="None.">
+              {folders.map((one) => (
+                <Item key={one} name={one}>
+                  <Confirm
+                    label="Remove"
+                    sure="Remove it"
+                    isDisabled={task.isBusy}
+                    act={() => void save(folders.filter((other) => other !== one))}
+                  />
+                </Item>
+              ))}
+            </Items>
+            <Form
+              action="Add"
+              isComplete={folder.trim() !== ""}
+              task={task}
+              submit={() =>
+                void save([...folders, folder.trim()]).then((isSaved) => {
+                  if (isSaved) setFolder("");
+                })
+              }
+            >
+              <Field label="Folder" value={folder} change={setFolder} placeholder="/path/to/a/folder" />
+            </Form>
+          </>
+        )}
+      </Read>
+      <Problem of={task} server={server} />
+    </Group>
+  );
+}
+
+export const permissionsEntry: Entry = { id: "permissions", title: "Permissions", View: Permissions };

@@ -1,0 +1,119 @@
+// The settings: a list at the side, and the page that was chosen from it. In a narrow window one after the other.
+import { useEffect, useRef, useState } from "preact/hooks";
+import type { State } from "../model/state.ts";
+import { Icon } from "../view/icons.tsx";
+import { Notices } from "../view/notices.tsx";
+import { Approvals } from "../view/requests.tsx";
+import { ENTRY_GROUPS } from "./entries.ts";
+import type { Entry, SettingsNeeds } from "./entry.ts";
+
+const NOWHERE = { id: "", name: "", path: "" };
+
+export function SettingsPage({ state, needs }: { state: State; needs: SettingsNeeds }) {
+  const { store, workbench } = needs;
+  const { settings = "", workspaces, workspaceId } = state;
+  const page = useRef<HTMLDivElement>(null);
+  const workspace = workspaces.find(({ id }) => id === workspaceId);
+  const isUsable = (entry: Entry) => entry.isOfApp || workspace !== undefined;
+  const isPresent = usePresence(needs);
+  const groups = ENTRY_GROUPS.map(({ title, entries }) => ({
+    title: title ?? workspace?.name ?? "",
+    entries: entries.filter((entry) => isUsable(entry) && isPresent(entry)),
+  })).filter(({ entries }) => entries.length > 0);
+  const all = groups.flatMap(({ entries }) => entries);
+  const open = all.find(({ id }) => id === settings) ?? all[0];
+  const close = () => store.set({ settings: undefined });
+
+  useEffect(() => {
+    page.current?.querySelector<HTMLElement>("[aria-current]")?.focus();
+    // Whoever comes back goes on writing.
+    return () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
+  }, []);
+
+  const step = (event: KeyboardEvent) => {
+    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const next = by && open && all[all.indexOf(open) + by];
+    if (!next) return;
+    event.preventDefault();
+    store.set({ settings: next.id });
+    page.current?.querySelector<HTMLElement>(`[data-entry="${next.id}"]`)?.focus();
+  };
+  return (
+    <div class="settings" data-is-list={settings === ""} ref={page}>
+      <nav aria-label="Settings" onKeyDown={step}>
+        <button type="button" class="back" onClick={close} title="Esc">
+          <Icon name="back" /> Back
+        </button>
+        {groups.map(({ title, entries }) => (
+          <section key={title} aria-label={title}>
+            <h2>{title}</h2>
+            {entries.map(({ id, title: name }) => (
+              <button
+                type="button"
+                key={id}
+                data-entry={id}
+                aria-current={id === open?.id ? "page" : undefined}
+                onClick={() => store.set({ settings: id })}
+              >
+                {name}
+              </button>
+            ))}
+          </section>
+        ))}
+      </nav>
+      <main>
+        <div class="settings-column">
+          <Notices
+            state={state}
+            store={store}
+            workbench={workbench}
+            links={needs.links}
+            desktop={needs.desktop}
+          />
+          <Approvals state={state} workbench={workbench} />
+          {open && (
+            <>
+              <header>
+                <button
+                  type="button"
+                  class="plain to-list"
+                  aria-label="All settings"
+                  onClick={() => store.set({ settings: "" })}
+                >
+                  <Icon name="back" />
+                </button>
+                <h1>{open.title}</h1>
+              </header>
+              <open.View
+                key={`${open.id} ${workspaceId}`}
+                needs={needs}
+                state={state}
+                workspace={workspace ?? NOWHERE}
+                base={`/workspace/${encodeURIComponent(workspaceId)}`}
+              />
+            </>
+          )}
+        </div>
+      </main>
+    </div>
+  );
+}
+
+/** Some entries come only once their feature has answered. */
+function usePresence(needs: SettingsNeeds): (entry: Entry) => boolean {
+  const { present } = needs;
+  const [, redraw] = useState(0);
+  useEffect(() => {
+    for (const { id, isThere } of ENTRY_GROUPS.flatMap(({ entries }) => entries)) {
+      if (!isThere) continue;
+      void isThere(needs)
+        .catch(() => false)
+        .then((isNow) => {
+          if (present.get(id) === isNow) return;
+          present.set(id, isNow);
+          redraw((count) => count + 1);
+        });
+    }
+  }, []);
+  return ({ id, isThere }) => !isThere || present.get(id) === true;
+}

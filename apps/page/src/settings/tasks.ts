@@ -1,0 +1,78 @@
+// What a page of the settings reads, and what a person does there, each with how it stands.
+import { useEffect, useRef, useState } from "preact/hooks";
+
+export interface Answer<Value> {
+  /** The last one stays while a new one is on its way. */
+  value: Value | undefined;
+  failure: unknown;
+  reload(): Promise<void>;
+}
+
+/** Reads at once, and again whenever `key` is another one. */
+export function useAnswer<Value>(load: () => Promise<Value>, key = ""): Answer<Value> {
+  const [answer, setAnswer] = useState<{ value?: Value; failure?: unknown }>({});
+  const latest = useRef(0);
+  const reload = async () => {
+    const turn = ++latest.current;
+    const next = await load().then(
+      (value) => ({ value }),
+      (failure: unknown) => ({ failure }),
+    );
+    if (turn === latest.current) setAnswer((before) => ({ value: before.value, ...next }));
+  };
+  useEffect(() => {
+    void reload();
+    return () => {
+      latest.current++;
+    };
+  }, [key]);
+  return { value: answer.value, failure: answer.failure, reload };
+}
+
+export interface Task {
+  isBusy: boolean;
+  failure: unknown;
+  /** One at a time; answers whether it went well. */
+  run(act: () => Promise<unknown>): Promise<boolean>;
+  /** The failed one once more. */
+  again(): Promise<boolean>;
+}
+
+export function useTask(): Task {
+  const [{ isBusy, failure }, setState] = useState<{ isBusy: boolean; failure?: unknown }>({ isBusy: false });
+  const last = useRef<() => Promise<unknown>>(async () => {});
+  const isRunning = useRef(false);
+  const run = async (act: () => Promise<unknown>) => {
+    if (isRunning.current) return false;
+    isRunning.current = true;
+    last.current = act;
+    setState({ isBusy: true });
+    try {
+      await act();
+      setState({ isBusy: false });
+      return true;
+    } catch (error) {
+      setState({ isBusy: false, failure: error });
+      return false;
+    } finally {
+      isRunning.current = false;
+    }
+  };
+  return { isBusy, failure, run, again: () => run(last.current) };
+}
+
+/** Looks again every so often while there is something to wait for, and when the person comes back to the page. */
+export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
+  const latest = useRef(look);
+  latest.current = look;
+  useEffect(() => {
+    const onFocus = () => void latest.current();
+    window.addEventListener("focus", onFocus);
+    return () => window.removeEventListener("focus", onFocus);
+  }, []);
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = setInterval(() => void latest.current(), 1_500);
+    return () => clearInterval(timer);
+  }, [isWaiting]);
+}

@@ -1,0 +1,160 @@
+// Skills and commands: texts of the workspace that tell the agent how to do something. Both are written alike.
+import { useState } from "preact/hooks";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { list, record, text } from "../../server/values.ts";
+import type { Entry, EntryProps } from "../entry.ts";
+import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
+import { useAnswer, useTask } from "../tasks.ts";
+
+interface Kind {
+  id: "skills" | "commands";
+  title: string;
+  hint: string;
+  /** What the list of them leaves out. */
+  read(server: SettingsClient, path: string): Promise<string>;
+  /** Under this name the server takes the text. */
+  content: "content" | "template";
+}
+
+interface Document {
+  name: string;
+  description: string;
+  /** Why it can't be changed here. */
+  fixed?: string | undefined;
+  content: string;
+  /** What a command may hold besides; it is written back as it was. */
+  more: Record<string, unknown>;
+}
+
+const KINDS: Record<Kind["id"], Kind> = {
+  skills: {
+    id: "skills",
+    title: "Skills",
+    hint: "Instructions for work that repeats itself. The agent takes them up when they fit.",
+    read: async (server, path) => text(record(await server.read(path)).content),
+    content: "content",
+  },
+  commands: {
+    id: "commands",
+    title: "Commands",
+    hint: 'Prompts under a short name: "/name" in a message sends the whole text. $ARGUMENTS stands for what follows.',
+    read: async () => "",
+    content: "template",
+  },
+};
+
+async function readDocuments(server: SettingsClient, base: string, { id }: Kind): Promise<Document[]> {
+  const query = id === "skills" ? "?includeGlobal=true" : "";
+  const { items } = record(await server.read(`${base}/${id}${query}`));
+  return list(items)
+    .map(record)
+    .map(({ name, description, scope, template, error, agent, model, subtask }) => ({
+      name: text(name),
+      description: text(description),
+      fixed: scope === "global" ? "In every workspace" : error ? "Can't be read" : undefined,
+      content: text(template),
+      more: { agent, model, subtask },
+    }));
+}
+
+const NEW: Document = { name: "", description: "", content: "", more: {} };
+
+function documentsView(kind: Kind) {
+  return function Documents({ needs: { server }, base }: EntryProps) {
+    const documents = useAnswer(() => readDocuments(server, base, kind));
+    const [open, setOpen] = useState<Document>();
+    const task = useTask();
+    const path = ({ name }: Document) => `${base}/${kind.id}/${encodeURIComponent(name)}`;
+    const edit = (one: Document) =>
+      task.run(async () => setOpen({ ...one, content: one.content || (await kind.read(server, path(one))) }));
+    const remove = (one: Document) =>
+      task.run(async () => {
+        await server.change("DELETE", path(one));
+        await documents.reload();
+      });
+    if (open) {
+      const close = async () => {
+        setOpen(undefined);
+        await documents.reload();
+      };
+      return <Editor kind={kind} document={open} server={server} base={base} close={() => void close()} />;
+    }
+    return (
+      <Group hint={kind.hint}>
+        <div class="buttons">
+          <button type="button" class="primary" onClick={() => setOpen(NEW)}>
+            Write one
+          </button>
+        </div>
+        <Problem of={task} server={server} />
+        <Read answer={documents} server={server}>
+          {(all) => (
+            <Items empty="None yet.">
+              {all.map((one) => (
+                <Item key={one.name} name={one.name} detail={one.description} state={one.fixed}>
+                  {!one.fixed && (
+                    <>
+                      <button type="button" onClick={() => void edit(one)}>
+                        Open
+                      </button>
+                      <Confirm label="Delete" sure="Delete for good" act={() => void remove(one)} />
+                    </>
+                  )}
+                </Item>
+              ))}
+            </Items>
+          )}
+        </Read>
+      </Group>
+    );
+  };
+}
+
+interface EditorProps {
+  kind: Kind;
+  document: Document;
+  server: SettingsClient;
+  base: string;
+  close: () => void;
+}
+
+function Editor({ kind, document, server, base, close }: EditorProps) {
+  const [name, setName] = useState(document.name);
+  const [description, setDescription] = useState(document.description);
+  const [content, setContent] = useState(document.content);
+  const task = useTask();
+  const isNew = document.name === "";
+  const save = async () => {
+    const texts = { name: name.trim(), description: description.trim(), [kind.content]: content };
+    const body = kind.id === "commands" ? { ...document.more, ...texts } : texts;
+    if (await task.run(() => server.change("POST", `${base}/${kind.id}`, body))) close();
+  };
+  return (
+    <Group>
+      <Form
+        action="Save"
+        isComplete={Boolean(name.trim() && content.trim())}
+        task={task}
+        submit={() => void save()}
+      >
+        {isNew && <Field label="Name" value={name} change={setName} placeholder="weekly-report" />}
+        {/* The text of a skill that is there begins with it. */}
+        {(isNew || kind.id === "commands") && (
+          <Field label="What it is for" value={description} change={setDescription} />
+        )}
+        <Field label="Text" value={content} change={setContent} rows={16} />
+      </Form>
+      <Problem of={task} server={server} />
+      <div class="buttons">
+        <button type="button" onClick={close}>
+          Cancel
+        </button>
+      </div>
+    </Group>
+  );
+}
+
+const entryOf = (kind: Kind): Entry => ({ id: kind.id, title: kind.title, View: documentsView(kind) });
+
+export const skillsEntry = entryOf(KINDS.skills);
+export const commandsEntry = entryOf(KINDS.commands);

@@ -1,0 +1,256 @@
+// MCP servers of the workspace: tools that the agent gets from programs on this computer and services on the internet.
+import { useState } from "preact/hooks";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { isRecord, list, record, text, texts } from "../../server/values.ts";
+import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
+import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
+import { useAnswer, useTask, useWatch } from "../tasks.ts";
+
+const ORGANISATION = "tidewell-cloud";
+
+interface McpServer {
+  name: string;
+  /** Its address or its command line. */
+  place: string;
+  isEnabled: boolean;
+  /** Written into a file by hand; it is changed there. */
+  isFromFile: boolean;
+  /** The sign-in is this server's, not the engine's. */
+  isManaged: boolean;
+  state: keyof typeof STATES;
+  error: string;
+}
+
+const STATES = {
+  connected: "Connected",
+  connecting: "Waiting for your sign-in",
+  pending: "Connecting",
+  disabled: "Switched off",
+  denied: "Its tools are denied by a rule",
+  needs_auth: "Needs a sign-in",
+  reconnect_required: "Needs a new sign-in",
+  needs_client_registration: "Needs a client id from its maker",
+  failed: "Can't be reached",
+} as const;
+
+const SETTLED = new Set<keyof typeof STATES>(["connected", "disabled", "denied"]);
+
+async function readServers(server: SettingsClient, base: string): Promise<McpServer[]> {
+  const [listed, statuses] = await Promise.all([
+    server.read(`${base}/mcp`),
+    // Without an engine the list is still worth reading.
+    server.read(`${base}/opencode/mcp`).catch(() => ({})),
+  ]);
+  return list(record(listed).items)
+    .map((item) => readServer(record(item), record(statuses)))
+    .filter(({ name }) => name !== ORGANISATION);
+}
+
+function readServer(item: Record<string, unknown>, statuses: Record<string, unknown>): McpServer {
+  const name = text(item.name);
+  const config = record(item.config);
+  const managed = isRecord(item.managedOAuth) ? item.managedOAuth : undefined;
+  const status = record(Object.hasOwn(statuses, name) ? statuses[name] : undefined);
+  const isEnabled = config.enabled !== false && managed?.enabled !== false;
+  const signIn = managed && managed.status !== "connected" ? text(managed.status) : "";
+  const word = !isEnabled ? "disabled" : item.disabledByTools ? "denied" : signIn || text(status.status);
+  return {
+    name,
+    place: text(managed?.serverUrl) || text(config.url) || texts(config.command).join(" "),
+    isEnabled,
+    isFromFile: item.source !== "config.remote" && !managed,
+    isManaged: managed !== undefined,
+    state: isState(word) ? word : "pending",
+    error: text(managed?.lastError) || text(status.error),
+  };
+}
+
+function isState(word: string): word is keyof typeof STATES {
+  return Object.hasOwn(STATES, word);
+}
+
+function McpServers({ needs, base }: EntryProps) {
+  const { server } = needs;
+  const servers = useAnswer(() => readServers(server, base));
+  const task = useTask();
+  // A sign-in ends in another window, a connection on another computer.
+  const isWaiting = servers.value?.some(({ state }) => !SETTLED.has(state)) ?? false;
+  useWatch(servers.reload, isWaiting);
+  const change = (act: () => Promise<unknown>) =>
+    task.run(async () => {
+      await act();
+      await servers.reload();
+    });
+  return (
+    <>
+      <Group hint="A server gives the agent tools of its own. They can be used in this workspace.">
+        <AddServer needs={needs} base={base} done={servers.reload} />
+      </Group>
+      <Problem of={task} server={server} />
+      <Read answer={servers} server={server}>
+        {(all) => (
+          <Items empty="No servers yet.">
+            {all.map((one) => (
+              <ServerItem
+                key={one.name}
+                one={one}
+                needs={needs}
+                base={base}
+                change={change}
+                isBusy={task.isBusy}
+              />
+            ))}
+          </Items>
+        )}
+      </Read>
+    </>
+  );
+}
+
+interface ItemProps {
+  one: McpServer;
+  needs: SettingsNeeds;
+  base: string;
+  change: (act: () => Promise<unknown>) => Promise<boolean>;
+  isBusy: boolean;
+}
+
+function ServerItem({ one, needs, base, change, isBusy }: ItemProps) {
+  const { name, place, isEnabled, isFromFile, isManaged, state, error } = one;
+  const { server } = needs;
+  const path = `${base}/mcp/${encodeURIComponent(name)}`;
+  const wantsSignIn = state === "needs_auth" || state === "reconnect_required" || state === "connecting";
+  const isBad =
+    wantsSignIn || state === "failed" || state === "denied" || state === "needs_client_registration";
+  const signIn = () =>
+    change(async () => {
+      const start = isManaged
+        ? server.change("POST", `${path}/managed/connect`)
+        : server.change("POST", `${base}/opencode/mcp/${encodeURIComponent(name)}/auth`);
+      await openSignIn(needs, await start);
+    });
+  return (
+    <Item
+      name={name}
+      detail={error && state === "failed" ? `${place}: ${error}` : place}
+      state={STATES[state]}
+      isBad={isBad}
+    >
+      {wantsSignIn && (
+        <button type="button" class="primary" disabled={isBusy} onClick={() => void signIn()}>
+          Sign in
+        </button>
+      )}
+      {isManaged && state === "connected" && (
+        <Confirm
+          label="Sign out"
+          sure="Sign out"
+          isDisabled={isBusy}
+          act={() => void change(() => server.change("DELETE", `${path}/auth`))}
+        />
+      )}
+      {isFromFile ? (
+        <span class="quiet-text">Set in a file</span>
+      ) : (
+        <>
+          <button
+            type="button"
+            disabled={isBusy}
+            onClick={() =>
+              void change(() => server.change("POST", `${path}/enabled`, { enabled: !isEnabled }))
+            }
+          >
+            {isEnabled ? "Switch off" : "Switch on"}
+          </button>
+          <Confirm
+            label="Remove"
+            sure="Remove it"
+            isDisabled={isBusy}
+            act={() => void change(() => server.change("DELETE", path))}
+          />
+        </>
+      )}
+    </Item>
+  );
+}
+
+interface AddProps {
+  needs: SettingsNeeds;
+  base: string;
+  done: () => Promise<void>;
+}
+
+function AddServer({ needs, base, done }: AddProps) {
+  const { server } = needs;
+  const [name, setName] = useState("");
+  const [place, setPlace] = useState("");
+  const [hasSignIn, setSignIn] = useState(false);
+  const task = useTask();
+  const isRemote = /^https?:\/\//i.test(place.trim());
+  const add = async () => {
+    const isAdded = await task.run(async () => {
+      if (isRemote && hasSignIn) {
+        const body = { name: name.trim(), url: place.trim() };
+        await openSignIn(needs, await server.change("POST", `${base}/mcp/managed`, body));
+        return;
+      }
+      const config = isRemote
+        ? { type: "remote", url: place.trim() }
+        : { type: "local", command: splitCommand(place.trim()) };
+      await server.change("POST", `${base}/mcp`, { name: name.trim(), config });
+    });
+    if (isAdded) {
+      setName("");
+      setPlace("");
+      setSignIn(false);
+    }
+    await done();
+  };
+  return (
+    <>
+      <Form
+        action="Add"
+        isComplete={Boolean(name.trim() && place.trim())}
+        task={task}
+        submit={() => void add()}
+      >
+        <Field label="Name" value={name} change={setName} placeholder="notes" />
+        <Field
+          label="Address or command"
+          value={place}
+          change={setPlace}
+          placeholder="https://example.org/mcp"
+        />
+        {isRemote && (
+          <label class="check">
+            <input
+              type="checkbox"
+              checked={hasSignIn}
+              onChange={({ currentTarget }) => setSignIn(currentTarget.checked)}
+            />
+            It needs a sign-in
+          </label>
+        )}
+      </Form>
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+/** The person signs in with their own browser; the server hears of it by itself. */
+async function openSignIn({ workbench }: SettingsNeeds, start: unknown): Promise<void> {
+  const { authorizeUrl, authorizationUrl } = record(start);
+  const url = text(authorizeUrl) || text(authorizationUrl);
+  if (!url) return;
+  if (!/^https?:\/\//i.test(url)) throw new Error("The server names no page on which to sign in.");
+  await workbench.openLink(url);
+}
+
+/** As a shell would, as far as quotes go. */
+export function splitCommand(line: string): string[] {
+  return (line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((part) =>
+    part.replace(/"([^"]*)"|'([^']*)'/g, (_, double, single) => double ?? single),
+  );
+}
+
+export const mcpEntry: Entry = { id: "mcp", title: "MCP servers", View: McpServers };

@@ -1,0 +1,219 @@
+// Plugins: bundles of skills, commands and servers, from the organisation or from a public repository; and the
+// programs that run inside the engine.
+import { useState } from "preact/hooks";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { list, record, text, texts } from "../../server/values.ts";
+import type { Entry, EntryProps } from "../entry.ts";
+import { type OfferedPlugin, recallOffers } from "../organisation/hand-over.ts";
+import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
+import { useAnswer, useTask } from "../tasks.ts";
+
+/** A repository is read from afar, file by file. */
+const INSTALL_LIMIT_MS = 180_000;
+
+interface Installed {
+  id: string;
+  name: string;
+  brings: string;
+}
+
+interface Plugins {
+  installed: Installed[];
+  engine: { spec: string; isOwn: boolean }[];
+}
+
+async function readPlugins(server: SettingsClient, base: string): Promise<Plugins> {
+  const [cloud, engine] = await Promise.all([
+    server.read(`${base}/cloud-plugins`),
+    server.read(`${base}/plugins`),
+  ]);
+  const installed = Object.values(record(record(cloud).plugins)).map(record);
+  return {
+    installed: installed.map(({ pluginId, name, files }) => ({
+      id: text(pluginId),
+      name: text(name),
+      brings: describe(list(files).map((file) => [text(record(file).objectType), text(record(file).title)])),
+    })),
+    engine: list(record(engine).items)
+      .map(record)
+      .map(({ spec, source }) => ({ spec: text(spec), isOwn: source === "tidewell" })),
+  };
+}
+
+function PluginList({ needs, base }: EntryProps) {
+  const { server, memory } = needs;
+  const plugins = useAnswer(() => readPlugins(server, base));
+  const task = useTask();
+  const change = (act: () => Promise<unknown>) =>
+    task.run(async () => {
+      await act();
+      await plugins.reload();
+    });
+  const install = ({ body }: OfferedPlugin) =>
+    change(() => server.change("POST", `${base}/cloud-plugins`, body));
+  return (
+    <>
+      <Group hint="A plugin brings skills, commands and MCP servers into this workspace.">
+        <FromRepository server={server} base={base} done={plugins.reload} />
+      </Group>
+      <Problem of={task} server={server} />
+      <Read answer={plugins} server={server}>
+        {({ installed, engine }) => (
+          <>
+            <Group title="Installed">
+              <Items empty="None yet.">
+                {installed.map(({ id, name, brings }) => (
+                  <Item key={id} name={name} detail={brings}>
+                    <Confirm
+                      label="Remove"
+                      sure="Remove with all it brought"
+                      isDisabled={task.isBusy}
+                      act={() =>
+                        void change(() =>
+                          server.change("DELETE", `${base}/cloud-plugins/${encodeURIComponent(id)}`),
+                        )
+                      }
+                    />
+                  </Item>
+                ))}
+              </Items>
+            </Group>
+            <Offers
+              offers={recallOffers(memory).filter((offer) => !installed.some(({ id }) => id === offer.id))}
+              install={(offer) => void install(offer)}
+              isBusy={task.isBusy}
+            />
+            <Group title="In the engine" hint="Packages that run inside the engine, in every workspace.">
+              <Items empty="None.">
+                {engine.map(({ spec, isOwn }) => (
+                  <Item key={spec} name={spec} state={isOwn ? undefined : "Set in a file"}>
+                    {isOwn && (
+                      <Confirm
+                        label="Remove"
+                        sure="Remove it"
+                        isDisabled={task.isBusy}
+                        act={() =>
+                          void change(() =>
+                            server.change("DELETE", `${base}/plugins/${encodeURIComponent(spec)}`),
+                          )
+                        }
+                      />
+                    )}
+                  </Item>
+                ))}
+              </Items>
+            </Group>
+          </>
+        )}
+      </Read>
+    </>
+  );
+}
+
+interface OffersProps {
+  offers: readonly OfferedPlugin[];
+  install: (offer: OfferedPlugin) => void;
+  isBusy: boolean;
+}
+
+function Offers({ offers, install, isBusy }: OffersProps) {
+  if (offers.length === 0) return null;
+  return (
+    <Group title="From your organisation">
+      <Items empty="">
+        {offers.map((offer) => (
+          <Item key={offer.id} name={offer.name} detail={describe(offer.brings)}>
+            <button type="button" disabled={isBusy} onClick={() => install(offer)}>
+              Install
+            </button>
+          </Item>
+        ))}
+      </Items>
+    </Group>
+  );
+}
+
+interface Preview {
+  name: string;
+  description: string;
+  brings: string;
+  warnings: string[];
+}
+
+interface RepositoryProps {
+  server: SettingsClient;
+  base: string;
+  done: () => Promise<void>;
+}
+
+/** What a plugin brings is shown before anything of it is written. */
+function FromRepository({ server, base, done }: RepositoryProps) {
+  const [url, setUrl] = useState("");
+  const [preview, setPreview] = useState<Preview>();
+  const task = useTask();
+  const path = `${base}/claude-plugins`;
+  const limit = { limitMs: INSTALL_LIMIT_MS };
+  const look = () =>
+    task.run(async () => {
+      const answer = await server.change("POST", path, { url: url.trim(), dryRun: true }, limit);
+      setPreview(readPreview(record(answer).preview));
+    });
+  const install = async () => {
+    if (!(await task.run(() => server.change("POST", path, { url: url.trim() }, limit)))) return;
+    setPreview(undefined);
+    setUrl("");
+    await done();
+  };
+  const change = (value: string) => {
+    setUrl(value);
+    setPreview(undefined);
+  };
+  return (
+    <>
+      <Form
+        action={preview ? `Install ${preview.name}` : "See what it brings"}
+        isComplete={url.trim() !== ""}
+        task={task}
+        submit={() => void (preview ? install() : look())}
+      >
+        <Field
+          label="Address of a public repository"
+          value={url}
+          change={change}
+          placeholder="https://github.com/owner/plugin"
+        />
+        {preview && (
+          <div class="preview" role="status">
+            <p>{preview.description}</p>
+            <p>{preview.brings}</p>
+            {preview.warnings.map((warning) => (
+              <p key={warning} class="failure">
+                {warning}
+              </p>
+            ))}
+          </div>
+        )}
+      </Form>
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+function readPreview(value: unknown): Preview {
+  const { name, description, components, warnings } = record(value);
+  const brings = list(components).map(record);
+  return {
+    name: text(name),
+    description: text(description),
+    brings: describe(brings.map((one) => [text(one.type), text(one.name)])),
+    warnings: texts(warnings),
+  };
+}
+
+const KINDS = new Map([["mcp", "MCP server"]]);
+
+function describe(parts: readonly (readonly [kind: string, name: string])[]): string {
+  return parts.map(([kind, name]) => `${KINDS.get(kind) ?? kind} ${name}`).join(", ");
+}
+
+export const pluginsEntry: Entry = { id: "plugins", title: "Plugins", View: PluginList };

@@ -1,0 +1,7 @@
+// How it stands with something in which the agent works.
+
+export function Badge({ kind }: { kind: "waiting" | "working" | undefined }) {
+  if (kind === "waiting") return <span class="waiting-badge">Needs you</span>;
+  if (kind === "working") return <span class="working-dot" role="img" aria-label="Working" />;
+  return null;
+}

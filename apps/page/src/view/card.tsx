@@ -1,0 +1,34 @@
+// A card for something that the person decides on.
+import type { ComponentChildren } from "preact";
+import { plainText } from "./plain-text.ts";
+
+interface CardProps {
+  title: string;
+  text?: string;
+  details?: readonly string[];
+  body?: ComponentChildren;
+  children: ComponentChildren;
+}
+
+/** The second click of a double click may land on the next card, which nobody has read yet. */
+export const ignoreRepeatedClick = (event: MouseEvent) => {
+  if (event.detail > 1) event.stopPropagation();
+};
+
+/** Whoever has decided goes on writing. */
+const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
+
+export function Card({ title, text, details = [], body, children }: CardProps) {
+  return (
+    <section class="card" aria-label={title}>
+      <h2>{title}</h2>
+      {text && <p>{plainText(text)}</p>}
+      {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
+      {body}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for its buttons */}
+      <div class="buttons" onClickCapture={ignoreRepeatedClick} onClick={returnToComposer}>
+        {children}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,91 @@
+// Questions of the agent, with the answers that it offers and room for another one.
+import { useState } from "preact/hooks";
+import type { Workbench } from "../model/workbench.ts";
+import type { Ask, Question } from "../server/shapes.ts";
+import { Card } from "./card.tsx";
+import { plainText } from "./plain-text.ts";
+
+interface Draft {
+  chosen: readonly string[];
+  written: string;
+}
+
+const EMPTY: Draft = { chosen: [], written: "" };
+
+export function QuestionCard({ question, workbench }: { question: Question; workbench: Workbench }) {
+  const { id, asks } = question;
+  const [drafts, setDrafts] = useState<readonly Draft[]>(() => asks.map(() => EMPTY));
+  const answers = drafts.map(({ chosen, written }) => [...chosen, written.trim()].filter(Boolean));
+  const isComplete = answers.every((answer) => answer.length > 0);
+  const answer = () => isComplete && void workbench.answerQuestion(question, answers);
+  return (
+    <Card
+      title={asks.length > 1 ? "The agent has questions" : "The agent has a question"}
+      body={asks.map((ask, index) => (
+        <AskFields
+          key={ask.question}
+          name={`${id}-${index}`}
+          ask={ask}
+          draft={drafts[index] ?? EMPTY}
+          change={(draft) => setDrafts(drafts.map((one, at) => (at === index ? draft : one)))}
+          submit={answer}
+        />
+      ))}
+    >
+      <button type="button" class="primary" disabled={!isComplete} onClick={answer}>
+        Answer
+      </button>
+      <button type="button" onClick={() => void workbench.skipQuestion(id)}>
+        Skip
+      </button>
+    </Card>
+  );
+}
+
+interface AskProps {
+  name: string;
+  ask: Ask;
+  draft: Draft;
+  change: (draft: Draft) => void;
+  submit: () => void;
+}
+
+function AskFields({ name, ask, draft, change, submit }: AskProps) {
+  const { question, options, isMultiple } = ask;
+  const { chosen, written } = draft;
+  const toggle = (label: string) => {
+    if (!isMultiple) return change({ chosen: [label], written: "" });
+    const others = chosen.filter((one) => one !== label);
+    change({ ...draft, chosen: others.length < chosen.length ? others : [...chosen, label] });
+  };
+  return (
+    <fieldset class="ask">
+      <legend>{plainText(question)}</legend>
+      {options.map(({ label, description }) => (
+        <label key={label}>
+          <input
+            type={isMultiple ? "checkbox" : "radio"}
+            name={name}
+            checked={chosen.includes(label)}
+            onChange={() => toggle(label)}
+          />
+          <span>
+            {plainText(label)}
+            {description && <span class="quiet-text"> {plainText(description)}</span>}
+          </span>
+        </label>
+      ))}
+      <input
+        type="text"
+        value={written}
+        dir="auto"
+        aria-label={options.length > 0 ? "Another answer" : plainText(question)}
+        placeholder={options.length > 0 ? "Another answer" : "Your answer"}
+        onInput={({ currentTarget }) =>
+          change({ chosen: isMultiple ? chosen : [], written: currentTarget.value })
+        }
+        onKeyDown={(event) => event.key === "Enter" && !event.isComposing && submit()}
+      />
+    </fieldset>
+  );
+}

@@ -1,0 +1,80 @@
+// The workspace that is shown, and the menu of all of them.
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import type { State } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
+import type { Workspace } from "../server/shapes.ts";
+import { Badge } from "./badge.tsx";
+import { FolderForm } from "./folder-form.tsx";
+import { Icon } from "./icons.tsx";
+
+export function WorkspacePicker({ state, workbench }: { state: State; workbench: Workbench }) {
+  const menu = useRef<HTMLDivElement>(null);
+  const { workspaces, workspaceId, isOwner, elsewhere } = state;
+  const current = workspaces.find(({ id }) => id === workspaceId);
+  const close = () => menu.current?.hidePopover();
+  const isCalled = [...elsewhere.values()].includes("waiting");
+  return (
+    <>
+      <button type="button" class="workspace" popovertarget="workspaces" title={current?.path}>
+        <Icon name="folder" />
+        <span class="title">{current?.name}</span>
+        {isCalled && <span class="call" role="img" aria-label="The agent needs you in another workspace" />}
+        <Icon name="down" />
+      </button>
+      <div id="workspaces" class="menu" popover="auto" ref={menu}>
+        {workspaces.map((workspace) => (
+          <div class="menu-row" key={workspace.id}>
+            <button
+              type="button"
+              aria-current={workspace.id === workspaceId ? "true" : undefined}
+              onClick={() => {
+                close();
+                if (workspace.id !== workspaceId) workbench.selectWorkspace(workspace.id);
+              }}
+            >
+              <span class="title">{workspace.name}</span>
+              <Badge kind={elsewhere.get(workspace.id)} />
+              <span class="path">{workspace.path}</span>
+            </button>
+            {isOwner && <RemoveButton workspace={workspace} workbench={workbench} />}
+          </div>
+        ))}
+        {isOwner && <FolderForm workbench={workbench} onDone={close} />}
+      </div>
+    </>
+  );
+}
+
+/** Asks once more in its own place; the folder itself is never touched. */
+function RemoveButton({ workspace, workbench }: { workspace: Workspace; workbench: Workbench }) {
+  const [isSure, setSure] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    if (isSure) button.current?.focus();
+  }, [isSure]);
+  if (!isSure) {
+    return (
+      <button
+        type="button"
+        class="more"
+        aria-label={`Take ${workspace.name} from the list`}
+        title="Take from the list"
+        onClick={() => setSure(true)}
+      >
+        <Icon name="cross" />
+      </button>
+    );
+  }
+  return (
+    <button
+      type="button"
+      class="sure"
+      title="The folder stays as it is"
+      ref={button}
+      onBlur={() => setSure(false)}
+      onClick={() => void workbench.removeWorkspace(workspace.id)}
+    >
+      Take from the list
+    </button>
+  );
+}

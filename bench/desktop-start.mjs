@@ -1,0 +1,120 @@
+// Where the time goes until the desktop app can be read and used. By hand, after a build:
+//   node bench/desktop-start.mjs [runs]
+// Each run starts on the profile of the one before, the first on a new one. Without a display the window is not drawn.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const root = resolve(import.meta.dirname, "..");
+const RUNS = Number(process.argv[2] ?? 5);
+const START_LIMIT_MS = 60_000;
+const DISPLAY = ["DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"];
+/** Runs in the app before anything else, and says when each of its steps is done. */
+const WITNESS = `
+  import { PerformanceObserver, performance } from "node:perf_hooks";
+  const observer = new PerformanceObserver((list) => {
+    for (const { name, startTime } of list.getEntries())
+      process.stderr.write("mark " + JSON.stringify([name, performance.timeOrigin + startTime]) + "\\n");
+  });
+  observer.observe({ type: "mark" });
+`;
+
+const home = await mkdtemp(join(tmpdir(), "desktop-start-"));
+try {
+  const runs = [];
+  for (let run = 0; run < RUNS; run++) runs.push(await measure());
+  const [first, ...later] = runs;
+  print("first start", [first]);
+  if (later.length > 0) print(`${later.length} later starts, the middle one of each step`, later);
+} finally {
+  await rm(home, { recursive: true, force: true, maxRetries: 20 });
+}
+
+/** Milliseconds from the start of the program to each step. */
+async function measure() {
+  const userData = join(home, "profile");
+  await mkdir(userData, { recursive: true });
+  const start = Date.now();
+  const witness = `data:text/javascript,${encodeURIComponent(WITNESS)}`;
+  const app = spawn(process.execPath, ["--import", witness, join(root, "dist/tidewell-desktop.js")], {
+    cwd: home,
+    env: {
+      ...Object.fromEntries(DISPLAY.map((name) => [name, process.env[name]])),
+      PATH: process.env.PATH,
+      HOME: home,
+      TMPDIR: home,
+      TIDEWELL_DESKTOP_USERDATA: userData,
+      TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
+      TIDEWELL_OPENCODE_BIN: join(root, "tools/dev-engine/opencode"),
+      TIDEWELL_ENGINE_V2_PREVIEW: "off",
+    },
+    stdio: ["ignore", "ignore", "pipe"],
+  });
+  const ended = once(app, "exit");
+  let output = "";
+  app.stderr.setEncoding("utf8").on("data", (text) => {
+    output += text;
+  });
+  try {
+    const page = await readPage(join(userData, "web/app/DevToolsActivePort"));
+    const marks = [...output.matchAll(/^mark (.*)$/gm)].map(([, mark]) => JSON.parse(mark));
+    return new Map([...marks, ...page].map(([name, at]) => [name, at - start]));
+  } finally {
+    app.kill();
+    await ended;
+  }
+}
+
+/** What the page has noted itself, once the engine is ready for a prompt. */
+async function readPage(portFile) {
+  const end = Date.now() + START_LIMIT_MS;
+  const patiently = async (read) => {
+    while (Date.now() < end) {
+      const found = await read().catch(() => undefined);
+      if (found) return found;
+      await sleep(5);
+    }
+    throw new Error("The app did not come up");
+  };
+  const [port] = (await patiently(() => readFile(portFile, "utf8"))).split("\n");
+  await rm(portFile);
+  const target = await patiently(async () => {
+    const targets = JSON.parse(await (await fetch(`http://127.0.0.1:${port}/json/list`)).text());
+    return targets.find(({ type, url }) => type === "page" && url.startsWith("file:"));
+  });
+  const { WebSocket } = await import("undici");
+  const socket = new WebSocket(target.webSocketDebuggerUrl);
+  await new Promise((open) => {
+    socket.onopen = open;
+  });
+  const evaluate = (expression) => {
+    const answer = new Promise((take) => {
+      socket.onmessage = ({ data }) => take(JSON.parse(data).result?.result?.value);
+    });
+    socket.send(
+      JSON.stringify({ id: 1, method: "Runtime.evaluate", params: { expression, returnByValue: true } }),
+    );
+    return answer;
+  };
+  return patiently(() =>
+    evaluate(`(() => {
+      const entries = [...performance.getEntriesByType("paint"), ...performance.getEntriesByType("mark")];
+      if (!entries.some(({ name }) => name === "page: ready")) return undefined;
+      return entries.map(({ name, startTime }) => [name, performance.timeOrigin + startTime]);
+    })()`),
+  );
+}
+
+function print(title, runs) {
+  console.log(`\n${title}`);
+  const names = [...new Set(runs.flatMap((run) => [...run.keys()]))];
+  const middle = (name) => {
+    const times = runs.flatMap((run) => run.get(name) ?? []).sort((a, b) => a - b);
+    return times[Math.floor(times.length / 2)];
+  };
+  const steps = names.map((name) => [name, middle(name)]).sort(([, a], [, b]) => a - b);
+  for (const [name, at] of steps) console.log(`${String(Math.round(at)).padStart(6)} ms  ${name}`);
+}

@@ -1,0 +1,102 @@
+// The settings of the app itself, against a stand-in for the desktop's side of the page bridge.
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { click, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+/** Runs before the page's script. What is not named fails, as it does in an app without the feature. */
+const DESKTOP = `{
+  const calls = globalThis.calls = [];
+  const nothing = () => () => {};
+  const answering = (family, answers) => new Proxy({}, {
+    get: (_, name) => name.startsWith("on") ? nothing : async (...args) => {
+      calls.push([family + "." + name, ...args]);
+      if (!(name in answers)) throw new Error("not implemented");
+      return typeof answers[name] === "function" ? answers[name](...args) : answers[name];
+    },
+  });
+  const commands = answering("desktop", {
+    runtimeBootstrap: { ok: true, skipped: false },
+    tidewellServerInfo: { running: true, baseUrl: location.origin, ownerToken: "client-token", hostToken: "host-token" },
+    getDesktopBootstrapConfig: { requireSignin: false },
+    organisationSessionRead: null,
+    automationRunnerActivity: { running: null, needsSignIn: false },
+  });
+  let logins = { policyAllowed: true, configured: false, status: "not_configured", selectedSites: [] };
+  const source = { id: "s1", browser: "firefox", label: "Firefox", profile: "Work" };
+  globalThis.__TIDEWELL_DESKTOP__ = {
+    invokeDesktop: (name, ...args) => commands[name](...args),
+    automationRunner: { onCredentialRejected: nothing },
+    terminal: { onData: nothing, onExit: nothing, write: async () => {} },
+    shell: answering("shell", {}),
+    updater: answering("updater", {
+      getChannel: { channel: "stable", currentVersion: "1.0.0" },
+      check: { available: true, latestVersion: "1.1.0" },
+      download: { ok: true },
+      installAndRestart: { ok: true },
+    }),
+    recovery: answering("recovery", {
+      list: { ok: true, releases: [{ id: "0.9.0", version: "0.9.0", marking: "previous" }] },
+      use: { ok: false, reason: "That one is gone." },
+    }),
+    browserLogins: answering("browserLogins", {
+      state: () => logins,
+      sources: { availability: [], profiles: [source] },
+      preview: { previewId: "p1", sites: [{ site: "a.example", preselected: true }, { site: "bank.example" }] },
+      configure: ({ sites }) => {
+        logins = { ...logins, configured: true, active: true, status: "synced", source, selectedSites: sites };
+      },
+    }),
+    nuke: answering("nuke", {
+      preview: ({ preserveBootstrap }) => ({ deletePaths: preserveBootstrap ? ["/a"] : ["/a", "/b"] }),
+      execute: { errors: [] },
+    }),
+    meta: { distribution: null, desktopBootstrap: null, platform: "linux" },
+  };
+}`;
+
+test("the app's own entries do what they say, and one without its feature stays away", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const page = await openPage(program.url);
+  await page.command("Page.enable", {});
+  await page.command("Page.addScriptToEvaluateOnNewDocument", { source: DESKTOP });
+  await page.command("Page.reload", {});
+  await until(() => page.evaluate("globalThis.__TIDEWELL_DESKTOP__ !== undefined"));
+  await isReady(page);
+  await click(page, "Settings");
+
+  await click(page, "Updates");
+  await shows(page, "You have version 1.0.0.");
+  await click(page, "Look for updates");
+  await click(page, "Download 1.1.0");
+  await click(page, "Restart now");
+  await called(page, ["updater.installAndRestart"]);
+  await click(page, "Show them");
+  await click(page, "Use");
+  await click(page, "Restart with 0.9.0");
+  await shows(page, "That one is gone.");
+
+  await click(page, "Browser logins");
+  await click(page, "Choose a browser");
+  await click(page, "Choose");
+  await shows(page, "bank.example");
+  await click(page, "Bring them over");
+  await called(page, ["browserLogins.configure", { previewId: "p1", sites: ["a.example"] }]);
+  await shows(page, "Up to date");
+
+  await click(page, "Fresh start");
+  await shows(page, "What is removed from this computer (1)");
+  await click(page, "Begin anew …");
+  await shows(page, "Remove all of this and restart");
+  expect(await page.evaluate("calls.some(([name]) => name === 'nuke.execute')")).toBe(false);
+  await click(page, "Remove and restart");
+  await called(page, ["nuke.execute", { preserveBootstrap: true }]);
+  expect(await page.evaluate("document.querySelector('[data-entry=crash-reports]')")).toBeNull();
+});
+
+const called = (page: BrowserPage, call: unknown[]) =>
+  until(`the page calls ${call[0]}`, () =>
+    page.evaluate(`calls.some((call) => JSON.stringify(call) === ${JSON.stringify(JSON.stringify(call))})`),
+  );

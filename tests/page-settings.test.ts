@@ -1,0 +1,136 @@
+// The page's settings and small doors, in a browser: who may do what, and that every view can be used by everybody.
+import { readFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { expect, test } from "vitest";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
+import { type ProgramOptions, startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+async function openServedPage(options: ProgramOptions = {}) {
+  const program = await startProgram({ ...options, env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  return { program, page };
+}
+
+test("what needs the host asks for its token once; then a person's own change waits for nobody, another's does", async () => {
+  const { program, page } = await openServedPage();
+  await click(page, "Settings");
+  await shows(page, "Only the server's host may do this.");
+  await fill(page, "Host token", "wrong");
+  await page.press("Enter");
+  await shows(page, "The server doesn't accept this host token.");
+  await fill(page, "Host token", "host-token");
+  await page.press("Enter");
+  await shows(page, "Providers with a key");
+
+  const foreign = program.call("POST", `/workspace/${program.ids[0]}/commands`, {
+    body: { name: "foreign", template: "By another program" },
+  });
+  await until(async () => (await program.call("GET", "/approvals", { as: "host" })).body.items.length === 1);
+  await click(page, "Commands");
+  await click(page, "Write one");
+  await fill(page, "Name", "weekly");
+  await fill(page, "Text", "Summarise the week of $ARGUMENTS");
+  await click(page, "Save");
+  await shows(page, "weekly");
+  const { items } = (await program.call("GET", "/approvals", { as: "host" })).body;
+  expect(items).toMatchObject([{ summary: "Upsert command foreign" }]);
+  await program.call("POST", `/approvals/${items[0].id}`, { as: "host", body: { reply: "deny" } });
+  expect((await foreign).status).toBe(403);
+  expect(await readFile(join(program.home, "work/.opencode/commands/weekly.md"), "utf8")).toContain(
+    "Summarise the week",
+  );
+
+  await click(page, "Back");
+  await ask(page, "/weekly May");
+  await until(async () => (await program.engineCalls()).some(({ path }) => path.endsWith("/command")));
+  // Nothing that could open the server again outlives the page.
+  expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
+    false,
+  );
+});
+
+test("a question is answered, and a conversation gets another name and goes", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/ask Tulips or roses?");
+  await fill(page, "Tulips or roses?", "Both");
+  await click(page, "Answer");
+  await until("the answer arrives", () =>
+    page.evaluate(`document.querySelector(".answer .text")?.innerText.includes("Both")`),
+  );
+  // Short as the turn was, its conversation is there.
+  await clickElement(page, "the menu", `document.querySelector(".conversations .more")`);
+  await click(page, "Rename");
+  await page.type("Flowers");
+  await page.press("Enter");
+  await shows(page, "Flowers");
+  await clickElement(page, "the menu", `document.querySelector(".conversations .more")`);
+  await click(page, "Delete …");
+  await click(page, "Delete for good");
+  await until("the conversation is gone", () =>
+    page.evaluate(`document.querySelectorAll(".conversations li").length === 0`),
+  );
+});
+
+test("an agent that waits in another workspace is seen", async () => {
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const { page } = await openServedPage({ args: folders.flatMap((folder) => ["--workspace", folder]) });
+  await ask(page, "/write note.txt text");
+  await shows(page, "The agent wants to change a file");
+  await page.evaluate(`{
+    const { workspaceId } = __tidewellControl.context();
+    const other = __tidewellControl.query({ id: "workspaces" }).result.find(({ id }) => id !== workspaceId);
+    void __tidewellControl.execute("workspace.select", other);
+  }`);
+  await until("the workspace calls", () =>
+    page.evaluate(`document.querySelector(".sidebar .call") !== null`),
+  );
+});
+
+test("everybody can use every view, light and dark", { timeout: 120_000 }, async () => {
+  const { page } = await openServedPage();
+  await page.evaluate(await readFile(resolve("node_modules/axe-core/axe.min.js"), "utf8"));
+  expect(await faults(page)).toEqual([]);
+  await ask(page, "/write plan.md Tulips");
+  await shows(page, "Allow once");
+  expect(await faults(page)).toEqual([]);
+  await click(page, "Settings");
+  await fill(page, "Host token", "host-token");
+  await page.press("Enter");
+  await shows(page, "Providers with a key");
+  const views = await page.evaluate(
+    `[...document.querySelectorAll("[data-entry]")].map((entry) => entry.innerText)`,
+  );
+  expect(views).toHaveLength(9);
+  for (const view of Array.isArray(views) ? views : []) {
+    await click(page, view);
+    await until(`${view} is read`, () =>
+      page.evaluate(`document.querySelector(".settings h1").innerText === ${JSON.stringify(view)}
+        && !document.querySelector(".settings main [role=status] .working-dot")`),
+    );
+    expect([view, await faults(page)]).toEqual([view, []]);
+  }
+});
+
+/** What shuts people out, in both colour schemes. */
+async function faults(page: BrowserPage): Promise<unknown[]> {
+  const found = [];
+  for (const value of ["light", "dark"]) {
+    await page.command("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
+    const { result } = await page.command("Runtime.evaluate", {
+      // Colours that are just changing are neither the old nor the new ones.
+      expression: `Promise.all(document.getAnimations().flatMap((one) => one instanceof CSSTransition ? one.finished : []))
+        .then(() => axe.run(document, { resultTypes: ["violations"] }))
+        .then(({ violations }) => violations
+          .filter(({ impact }) => impact === "serious" || impact === "critical")
+          .map(({ id, nodes }) => [id, nodes[0].html]))`,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    found.push(...result.value);
+  }
+  return found;
+}

@@ -1,0 +1,58 @@
+// What a person does on the app's page: reads, clicks and types.
+import type { BrowserPage } from "./browser.ts";
+import { until } from "./until.ts";
+
+export const isReady = (page: BrowserPage) =>
+  until("the page is ready", () =>
+    page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'),
+  );
+
+export const shows = (page: BrowserPage, text: string) =>
+  until(`the page shows "${text}"`, () =>
+    page.evaluate(`document.body.innerText.includes(${JSON.stringify(text)})`),
+  );
+
+export const ask = async (page: BrowserPage, prompt: string) => {
+  await until("the message field has the keys", () =>
+    page.evaluate(`document.activeElement?.ariaLabel === "Message"`),
+  );
+  await page.type(prompt);
+  await page.press("Enter");
+};
+
+/** Clicks the middle of the button that is called so. */
+export async function click(page: BrowserPage, name: string, clickCount?: number) {
+  await clickElement(page, `"${name}"`, buttonCalled(name), clickCount);
+}
+
+/** Types into the field that is called so. */
+export async function fill(page: BrowserPage, name: string, text: string) {
+  const isCalled = `[field.ariaLabel, field.labels?.[0]?.innerText.trim()].includes(${JSON.stringify(name)})`;
+  const field = `[...document.querySelectorAll("input, textarea")].find((field) => ${isCalled})`;
+  await clickElement(page, `the field "${name}"`, field);
+  await page.type(text);
+}
+
+function buttonCalled(name: string): string {
+  const isCalled = `[button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)})`;
+  // What lies under another page can't be clicked.
+  return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert]") && !button.disabled && ${isCalled})`;
+}
+
+/** Clicks the middle of what the expression gives, once it has stopped moving. */
+export async function clickElement(page: BrowserPage, what: string, element: string, clickCount?: number) {
+  let before = "";
+  const place = await until(`${what} can be clicked`, async () => {
+    const found = await page.evaluate(`(() => {
+      const element = ${element};
+      element?.scrollIntoView({ block: "nearest" });
+      const box = element?.getBoundingClientRect();
+      return box?.width ? [box.x + box.width / 2, box.y + box.height / 2] : undefined;
+    })()`);
+    const isStill = JSON.stringify(found) === before;
+    before = JSON.stringify(found);
+    return isStill && found;
+  });
+  if (!Array.isArray(place)) throw new Error(`No place for ${what}`);
+  await page.click(place[0], place[1], clickCount);
+}
