@@ -23,6 +23,7 @@ const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
 /** Made of the build by a script of its own. */
 export const PACKAGE = "package";
+const NUKE_WORKER = "nuke-worker.js";
 /** Listed in the engine's configuration, with nothing to do yet. */
 const RESERVED_PLUGINS = [
   "tidewell-chrome-devtools",
@@ -40,6 +41,7 @@ export async function build() {
   // Read as the programs start, so they are there before them.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
   cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
+  await buildNukeWorker(bundle);
   const { metafile } = await bundle({
     absWorkingDir: root,
     entryPoints: {
@@ -71,10 +73,26 @@ export async function build() {
     metafile: true,
   });
   const built = Object.keys(metafile.outputs).map((path) => basename(path));
-  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE]);
+  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE, NUKE_WORKER]);
   // Its service would live on beside the server that starts next.
   await stop();
   linkProgram();
+}
+
+/** One file: it may be copied, to run on when the app's own files are out of reach. */
+async function buildNukeWorker(bundle) {
+  await bundle({
+    entryPoints: [join(desktop, "maintenance/nuke/nuke-worker-program.ts")],
+    outfile: join(out, NUKE_WORKER),
+    bundle: true,
+    minifyWhitespace: true,
+    minifySyntax: true,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    mainFields: ["module", "main"],
+    logLevel: "warning",
+  });
 }
 
 /** They run inside the engine, far from this project's modules: one file each, with what reads PDFs beside them. */

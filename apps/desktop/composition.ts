@@ -27,6 +27,7 @@ import { ComputerUse } from "./computer-use/computer-use.ts";
 import { controlCommands } from "./control/commands.ts";
 import { createUiControlServer } from "./control/ui-control-server.ts";
 import { evaluationCommands, fileCommands, fileRequests } from "./files/commands.ts";
+import { createMaintenance } from "./maintenance/index.ts";
 import { createMenus } from "./menus/index.ts";
 import { createBrand } from "./organisation/brand/index.ts";
 import { organisationCommands } from "./organisation/commands.ts";
@@ -183,6 +184,15 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     executeWebMcpTool: browser.executeWebMcpTool,
   });
   const terminals = createTerminals();
+  const maintenance = createMaintenance({
+    app,
+    desk,
+    identity,
+    installation,
+    workspaceStore,
+    runtimeManager,
+    uiControl,
+  });
   const relaunch = () => {
     app.relaunch();
     app.quit();
@@ -239,6 +249,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     ...brand.commands,
     ...crashReportCommands(crashReports),
     ...computerUseCommands(computerUse, mainWindow.current),
+    ...maintenance.commands,
   };
   let endPreparation = () => {};
   /** The window comes up beside the preparations of the start; what its page asks for waits for their end. */
@@ -297,6 +308,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     mainWindow,
     menus,
     updates,
+    maintenance,
     quitSequencer,
     showError,
     endPreparation,

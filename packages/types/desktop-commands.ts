@@ -2,6 +2,12 @@
 
 import type { ComputerUseControl, ComputerUsePermissions, ComputerUseState } from "./computer-use.ts";
 import type { BrandIconResult, BrandIconState } from "./desktop-brand.ts";
+import type {
+  DesktopIntegrationResult,
+  DesktopIntegrationStatus,
+  NukeManifest,
+  NukeReceipt,
+} from "./desktop-maintenance.ts";
 import type { ContextMenuRequest } from "./desktop-menus.ts";
 import type {
   AutomationActivity,
@@ -115,9 +121,9 @@ interface AppCommands {
   }): DesktopNotificationResult;
   desktopCrashReportsSetSession(input: { userId: string; orgId: string }): { enabled: boolean };
   desktopCrashReportsClearSession(): { enabled: boolean };
-  desktopIntegrationStatus(): unknown;
-  desktopIntegrationInstall(options?: Record<string, unknown>): unknown;
-  desktopIntegrationRemove(): unknown;
+  desktopIntegrationStatus(): DesktopIntegrationStatus;
+  desktopIntegrationInstall(options?: { useExternalLauncher?: boolean }): DesktopIntegrationResult;
+  desktopIntegrationRemove(): DesktopIntegrationResult;
 }
 
 interface ControlCommands {
@@ -148,8 +154,8 @@ interface OrganisationCommands {
 }
 
 interface ResetCommands {
-  nukeTidewellAndOpencodeConfigPreview(options?: { preserveBootstrap?: boolean }): unknown;
-  nukeTidewellAndOpencodeConfigAndExit(options?: { preserveBootstrap?: boolean }): unknown;
+  nukeTidewellAndOpencodeConfigPreview(options?: { preserveBootstrap?: boolean }): NukeManifest;
+  nukeTidewellAndOpencodeConfigAndExit(options?: { preserveBootstrap?: boolean }): NukeReceipt;
   resetTidewellState(): void;
   resetOpencodeCache(): { removed: string[]; missing: string[]; errors: string[] };
 }

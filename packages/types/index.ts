@@ -34,6 +34,7 @@ export {
   desktopConfigSchema,
   type ExecutionPolicyControl,
 } from "./desktop-config.ts";
+export type * from "./desktop-maintenance.ts";
 export type * from "./desktop-menus.ts";
 export type * from "./desktop-runtime.ts";
 export type * from "./desktop-system.ts";

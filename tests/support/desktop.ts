@@ -14,6 +14,10 @@ import { temporaryFolder, until } from "./server.ts";
 export interface DesktopOptions {
   /** The launcher of an installed copy, in place of the build. */
   launcher?: string;
+  /** The profile that the app takes by itself, and with it the usual places of all its files. */
+  hasUsualProfile?: boolean;
+  /** What lies in the home already, by path. */
+  files?: Record<string, string>;
   args?: string[];
   env?: Record<string, string>;
   /** The folder of an app that still runs. */
@@ -60,12 +64,16 @@ export async function invoke(page: BrowserPage, command: string, argument = ""):
 /** Ended when the test ends, with all that it has started. */
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const home = options.home ?? (await temporaryFolder());
-  const userData = join(home, "profile");
+  const userData = join(home, options.hasUsualProfile ? ".config/com.marblefinch.tidewell" : "profile");
   const engineHome = join(home, "engine");
   if (!options.home) {
     await mkdir(engineHome, { recursive: true });
-    await mkdir(userData);
+    await mkdir(userData, { recursive: true });
     await writeFile(join(engineHome, "start.json"), JSON.stringify(options.engineStarts ?? []));
+    for (const [path, text] of Object.entries(options.files ?? {})) {
+      await mkdir(join(home, path, ".."), { recursive: true });
+      await writeFile(join(home, path), text);
+    }
     const answers = options.answers ?? [];
     await writeFile(
       join(userData, "shell-answers.jsonl"),
@@ -81,7 +89,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       PATH: process.env.PATH,
       HOME: home,
       TMPDIR: home,
-      TIDEWELL_DESKTOP_USERDATA: userData,
+      TIDEWELL_DESKTOP_USERDATA: options.hasUsualProfile ? undefined : userData,
       // Any port: the tests run side by side.
       TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
       DEV_ENGINE_DIR: engineHome,
@@ -109,6 +117,9 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   let hasRestarted = false;
   onTestFinished(async () => {
     child.kill("SIGKILL");
+    // An installed copy has started the app itself, and one that came back is nobody's child.
+    const others = options.launcher || hasRestarted ? processesWith("environ", `HOME=${home}\0`) : [];
+    for (const pid of others) if (processAlive(pid)) process.kill(pid, "SIGKILL");
     await exit;
     // Whose folder this is sees to the rest.
     if (options.home) return;
@@ -154,11 +165,15 @@ function collectOutput(child: ChildProcess): Desktop["output"] {
 
 /** The browser's helpers name the profile too. */
 function processesNaming(folder: string): number[] {
+  return processesWith("cmdline", folder);
+}
+
+function processesWith(file: "cmdline" | "environ", text: string): number[] {
   return readdirSync("/proc")
     .map(Number)
     .filter((pid) => {
       try {
-        return pid > 0 && processAlive(pid) && readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(folder);
+        return pid > 0 && processAlive(pid) && readFileSync(`/proc/${pid}/${file}`, "utf8").includes(text);
       } catch {
         return false;
       }

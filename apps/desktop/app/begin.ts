@@ -1,6 +1,10 @@
 // The first steps: who this process is, whether it is the only one, and the start of Chromium, which takes as long as
 // everything else together. What they need loads quickly; the rest of the app loads meanwhile.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { tidewellConfigDir } from "@tidewell/paths";
 import { guardStandardOutputs } from "../../server/platform/log/stdout.ts";
+import { PENDING_NUKE_FILENAME } from "../maintenance/nuke/pending-file-name.ts";
 import { type App, installCallTrace, type Launch } from "../shell/index.ts";
 import { processBlankSlateProfile } from "./blank-slate-profile.ts";
 import { type Identity, resolveIdentity } from "./identity.ts";
@@ -16,6 +20,8 @@ export interface Beginning {
   isOnlyInstance: Promise<boolean>;
   /** Fails when there is no Chromium. */
   shellIsReady: Promise<void>;
+  /** Chromium waits for it while a fresh start has still to be finished. */
+  releaseProfile(): void;
   /** Other starts on this profile, those included that came before anybody could ask. */
   hearLaunches(handler: (launch: Launch) => void): void;
 }
@@ -30,7 +36,19 @@ export async function beginApp(env = process.env): Promise<Beginning> {
   const early: Launch[] = [];
   const stopKeeping = app.on("second-instance", (launch) => void early.push(launch));
   const isOnlyInstance = app.requestSingleInstanceLock();
-  const shellIsReady = isOnlyInstance.then((isOnly) => (isOnly ? app.ready() : undefined));
+  let releaseProfile = () => {};
+  const profileIsFree = new Promise<void>((resolve) => {
+    releaseProfile = resolve;
+    const isToBeCleared = [app.path("userData"), tidewellConfigDir()].some((folder) =>
+      existsSync(join(folder, PENDING_NUKE_FILENAME)),
+    );
+    if (!isToBeCleared) resolve();
+  });
+  const shellIsReady = isOnlyInstance.then(async (isOnly) => {
+    if (!isOnly) return;
+    await profileIsFree;
+    await app.ready();
+  });
   // Whoever waits for them is not loaded yet.
   isOnlyInstance.catch(() => {});
   shellIsReady.catch(() => {});
@@ -40,6 +58,7 @@ export async function beginApp(env = process.env): Promise<Beginning> {
     app,
     isOnlyInstance,
     shellIsReady,
+    releaseProfile,
     hearLaunches(handler) {
       stopKeeping();
       app.on("second-instance", handler);

@@ -43,7 +43,10 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
     if (openPartition("app", app).wasLost) reopen({ reason: "the browser was ended from outside" });
     else if (process.platform !== "darwin") app.quit();
   });
-  const started = startUp(components, beginning.shellIsReady);
+  const started = finishFreshStart(components).then(() => {
+    beginning.releaseProfile();
+    return startUp(components, beginning.shellIsReady);
+  });
   beginning.hearLaunches(({ argv }) =>
     runDetachedTask("focus second instance", async () => {
       // Whoever opens the app while it closes wants it open.
@@ -55,6 +58,13 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
     }),
   );
   await started.catch((error) => failToStart(components, error));
+}
+
+/** Before the browser opens the profile. */
+function finishFreshStart({ maintenance }: Components): Promise<void> {
+  return maintenance
+    .finishFreshStart()
+    .catch((error) => console.warn("[nuke] pending cleanup failed", error));
 }
 
 /** That one has been handed this start's command line. */

@@ -13,7 +13,7 @@ const BROWSER_START_MS = 2_000;
 
 /** `shellIsReady` is under way already. */
 export async function startUp(components: Components, shellIsReady: Promise<void>): Promise<void> {
-  const { workspaceStore, brand, browser, quitSequencer, updates } = components;
+  const { workspaceStore, brand, browser, quitSequencer, updates, maintenance } = components;
   trustSystemCertificates(components);
   const config = await workspaceStore.getDesktopBootstrapConfig();
   await brand.showName(config);
@@ -33,6 +33,7 @@ export async function startUp(components: Components, shellIsReady: Promise<void
   runDetachedTask("initialize updater", () => updates.ensureUpdateClient());
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
+  maintenance.promptForIntegration();
 }
 
 /** Also after the browser was lost: what the page may use is said to each process anew. */

@@ -3,14 +3,6 @@
 import type { DesktopCommand, DesktopCommandMap } from "@tidewell/types";
 import type { Sender } from "../shell/index.ts";
 
-/** Commands of parts that the app does not have yet. */
-type LaterCommand =
-  | "desktopIntegrationStatus"
-  | "desktopIntegrationInstall"
-  | "desktopIntegrationRemove"
-  | "nukeTidewellAndOpencodeConfigPreview"
-  | "nukeTidewellAndOpencodeConfigAndExit";
-
 type Answer<Name extends DesktopCommand> = ReturnType<DesktopCommandMap[Name]>;
 
 /** Arguments come as the page gave them. */
@@ -18,7 +10,7 @@ export type CommandHandlers<Name extends DesktopCommand> = {
   readonly [N in Name]: (sender: Sender, ...args: unknown[]) => Answer<N> | Promise<Answer<N>>;
 };
 
-export type DesktopCommandHandlers = CommandHandlers<Exclude<DesktopCommand, LaterCommand>>;
+export type DesktopCommandHandlers = CommandHandlers<DesktopCommand>;
 
 /** How commands read paths, ids and names. */
 export function textOf(value: unknown): string {

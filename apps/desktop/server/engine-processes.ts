@@ -8,6 +8,7 @@ import {
 import { describeProcess } from "../../server/engine/process/process-description.ts";
 import { readEngineRegistry } from "../../server/engine/process/registry.ts";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
+import { terminateVerified } from "../maintenance/win-process.ts";
 
 const KILL_WAIT_MS = 1000;
 
@@ -25,6 +26,12 @@ export async function killOwnEngines(): Promise<void> {
   const own = records.filter(
     ({ ownerPid, pid }) => ownerPid === process.pid && pid !== ownerPid && processAlive(pid),
   );
+  if (process.platform === "win32") {
+    for (const { pid, bin, startedAt } of own) {
+      terminateVerified({ pid, expectedPath: bin, startedAtMs: startedAt });
+    }
+    return;
+  }
   const verified = await Promise.all(
     own.map(async (record) => {
       const description = await describeProcess(record.pid);

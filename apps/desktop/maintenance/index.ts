@@ -1,0 +1,111 @@
+// Begins anew, and gives the app its place in the desktop.
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { resolveServerConfig } from "../../server/core/config.ts";
+import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
+import type { Identity } from "../app/identity.ts";
+import type { Installation } from "../app/installation.ts";
+import type { CommandHandlers } from "../bridge/command-table.ts";
+import { type App, type Desk, openPartition } from "../shell/index.ts";
+import { appImageOf, createLinuxDesktopIntegration } from "./linux-desktop-integration/integration.ts";
+import { executeNukeFreshStart, type NukeServices } from "./nuke/nuke.ts";
+import { runPendingNukeCleanup } from "./nuke/pending.ts";
+import { buildNukeManifest } from "./nuke/plan.ts";
+import { createWorkerSchedule } from "./nuke/schedule-worker.ts";
+import type { NukeInput } from "./nuke/surroundings.ts";
+
+export interface MaintenanceNeeds {
+  app: App;
+  desk: Pick<Desk, "messageBox">;
+  identity: Pick<Identity, "appName" | "distribution" | "launch">;
+  installation: Pick<Installation, "rootPath" | "programFolder">;
+  workspaceStore: Pick<WorkspaceStore, "listLocalWorkspacePaths">;
+  runtimeManager: RuntimeManager;
+  uiControl: NukeServices["uiControlServer"];
+}
+
+type MaintenanceCommand =
+  | "nukeTidewellAndOpencodeConfigPreview"
+  | "nukeTidewellAndOpencodeConfigAndExit"
+  | "desktopIntegrationStatus"
+  | "desktopIntegrationInstall"
+  | "desktopIntegrationRemove";
+
+const PROMPT_MS = 500;
+
+export function createMaintenance(needs: MaintenanceNeeds) {
+  const { app, desk, identity, installation, workspaceStore, runtimeManager, uiControl } = needs;
+  const { env, platform } = process;
+  const appImage = appImageOf({ app, env, platform });
+  const integration = createLinuxDesktopIntegration({
+    app,
+    desk,
+    appName: identity.appName,
+    distribution: identity.distribution.flavor,
+    resourcesPath: installation.rootPath,
+  });
+  const inputFor = async (options?: unknown): Promise<NukeInput> => ({
+    env,
+    homedir: homedir(),
+    platform,
+    userDataPath: app.path("userData"),
+    workspacePaths: [...(await workspaceStore.listLocalWorkspacePaths()), ...(await servedWorkspacePaths())],
+    preserveBootstrap: ensurePlainObject(options).preserveBootstrap !== false,
+  });
+  const services: NukeServices = {
+    runtimeManager,
+    uiControlServer: uiControl,
+    clearPartition: (name) => openPartition(name === "default" ? "app" : name, app).clear(),
+    scheduleCleanupWorker: createWorkerSchedule({
+      workerScript: join(installation.programFolder, "nuke-worker.js"),
+      appImage,
+    }),
+    leave({ relaunch }) {
+      if (relaunch) app.relaunch();
+      app.quit();
+    },
+  };
+  let freshStart: ReturnType<typeof executeNukeFreshStart> | undefined;
+  const commands: CommandHandlers<MaintenanceCommand> = {
+    nukeTidewellAndOpencodeConfigPreview: async (_, options) => buildNukeManifest(await inputFor(options)),
+    nukeTidewellAndOpencodeConfigAndExit(_, options) {
+      freshStart ??= inputFor(options)
+        .then((input) => executeNukeFreshStart(services, input))
+        .catch((error) => {
+          freshStart = undefined;
+          throw error;
+        });
+      return freshStart;
+    },
+    desktopIntegrationStatus: () => integration.getStatus(),
+    desktopIntegrationInstall: (_, options) =>
+      integration.install({ useExternalLauncher: ensurePlainObject(options).useExternalLauncher === true }),
+    desktopIntegrationRemove: () => integration.remove(),
+  };
+
+  return {
+    commands,
+    /** Before anything of the profile is in use. */
+    async finishFreshStart(): Promise<void> {
+      const cleanup = await runPendingNukeCleanup(await inputFor(), { touchedBefore: "reset" });
+      for (const { path, message } of cleanup.errors)
+        console.warn(`[nuke] ${path} is still there: ${message}`);
+    },
+    /** Once the main window stands. */
+    promptForIntegration(): void {
+      if (identity.launch.enabled) return;
+      setTimeout(() => {
+        integration
+          .maybePrompt()
+          .catch((error) => console.warn("[desktop-integration] prompt failed", error));
+      }, PROMPT_MS).unref();
+    },
+  };
+}
+
+/** Other programs add workspaces to the server, too. */
+async function servedWorkspacePaths(): Promise<string[]> {
+  const { workspaces } = await resolveServerConfig({ workspaces: [] }).catch(() => ({ workspaces: [] }));
+  return workspaces.filter(({ workspaceType }) => workspaceType === "local").map(({ path }) => path);
+}

@@ -1,0 +1,292 @@
+// Gives an app that is one file a launcher, an icon and its links in the user's Linux desktop, and takes away only what it
+// has put there.
+import { readdir, readFile, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, isAbsolute, join, resolve } from "node:path";
+import type {
+  DesktopIntegrationIssue,
+  DesktopIntegrationResult,
+  DesktopIntegrationStatus,
+} from "@tidewell/types";
+import { errorMessage } from "../../../server/platform/base/errors.ts";
+import { writeFileAtomic } from "../../../server/platform/base/files.ts";
+import { exists } from "../../../server/platform/base/util.ts";
+import type { App, Desk } from "../../shell/index.ts";
+import type { Flavor } from "../../updates/index.ts";
+import {
+  buildTidewellDesktopEntry,
+  DESKTOP_ID,
+  DESKTOP_NAME,
+  DesktopEntry,
+  SCHEME_MIME_TYPE,
+} from "./desktop-entry.ts";
+import {
+  type CommandRunner,
+  type DesktopFolders,
+  defaultCommandRunner,
+  findSchemeHandler,
+  locateDesktopEntry,
+  readEntryFile,
+  removeDesktopAssociation,
+} from "./handlers.ts";
+import { readState, writeState } from "./state.ts";
+
+export interface LinuxDesktopIntegrationOptions {
+  app: Pick<App, "isPackaged" | "version">;
+  desk: Pick<Desk, "messageBox">;
+  appName: string;
+  distribution: Flavor;
+  /** The app's own files. */
+  resourcesPath: string;
+  env?: NodeJS.ProcessEnv;
+  platform?: NodeJS.Platform;
+  homeDir?: string;
+  runCommand?: CommandRunner;
+}
+
+export const ICON_SIZES = [16, 24, 32, 48, 64, 96, 128, 256, 512];
+
+const UNSUPPORTED: DesktopIntegrationStatus = {
+  supported: false,
+  state: "unsupported",
+  ownership: "none",
+  appImagePath: null,
+  desktopEntryPath: null,
+  handlerDesktopId: null,
+  issues: [],
+};
+
+export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOptions) {
+  const { app, desk, appName, distribution, resourcesPath } = options;
+  const { env = process.env, platform = process.platform, homeDir = homedir() } = options;
+  const { runCommand = defaultCommandRunner } = options;
+  const appImage = appImageOf({ app, env, platform });
+  const folders: DesktopFolders = {
+    dataHome: env.XDG_DATA_HOME?.trim() || join(homeDir, ".local/share"),
+    configHome: env.XDG_CONFIG_HOME?.trim() || join(homeDir, ".config"),
+    env,
+  };
+  const { dataHome, configHome } = folders;
+  const applications = join(dataHome, "applications");
+  const iconTheme = join(dataHome, "icons/hicolor");
+  const entryPath = join(applications, DESKTOP_ID);
+  const statePath = join(configHome, "tidewell/desktop-integration.json");
+  const icons = ICON_SIZES.map((size) => ({
+    source: join(resourcesPath, `icons/linux/${size}x${size}.png`),
+    target: join(iconTheme, `${size}x${size}/apps/${DESKTOP_NAME}.png`),
+  }));
+
+  const makeHandler = (id: string) => runCommand("xdg-mime", ["default", id, SCHEME_MIME_TYPE]);
+  /** Desktops without these tools look by themselves. */
+  const refreshCaches = async () => {
+    await runCommand("update-desktop-database", [applications]);
+    await runCommand("gtk-update-icon-cache", ["-f", "-t", iconTheme]);
+  };
+  const readEntry = async (path: string) => {
+    const text = await readEntryFile(path);
+    return text === undefined ? undefined : new DesktopEntry(text);
+  };
+
+  async function getStatus(): Promise<DesktopIntegrationStatus> {
+    if (!appImage) return UNSUPPORTED;
+    const handlerDesktopId = await findSchemeHandler(folders, runCommand);
+    const common = { supported: true, appImagePath: appImage, handlerDesktopId };
+    const own = await readEntry(entryPath);
+    if (own?.isManaged) {
+      const hasIcons = (await Promise.all(icons.map(({ target }) => exists(target)))).every(Boolean);
+      const issues = issuesOf({
+        "appimage-path": !own.starts(appImage),
+        "desktop-entry": !own.handlesProtocol,
+        version: own.version !== app.version,
+        icon: !hasIcons,
+        "protocol-handler": handlerDesktopId !== DESKTOP_ID,
+      });
+      const state = issues.length === 0 ? "integrated" : "needs_repair";
+      return { ...common, state, ownership: "tidewell", desktopEntryPath: entryPath, issues };
+    }
+    const external = await findExternalEntry(appImage, handlerDesktopId);
+    if (external) {
+      const issues = issuesOf({
+        "desktop-entry": !external.entry.acceptsUrl || !external.entry.handlesProtocol,
+        "protocol-handler": handlerDesktopId !== basename(external.path),
+      });
+      const state = issues.length === 0 ? "managed_externally" : "needs_repair";
+      return { ...common, state, ownership: "external", desktopEntryPath: external.path, issues };
+    }
+    const issues: DesktopIntegrationIssue[] = ["desktop-entry", "icon", "protocol-handler"];
+    return { ...common, state: "not_integrated", ownership: "none", desktopEntryPath: null, issues };
+  }
+
+  /** Other tools make launchers for such files as well. */
+  async function findExternalEntry(program: string, handler: string | null) {
+    const inspect = async (path: string | undefined) => {
+      const entry = path && (await readEntry(path));
+      return path && entry && !entry.isManaged && entry.starts(program) ? { path, entry } : undefined;
+    };
+    const current = await inspect(handler ? await locateDesktopEntry(folders, handler) : undefined);
+    if (current) return current;
+    for (const file of await readdir(applications, { withFileTypes: true }).catch(() => [])) {
+      if (!file.isFile() || !file.name.endsWith(".desktop") || file.name === DESKTOP_ID) continue;
+      const found = await inspect(join(applications, file.name));
+      if (found) return found;
+    }
+    return undefined;
+  }
+
+  async function install({ useExternalLauncher = false } = {}): Promise<DesktopIntegrationResult> {
+    const before = await getStatus();
+    const refuse = (error: string) => ({ ok: false, status: before, error }) as const;
+    if (!appImage) return refuse("Desktop integration is available only for packaged Linux AppImages.");
+    if (before.ownership === "external") {
+      if (!useExternalLauncher) return refuse("This AppImage is managed by an external integration tool.");
+      if (before.issues.includes("desktop-entry")) {
+        return refuse(
+          "The external launcher cannot accept browser callback URLs. Repair it with the tool that manages this AppImage.",
+        );
+      }
+      if (!before.desktopEntryPath) return refuse("The external launcher path is unavailable.");
+      const id = basename(before.desktopEntryPath);
+      return outcome(
+        async () => {
+          const { ok, stderr } = await makeHandler(id);
+          if (!ok) throw new Error(stderr || "xdg-mime could not register the external launcher.");
+        },
+        "managed_externally",
+        "The external launcher was not selected for tidewell:// callbacks.",
+      );
+    }
+    if (before.ownership !== "tidewell" && (await exists(entryPath))) {
+      return refuse("The canonical Velmora launcher is externally managed and will not be overwritten.");
+    }
+    return outcome(
+      () => installOwn(appImage, before.handlerDesktopId),
+      "integrated",
+      "The desktop entry was installed, but the desktop did not select it as the tidewell:// handler.",
+    );
+  }
+
+  async function installOwn(appImagePath: string, handler: string | null): Promise<void> {
+    const write = { mode: 0o644, replaceLink: true };
+    for (const { source, target } of icons) await writeFileAtomic(target, await readFile(source), write);
+    const facts = { appImagePath, appName, appVersion: app.version, distribution };
+    await writeFileAtomic(entryPath, buildTidewellDesktopEntry(facts), write);
+    const state = await readState(statePath);
+    await writeState(statePath, {
+      ...state,
+      previousProtocolHandler: handler && handler !== DESKTOP_ID ? handler : state.previousProtocolHandler,
+      dismissedAppImages: state.dismissedAppImages.filter((path) => path !== appImagePath),
+    });
+    await refreshCaches();
+    const { ok, stderr } = await makeHandler(DESKTOP_ID);
+    if (!ok) throw new Error(stderr || "xdg-mime could not register tidewell://.");
+  }
+
+  async function remove(): Promise<DesktopIntegrationResult> {
+    const before = await getStatus();
+    const refuse = (error: string) => ({ ok: false, status: before, error }) as const;
+    if (!appImage) return refuse("Desktop integration is unavailable.");
+    if (before.ownership === "external") return refuse("Remove this AppImage with the tool that manages it.");
+    if (before.ownership === "none") return refuse("Velmora does not own a desktop integration to remove.");
+    return outcome(async () => {
+      const { previousProtocolHandler: previous } = await readState(statePath);
+      for (const path of [entryPath, ...icons.map(({ target }) => target)]) await rm(path, { force: true });
+      if (before.handlerDesktopId === DESKTOP_ID) {
+        if (previous && (await locateDesktopEntry(folders, previous))) await makeHandler(previous);
+        else await removeDesktopAssociation(folders, DESKTOP_ID);
+      }
+      await dismiss(appImage, { previousProtocolHandler: null });
+      await refreshCaches();
+    });
+  }
+
+  /** With the status after the attempt. */
+  async function outcome(
+    attempt: () => Promise<void>,
+    wanted?: DesktopIntegrationStatus["state"],
+    otherwise = "",
+  ): Promise<DesktopIntegrationResult> {
+    try {
+      await attempt();
+    } catch (error) {
+      return { ok: false, status: await getStatus(), error: errorMessage(error) };
+    }
+    const status = await getStatus();
+    return wanted && status.state !== wanted ? { ok: false, status, error: otherwise } : { ok: true, status };
+  }
+
+  async function dismiss(path: string, change: { previousProtocolHandler?: null } = {}): Promise<void> {
+    const state = await readState(statePath);
+    const dismissedAppImages = [...new Set([...state.dismissedAppImages, path])];
+    await writeState(statePath, { ...state, ...change, dismissedAppImages });
+  }
+
+  /** Asks on the first run. A launcher that the person has wanted before is repaired without a word. */
+  async function maybePrompt(): Promise<DesktopIntegrationStatus> {
+    const status = await getStatus();
+    if (!appImage || status.state === "integrated" || status.ownership === "external") return status;
+    if (status.ownership === "tidewell") {
+      const repair = await install();
+      if (!repair.ok) console.warn("[desktop-integration] silent repair failed", repair.error);
+      return repair.status;
+    }
+    if ((await readState(statePath)).dismissedAppImages.includes(appImage)) return status;
+    const answer = PROMPT_BUTTONS[await desk.messageBox(promptFor(appImage))];
+    if (answer === NEVER) await dismiss(appImage);
+    if (answer !== INTEGRATE) return status;
+    const result = await install();
+    if (!result.ok) {
+      await desk.messageBox({
+        type: "warning",
+        title: "Desktop integration failed",
+        message: "Velmora could not complete desktop integration.",
+        detail: result.error || "Unknown error",
+        buttons: ["OK"],
+      });
+    }
+    return result.status;
+  }
+
+  return { getStatus, install, remove, maybePrompt };
+}
+
+const INTEGRATE = "Integrate";
+const NEVER = "Don’t ask again for this AppImage";
+const PROMPT_BUTTONS = ["Not now", INTEGRATE, NEVER];
+
+function promptFor(appImage: string) {
+  return {
+    type: "question",
+    title: "Add Velmora to your applications?",
+    message: "Add Velmora to your application launcher and register browser sign-in callbacks?",
+    detail:
+      `The launcher will use this AppImage in its current location:\n${appImage}\n\n` +
+      "If you move or update it later, Velmora repairs the launcher automatically. You can change or remove this in " +
+      "Settings → Preferences → AppImage desktop integration.",
+    buttons: PROMPT_BUTTONS,
+    defaultId: 1,
+    cancelId: 0,
+  } as const;
+}
+
+/** The one file that an installed copy was started from; nothing for one that consists of many. */
+export function appImageOf(options: {
+  app: Pick<App, "isPackaged">;
+  env: NodeJS.ProcessEnv;
+  platform: NodeJS.Platform;
+}): string | undefined {
+  const path = options.env.APPIMAGE?.trim() ?? "";
+  return options.platform === "linux" && options.app.isPackaged && isAbsolute(path)
+    ? resolve(path)
+    : undefined;
+}
+
+function issuesOf(found: Partial<Record<DesktopIntegrationIssue, boolean>>): DesktopIntegrationIssue[] {
+  const order: DesktopIntegrationIssue[] = [
+    "appimage-path",
+    "desktop-entry",
+    "version",
+    "icon",
+    "protocol-handler",
+  ];
+  return order.filter((issue) => found[issue]);
+}

@@ -1,0 +1,67 @@
+// How an organisation has set this machine up can stay through a fresh start, without the one-time links and grants that
+// may stand beside it.
+import { rm } from "node:fs/promises";
+import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
+import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
+import { isRecord, nonBlank } from "../../../server/platform/base/util.ts";
+import { parseJsonc } from "../../../server/platform/store/jsonc-text.ts";
+import { objectionTo } from "./objection.ts";
+import { BOOTSTRAP_SIGN } from "./places.ts";
+import type { NukePlan } from "./plan.ts";
+
+const MAX_BYTES = 1024 * 1024;
+const MAX_NAME_LENGTH = 64;
+
+export interface SanitizedBootstrap {
+  baseUrl: string;
+  apiBaseUrl?: string;
+  requireSignin: boolean;
+  brandAppName?: string;
+  brandLogoUrl?: string;
+  brandIconUrl?: string;
+  writtenAt: string;
+}
+
+/** Null when it names no control plane. */
+export function sanitizeDesktopBootstrapConfig(
+  input: unknown,
+  writtenAt = new Date().toISOString(),
+): SanitizedBootstrap | null {
+  const baseUrl = isRecord(input) ? nonBlank(input.baseUrl) : undefined;
+  if (!isRecord(input) || !baseUrl) return null;
+  return {
+    baseUrl,
+    apiBaseUrl: nonBlank(input.apiBaseUrl),
+    requireSignin: input.requireSignin === true,
+    brandAppName: nonBlank(input.brandAppName)?.slice(0, MAX_NAME_LENGTH),
+    brandLogoUrl: nonBlank(input.brandLogoUrl),
+    brandIconUrl: nonBlank(input.brandIconUrl),
+    writtenAt,
+  };
+}
+
+/** Whether a set-up was kept. Files that hold none go. */
+export async function sanitizeDesktopBootstrapOnDisk(plan: NukePlan): Promise<boolean> {
+  const { manifest, ownsBootstrap, legacyBootstrapPath, surroundings } = plan;
+  const canonical = manifest.preserveBootstrapPath;
+  if (canonical === null || !ownsBootstrap) return false;
+  const files = [canonical, ...(legacyBootstrapPath ? [legacyBootstrapPath] : [])];
+  const records = await Promise.all(files.map(readBootstrap));
+  const kept = records.find((record) => record !== null);
+  if (kept) await writeFileAtomic(canonical, jsonFileText(kept), { mode: 0o600, dirMode: 0o700 });
+  for (const path of kept ? files.slice(1) : files) {
+    // The environment may name a file that is no set-up at all.
+    const isOurs = !objectionTo({ path, isFolder: false, sign: BOOTSTRAP_SIGN }, surroundings);
+    if (isOurs) await rm(path, { force: true });
+  }
+  return kept !== undefined;
+}
+
+async function readBootstrap(path: string): Promise<SanitizedBootstrap | null> {
+  try {
+    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES });
+    return sanitizeDesktopBootstrapConfig(parseJsonc(text.replace(/^\uFEFF/, "")).value);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,109 @@
+// What speaks against deleting a place, as the disk is now. Asked when a plan is made, and again right before the deletion.
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readSync,
+  type Stats,
+  statSync,
+} from "node:fs";
+import { isInProject, type Place } from "./places.ts";
+import { isWithin, platformOf, type Surroundings } from "./surroundings.ts";
+
+/** Signs stand near the beginning; a database tells its tables there. */
+const SIGN_BYTES = 1024 * 1024;
+
+/** Nothing for a place that may go, or where nothing is. */
+export function objectionTo(place: Place, surroundings: Surroundings): string | undefined {
+  const { home, realHome, path } = surroundings;
+  const engine = path.join(home, ".opencode");
+  if (isWithin(surroundings, realHome, place.path)) return "The home folder lies there";
+  if (isWithin(surroundings, place.path, path.join(engine, "bin")) || place.path === engine) {
+    return "The engine's program lies there";
+  }
+  if (place.isCommonName && !isProgramsOwn(place.path, surroundings)) return "It may be a folder of your own";
+  // A plan for another system is for reading only.
+  return surroundings.platform === platformOf(process.platform)
+    ? objectionOnDisk(place, surroundings)
+    : undefined;
+}
+
+/**
+ * Programs keep their folders out of people's sight. The environment can have them elsewhere, in a project or among
+ * documents: what bears our name there may be somebody's work.
+ */
+function isProgramsOwn(place: string, surroundings: Surroundings): boolean {
+  const { env, realHome, platform, path } = surroundings;
+  if (isInProject(surroundings, place) || isWithin(surroundings, realHome, path.dirname(place))) return false;
+  const { APPDATA, LOCALAPPDATA } = env;
+  const ofSystem =
+    platform === "win32"
+      ? [APPDATA, LOCALAPPDATA, path.join(realHome, "AppData")]
+      : [path.join(realHome, "Library")];
+  const start = isWithin(surroundings, place, realHome) ? realHome : path.parse(place).root;
+  const names = path.relative(start, path.dirname(place)).split(path.sep);
+  return (
+    names.some((name) => name.startsWith(".")) ||
+    ofSystem.some((folder) => folder && isWithin(surroundings, place, folder))
+  );
+}
+
+function objectionOnDisk(place: Place, surroundings: Surroundings): string | undefined {
+  const link = linkOnTheWay(place.path, surroundings);
+  if (link) return `It is reached through the link ${link}`;
+  const facts = factsOf(place.path, statSync);
+  if (!facts) return undefined;
+  if (!place.isFolder) {
+    if (!facts.isFile()) return "It is no file";
+    return isSigned(place) ? undefined : "The app has not written this file";
+  }
+  // A link goes itself, never what it leads to.
+  const isVersioned =
+    !factsOf(place.path)?.isSymbolicLink() && existsSync(surroundings.path.join(place.path, ".git"));
+  return isVersioned ? "Somebody keeps its versions with Git" : undefined;
+}
+
+/** Links to the home, or that stand at the top like "/tmp", belong to the system. */
+function linkOnTheWay(place: string, surroundings: Surroundings): string | undefined {
+  const { realHome, path } = surroundings;
+  const { root } = path.parse(place);
+  const [top = ""] = path.relative(root, place).split(path.sep);
+  const start = isWithin(surroundings, place, realHome) ? realHome : path.join(root, top);
+  const names = path.relative(start, path.dirname(place)).split(path.sep);
+  let folder = start;
+  for (const name of names) {
+    folder = path.join(folder, name);
+    if (folder !== start && factsOf(folder)?.isSymbolicLink()) return folder;
+  }
+  return undefined;
+}
+
+function isSigned({ path, sign, database }: Place): boolean {
+  if (sign && !sign.test(readStart(path))) return false;
+  return !database || !factsOf(database.path) || isSigned(database);
+}
+
+function readStart(path: string): string {
+  try {
+    const file = openSync(path, "r");
+    try {
+      const bytes = Buffer.alloc(Math.min(SIGN_BYTES, fstatSync(file).size));
+      return bytes.toString("latin1", 0, readSync(file, bytes, 0, bytes.length, 0));
+    } finally {
+      closeSync(file);
+    }
+  } catch {
+    return "";
+  }
+}
+
+export function factsOf(path: string, look = lstatSync): Stats | undefined {
+  try {
+    return look(path, { throwIfNoEntry: false });
+  } catch {
+    // A file stands where a folder was expected, or nobody may look.
+    return undefined;
+  }
+}

@@ -1,0 +1,232 @@
+// Every place where the product and its engine keep something: nothing else is ever deleted by a fresh start. Whoever
+// stores something at a new place below the profile or beside the server's files adds it here.
+import {
+  desktopBootstrapPath,
+  globalOpencodeConfigDir,
+  legacyDesktopBootstrapPath,
+  opencodeCacheDirs,
+  opencodeDataDirs,
+  tidewellConfigDir,
+  tidewellEnvStorePath,
+  tidewellServerConfigPath,
+} from "@tidewell/paths";
+import { workspaceIdForPath } from "../../../server/platform/model/workspace-records.ts";
+import { isWithin, type Surroundings } from "./surroundings.ts";
+
+export interface Place {
+  path: string;
+  /** Goes with all that is in it. At the place of a file, a folder is somebody else's. */
+  isFolder: boolean;
+  /** Named like others may name a folder, so that its surroundings must tell whose it is. */
+  isCommonName?: boolean;
+  /** What the file holds when the product has written it: people name places for it where a file of theirs may lie. */
+  sign?: RegExp;
+  /** The database that this file is a part of. */
+  database?: Place;
+}
+
+const APP_IDENTIFIER = "com.marblefinch.tidewell";
+const SQLITE = /^SQLite format 3\0/;
+
+const SERVER_FILES = {
+  "server.json": /"authorizedRoots"\s*:/,
+  "tokens.json": /"schemaVersion".*"tokens"\s*:\s*\[/s,
+  "env.json": /"schemaVersion".*"variables"\s*:\s*\[/s,
+};
+/** These lie beside the server's database, wherever that is. */
+const STORAGE_FILES = {
+  "runtime-opencode-config.json": /"default_agent"\s*:/,
+  "engine-instances.json": /"entries"\s*:\s*\[/,
+  "connect-state.json": /"connectEnabled"\s*:/,
+  "legacy-sweep-state.json": /^\s*\{/,
+  "engine-v2-preview.json": /"chatRouting"\s*:/,
+  "local-managed-mcp-vault.json": /"aes-256-gcm"/,
+  "opencode-v2/engine-instances.json": /"entries"\s*:\s*\[/,
+};
+/** Other programs have a "baseUrl" in their settings, too. */
+export const BOOTSTRAP_SIGN = /^(?=.*"baseUrl"\s*:)(?=.*"requireSignin"\s*:)/s;
+const RUNTIME_DATABASE_SIGN = /^SQLite format 3\0.*workspace_id TEXT PRIMARY KEY/s;
+const ENGINE_DATABASE_SIGN = /^SQLite format 3\0.*\bsession\b/s;
+
+const PROFILE_FILES = [
+  "tidewell-workspaces.json",
+  "workspace-state.json",
+  "tidewell-server-tokens.json",
+  "tidewell-server-state.json",
+  "tidewell-ui-control.json",
+  "local-managed-mcp-vault-key.bin",
+  "connect-link-seen.json",
+  "browser-login-sync.json",
+  "migration-snapshot.v1.json",
+  "migration-snapshot.v1.done.json",
+  "updater-channel.v1.json",
+  "app-recovery.v1.json",
+  "logs/tidewell-server.log",
+  "logs/tidewell-server.log.1",
+  "web/app/Local State",
+  "web/browser/Local State",
+];
+/** For a profile in a folder that bears another name than the app's, and may hold anything. */
+const PROFILE_FOLDERS = [
+  "tidewell-dev-data",
+  "app-recovery-cache",
+  "binary-transfers",
+  "web/app/Default",
+  "web/browser/Default",
+];
+
+const folder = (path: string): Place => ({ path, isFolder: true });
+const file = (path: string, sign?: RegExp): Place => ({ path, isFolder: false, sign });
+
+export function profilePlaces(surroundings: Surroundings): Place[] {
+  const { userData, path } = surroundings;
+  const name = path.basename(userData);
+  const isOwn = name === APP_IDENTIFIER || name.startsWith(`${APP_IDENTIFIER}.`);
+  const folders =
+    isOwn && !isInProject(surroundings, userData)
+      ? [userData]
+      : PROFILE_FOLDERS.map((entry) => path.join(userData, entry));
+  return [...folders.map(folder), ...PROFILE_FILES.map((entry) => file(path.join(userData, entry)))];
+}
+
+/** Outside the profile. */
+export function sharedPlaces(surroundings: Surroundings): Place[] {
+  return [
+    ...serverPlaces(surroundings),
+    ...enginePlaces(surroundings),
+    ...dataPlaces(surroundings),
+    ...workspacePlaces(surroundings),
+  ];
+}
+
+export function bootstrapPlaces({ inputs }: Surroundings) {
+  return {
+    canonical: desktopBootstrapPath(inputs),
+    legacy: legacyDesktopBootstrapPath({ ...inputs, env: {} }),
+  };
+}
+
+/** Where the app's settings lie, and those of the server. They differ on Windows alone. */
+export function productFolders({ env, path, inputs }: Surroundings): [string, string] {
+  const unnamed = { ...env, TIDEWELL_DESKTOP_BOOTSTRAP_PATH: "", TIDEWELL_DEV_MODE: "" };
+  return [path.dirname(desktopBootstrapPath({ ...inputs, env: unnamed })), tidewellConfigDir(inputs)];
+}
+
+/** Lie in folders that go, or bear a name that goes. */
+export function preservedPlaces({ home, userData, workspaces, path }: Surroundings): string[] {
+  return [
+    path.join(home, ".opencode/bin"),
+    // Documents of the person's own.
+    path.join(userData, "velmora-templates"),
+    ...workspaces,
+    // What the person and the agent have given each other.
+    ...workspaces.flatMap((root) =>
+      ["inbox", "outbox"].map((name) => path.join(root, ".opencode/tidewell", name)),
+    ),
+  ];
+}
+
+function serverPlaces(surroundings: Surroundings): Place[] {
+  const { env, path, inputs } = surroundings;
+  const { join, dirname } = path;
+  const config = tidewellServerConfigPath(inputs);
+  const database = env.TIDEWELL_RUNTIME_DB?.trim() || join(dirname(config), "runtime.sqlite");
+  const tokens = env.TIDEWELL_TOKEN_STORE?.trim() || join(dirname(config), "tokens.json");
+  const { canonical, legacy } = bootstrapPlaces(surroundings);
+  const own = productFolders(surroundings);
+  return [
+    file(config, SERVER_FILES["server.json"]),
+    ...databaseFiles(database, RUNTIME_DATABASE_SIGN),
+    ...filesIn(surroundings, dirname(database), STORAGE_FILES),
+    ...databaseFiles(join(dirname(database), "opencode-v2/state/opencode.db"), SQLITE),
+    file(tokens, SERVER_FILES["tokens.json"]),
+    file(tidewellEnvStorePath(inputs), SERVER_FILES["env.json"]),
+    file(canonical, BOOTSTRAP_SIGN),
+    file(legacy, BOOTSTRAP_SIGN),
+    ...programFolders(own),
+    ...own.flatMap((place) => [
+      ...filesIn(surroundings, place, { ...SERVER_FILES, ...STORAGE_FILES }),
+      ...databaseFiles(join(place, "runtime.sqlite"), RUNTIME_DATABASE_SIGN),
+    ]),
+  ];
+}
+
+function enginePlaces(surroundings: Surroundings): Place[] {
+  const { env, home, platform, path, inputs } = surroundings;
+  const { join, isAbsolute } = path;
+  const data = opencodeDataDirs(inputs);
+  const database = env.OPENCODE_DB?.trim();
+  const databases = database
+    ? isAbsolute(database)
+      ? [database]
+      : data.map((base) => join(base, database))
+    : [];
+  const config = globalOpencodeConfigDir(inputs);
+  const isNamed = config !== globalOpencodeConfigDir({ ...inputs, env: { ...env, OPENCODE_CONFIG_DIR: "" } });
+  const state = [
+    ...(env.XDG_STATE_HOME && isAbsolute(env.XDG_STATE_HOME) ? [env.XDG_STATE_HOME] : []),
+    join(home, ".local/state"),
+    ...(platform === "win32" ? [env.LOCALAPPDATA || join(home, "AppData/Local")] : []),
+  ].map((base) => join(base, "opencode"));
+  return [
+    ...programFolders([...data, ...(isNamed ? [] : [config]), ...opencodeCacheDirs(inputs), ...state]),
+    ...databases.flatMap((place) => databaseFiles(place, ENGINE_DATABASE_SIGN)),
+    // In a project it is the project's configuration.
+    ...(isInProject(surroundings, config)
+      ? []
+      : ["opencode.jsonc", "opencode.json"].map((name) => file(join(config, name)))),
+  ];
+}
+
+function dataPlaces(surroundings: Surroundings): Place[] {
+  const { env, home, workspaces, platform, path } = surroundings;
+  const { join, dirname, basename } = path;
+  const own = join(home, ".tidewell");
+  const named = env.TIDEWELL_DATA_DIR?.trim() ? env.TIDEWELL_DATA_DIR : undefined;
+  const logs = workspaces.map((root) => `${workspaceIdForPath(root)}.jsonl`);
+  const audit = ["key", ...logs, ...logs.map((name) => `${name}.1`)];
+  const folders = named
+    ? [named].filter((place) => dirname(place) === own && basename(place).startsWith("tidewell-"))
+    : ["tidewell-orchestrator", "tidewell-server"].map((name) => join(own, name));
+  return [
+    ...folders.map(folder),
+    // All that the server puts there.
+    ...(named ? audit.map((name) => file(join(named, "audit", name), AUDIT_SIGN)) : []),
+    ...(platform === "darwin" ? [folder(join(home, "Library/Caches", `${APP_IDENTIFIER}.ShipIt`))] : []),
+  ];
+}
+
+/** An entry, or the key that marks tokens. */
+const AUDIT_SIGN = /^(\{.*"workspaceId"|[0-9a-f]{64}$)/s;
+
+function workspacePlaces({ workspaces, path }: Surroundings): Place[] {
+  return workspaces.flatMap((root) => [
+    folder(path.join(root, ".opencode/tidewell")),
+    file(path.join(root, ".opencode/tidewell.json")),
+  ]);
+}
+
+function databaseFiles(path: string, sign: RegExp): Place[] {
+  const database = file(path, sign);
+  return [
+    database,
+    { ...file(`${path}-wal`, /^\x37\x7f\x06[\x82\x83]/), database },
+    { ...file(`${path}-shm`, /^\x18\xe2\x2d\0/), database },
+  ];
+}
+
+function filesIn({ path }: Surroundings, place: string, files: Record<string, RegExp>): Place[] {
+  return Object.entries(files).map(([name, sign]) => file(path.join(place, name), sign));
+}
+
+function programFolders(places: string[]): Place[] {
+  return places.map((place) => ({ ...folder(place), isCommonName: true }));
+}
+
+/** A workspace around the home holds just everything. */
+export function isInProject(surroundings: Surroundings, place: string): boolean {
+  const { workspaces, realHome } = surroundings;
+  return workspaces.some(
+    (root) => isWithin(surroundings, place, root) && !isWithin(surroundings, realHome, root),
+  );
+}

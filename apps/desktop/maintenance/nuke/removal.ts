@@ -1,0 +1,146 @@
+// Deletes places, and nothing that only lies behind them: no target of a link, no other disk, no folder that stays.
+import type { BigIntStats } from "node:fs";
+import { lstat, readdir, realpath, rmdir, stat, unlink } from "node:fs/promises";
+import { dirname, join, sep } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import type { NukeError } from "@tidewell/types";
+import { errorCode, errorMessage } from "../../../server/platform/base/errors.ts";
+import { ifMissing } from "../../../server/platform/base/read-file.ts";
+import { objectionTo } from "./objection.ts";
+import type { Place } from "./places.ts";
+import type { NukePlan } from "./plan.ts";
+
+export interface RemovalOptions {
+  /** Milliseconds since 1970: what was touched later belongs to somebody who came since. */
+  touchedBefore?: number;
+  /** Stay, besides what the plan spares. */
+  spared?: readonly string[];
+}
+
+/** What another program has open, or just looks at. On Windows that passes. */
+const PASSING = new Set(["EBUSY", "EPERM", "ENOTEMPTY"]);
+/** Somebody works in a folder that holds one of these. */
+const PROJECT_SIGNS = new Set([".opencode", ".git"]);
+const ATTEMPTS = 4;
+const TRY_AGAIN_MS = 250;
+
+/** Nothing when all is gone that should go. What can't be deleted doesn't keep the rest. */
+export async function removePlace(
+  plan: NukePlan,
+  place: Place,
+  options: RemovalOptions = {},
+): Promise<NukeError | undefined> {
+  for (let attempt = 1; ; attempt++) {
+    const failure = await tryToRemove(plan, place, options);
+    const mayPass = process.platform === "win32" && PASSING.has(errorCode(failure) ?? "");
+    if (failure === undefined) return undefined;
+    if (!mayPass || attempt === ATTEMPTS) return nukeError(place.path, failure);
+    await setTimeout(TRY_AGAIN_MS);
+  }
+}
+
+/** One after another; a failure is noted, and the rest goes on. */
+export async function removePlaces(
+  places: Place[],
+  remove: (place: Place) => Promise<NukeError | undefined>,
+) {
+  const deleted: string[] = [];
+  const errors: NukeError[] = [];
+  for (const place of places) {
+    const error = await remove(place);
+    if (error) errors.push(error);
+    else deleted.push(place.path);
+  }
+  return { deleted, errors, pendingRetry: errors.map(({ path }) => path) };
+}
+
+export function nukeError(path: string, error: unknown): NukeError {
+  return { path, message: errorMessage(error), code: errorCode(error) };
+}
+
+/** The first failure, or nothing. */
+async function tryToRemove(plan: NukePlan, place: Place, options: RemovalOptions): Promise<unknown> {
+  try {
+    if (!(await lstat(place.path).catch(ifMissing))) return undefined;
+    const objection = objectionTo(place, plan.surroundings);
+    if (objection) throw new Error(objection);
+    const walk = new Walk(await sparedIds(plan, options), options);
+    await walk.remove(place.path);
+    return walk.failure;
+  } catch (error) {
+    return error;
+  }
+}
+
+class Walk {
+  /** The first of those that did not end the walk. */
+  failure: unknown;
+  readonly #spared: ReadonlySet<string>;
+  readonly #touchedBefore: number;
+  #device: bigint | undefined;
+
+  constructor(spared: ReadonlySet<string>, { touchedBefore = Infinity }: RemovalOptions) {
+    this.#spared = spared;
+    this.#touchedBefore = touchedBefore;
+  }
+
+  async remove(path: string): Promise<void> {
+    await this.#visit(path, await realpath(dirname(path)), true);
+  }
+
+  /** Whether something stays there. `parent` is the real folder around it. */
+  async #visit(path: string, parent: string, isPlace = false): Promise<boolean> {
+    const facts = await lstat(path, { bigint: true }).catch(ifMissing);
+    if (!facts) return false;
+    if (this.#spared.has(idOf(facts))) return true;
+    if (!facts.isDirectory()) {
+      // Unlike the other times, nobody can set this one.
+      if (Number(facts.ctimeMs) >= this.#touchedBefore) return true;
+      await unlink(path).catch(ifMissing);
+      return false;
+    }
+    this.#device ??= facts.dev;
+    if (facts.dev !== this.#device) return true;
+    // Since we looked, a link may have taken the folder's place.
+    const folder = await realpath(path);
+    if (dirname(folder) !== parent) throw new Error("A link has taken the place of a folder");
+    const names = await readdir(folder);
+    // Also one that the app no longer knows as a workspace.
+    if (!isPlace && names.some((name) => PROJECT_SIGNS.has(name))) return true;
+    let holdsSomething = false;
+    for (const name of names) {
+      holdsSomething = (await this.#visitNext(join(folder, name), folder)) || holdsSomething;
+    }
+    if (holdsSomething || Number(facts.birthtimeMs) >= this.#touchedBefore) return true;
+    await rmdir(folder).catch(ifMissing);
+    return false;
+  }
+
+  async #visitNext(path: string, parent: string): Promise<boolean> {
+    try {
+      return await this.#visit(path, parent);
+    } catch (error) {
+      this.failure ??= error;
+      return true;
+    }
+  }
+}
+
+/** By their identity: a folder can be reached under several names. */
+async function sparedIds(
+  { manifest, surroundings }: NukePlan,
+  { spared = [] }: RemovalOptions,
+): Promise<Set<string>> {
+  // The home too, and all that it lies in.
+  const home = await realpath(surroundings.realHome).catch(() => surroundings.realHome);
+  const around = home.split(sep).map((_, depth, names) => join(names.slice(0, depth + 1).join(sep), sep));
+  const ids = [...manifest.preservePaths, ...spared, ...around].flatMap((path) =>
+    // A link stays as well as what it leads to. What we can't look at we can't delete either.
+    [lstat, stat].map((look) => look(path, { bigint: true }).then(idOf, () => "")),
+  );
+  return new Set(await Promise.all(ids));
+}
+
+function idOf({ dev, ino }: BigIntStats): string {
+  return `${dev}:${ino}`;
+}

@@ -1,0 +1,156 @@
+// A fresh start of the whole app: what goes, what stays, and that the app comes back.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { appendFile, cp, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { expect, test } from "vitest";
+import { ICON_SIZES } from "../apps/desktop/maintenance/linux-desktop-integration/integration.ts";
+import type { BrowserPage } from "./support/browser.ts";
+import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+const isIn = (page: BrowserPage, phase: string) =>
+  until(() => page.evaluate(`globalThis.__tidewellControl?.snapshot().phase === ${JSON.stringify(phase)}`));
+
+/** The answer of one member of the bridge. */
+async function ask(page: BrowserPage, call: string): Promise<unknown> {
+  await page.evaluate(`delete globalThis.answer;
+    void __TIDEWELL_DESKTOP__.${call}.then((value) => { globalThis.answer = { value }; },
+      (error) => { globalThis.answer = { error: String(error) }; })`);
+  const { value, error } = Object(await until(() => page.evaluate("globalThis.answer")));
+  if (error) throw new Error(error);
+  return value;
+}
+
+async function beginAnew(desktop: Desktop): Promise<Record<string, unknown>> {
+  const receipt = Object(await ask(await desktop.page(), "nuke.execute()"));
+  expect(await desktop.exit).toBe(0);
+  await desktop.restarted();
+  return receipt;
+}
+
+test("the workspace and other programs' files stay, logins go, and the app is back and asks for a folder", async () => {
+  const kept = {
+    "garden/plan.md": "Tulips",
+    "garden/.opencode/skills/prune/SKILL.md": "Prune",
+    "garden/.opencode/tidewell/outbox/result.md": "Result",
+    ".claude/skills/mine/SKILL.md": "Mine",
+    ".config/other/settings": "Other",
+    "Documents/letter.txt": "Dear",
+    "letter.txt": "Dear",
+  };
+  const bootstrap = ".config/tidewell/desktop-bootstrap.json";
+  const login = ".local/share/opencode/auth.json";
+  const desktop = await startDesktop({
+    hasUsualProfile: true,
+    // Beside the person's own files, and as seen from the folder in which the app starts.
+    env: { TIDEWELL_ENV_STORE: "env.json", TIDEWELL_DATA_DIR: "Documents" },
+    files: {
+      ...kept,
+      "env.json": '{ "schemaVersion": 1, "variables": [] }',
+      [bootstrap]: JSON.stringify({
+        baseUrl: "https://cloud.example",
+        brandAppName: "Garden",
+        claimLinks: ["secret"],
+      }),
+      [login]: "secret",
+    },
+  });
+  const at = (path: string) => join(desktop.home, path);
+  const page = await desktop.page();
+  await isIn(page, "no-folder");
+  const answer = { kind: "open-dialog", answer: [at("garden")] };
+  await appendFile(join(desktop.userData, "shell-answers.jsonl"), JSON.stringify(answer));
+  await page.evaluate("document.querySelector('main button, button').click()");
+  await isIn(page, "ready");
+
+  expect(await beginAnew(desktop)).toMatchObject({
+    errors: [],
+    preservedBootstrap: true,
+    relaunchMode: "cleanup_worker",
+  });
+  await isIn(await desktop.page(), "no-folder");
+  for (const [path, text] of Object.entries(kept)) expect(await readFile(at(path), "utf8")).toBe(text);
+  expect(JSON.parse(await readFile(at(bootstrap), "utf8"))).toEqual({
+    baseUrl: "https://cloud.example",
+    requireSignin: false,
+    brandAppName: "Garden",
+    writtenAt: expect.any(String),
+  });
+  expect([login, "env.json"].filter((path) => existsSync(at(path)))).toEqual([]);
+});
+
+/** A copy that is one file to the person: it unpacks itself at its start, and clears away when it ends. */
+async function packageApp(home: string): Promise<string> {
+  const parts = join(home, "parts");
+  const skipped = /\.map$/;
+  await cp("dist", join(parts, "program"), { recursive: true, filter: (path) => !skipped.test(path) });
+  await cp("apps/page/dist", join(parts, "app-dist"), { recursive: true });
+  await writeFile(join(parts, "package.json"), '{ "type": "module", "version": "1.2.3" }');
+  await symlink(resolve("node_modules"), join(parts, "node_modules"));
+  await mkdir(join(parts, "icons/linux"), { recursive: true });
+  for (const size of ICON_SIZES) await writeFile(join(parts, `icons/linux/${size}x${size}.png`), `${size}`);
+  const program = join(home, "My $apps & more/Velmora 1.AppImage");
+  await mkdir(dirname(program));
+  await writeFile(
+    program,
+    `#!/bin/sh
+mount=$(mktemp -d "${home}/mount.XXXXXX")
+cp -a "${parts}/." "$mount"
+APPIMAGE="$0" "${process.execPath}" "$mount/program/tidewell-desktop.js" "$@"
+status=$?
+rm -rf "$mount"
+exit $status
+`,
+    { mode: 0o755 },
+  );
+  return program;
+}
+
+test("a copy that is one file gets a launcher that opens it and its links, and comes back from where it lies", async () => {
+  const packages = await temporaryFolder();
+  const program = await packageApp(packages);
+  const foreign =
+    "[Desktop Entry]\nType=Application\nName=Other\nExec=true %u\nMimeType=x-scheme-handler/tidewell;\n";
+  const desktop = await startDesktop({
+    launcher: program,
+    hasUsualProfile: true,
+    files: {
+      ".local/share/applications/other.desktop": foreign,
+      ".config/mimeapps.list": "[Default Applications]\nx-scheme-handler/tidewell=other.desktop;\n",
+    },
+  });
+  const page = await desktop.page();
+  await isIn(page, "ready");
+  const command = (name: string) => ask(page, `invokeDesktop("${name}")`);
+  expect(await command("desktopIntegrationInstall")).toMatchObject({
+    ok: true,
+    status: { state: "integrated" },
+  });
+
+  // As the desktop does with a link.
+  await page.evaluate(`globalThis.links = [];
+    addEventListener("tidewell:app:deep-links", ({ detail }) => links.push(...detail))`);
+  const entry = join(desktop.home, ".local/share/applications/com.marblefinch.tidewell.desktop");
+  const second = spawn("gio", ["launch", entry, "tidewell://open/1"], {
+    env: { PATH: process.env.PATH, HOME: desktop.home, TMPDIR: desktop.home },
+    stdio: "ignore",
+  });
+  expect(await once(second, "exit")).toEqual([0, null]);
+  await until(() => page.evaluate("links.length > 0"));
+  expect(await page.evaluate("links")).toEqual(["tidewell://open/1"]);
+
+  expect(await command("desktopIntegrationRemove")).toMatchObject({
+    ok: true,
+    status: { state: "not_integrated", handlerDesktopId: "other.desktop" },
+  });
+  const receipt = await beginAnew(desktop);
+  expect(receipt).toMatchObject({ errors: [], relaunchMode: "cleanup_worker" });
+  await isIn(await desktop.page(), "ready");
+  // What the clean-up ran from goes with it.
+  await until(
+    async () => !(await readdir(desktop.home)).some((name) => name.startsWith("tidewell-nuke-worker-")),
+  );
+});
