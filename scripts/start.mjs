@@ -24,7 +24,7 @@ if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
 }
 
 /**
- * On Ctrl+C the server hears of it twice, from the terminal and from npm. Without a listener that stays, the second
+ * On Ctrl+C the server gets the signal twice, from the terminal and from npm. Without a listener that stays, the second
  * time would end it at once; before the server listens itself, the first time must.
  */
 function expectSecondInterrupt() {

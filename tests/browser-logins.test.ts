@@ -47,7 +47,7 @@ test("the person agrees to each step, and no value of a cookie reaches a file, t
     { title: "Read logins from this browser?", message: "Firefox · person" },
     { title: "Enable browser login sync?", detail: expect.stringContaining("disconnect: shop.example.") },
   ]);
-  // No more answers: whoever doesn't agree is not signed in.
+  // No more answers: without consent nobody is signed in.
   expect(await inPage(desktop, "({ pause, resume }) => pause().then(resume)")).toBe(
     "Resuming browser login sync was cancelled.",
   );

@@ -153,7 +153,7 @@ test("a prompt that comes while its folder's part of the engine is rebuilt is ca
 
 test.each([
   "config",
-  // Read from every live engine, which is another road.
+  // Read from every live engine, which takes another code path.
   "session/status",
 ])(
   "an engine that was killed is replaced at the third failing call of %s, and events go on",

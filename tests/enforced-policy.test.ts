@@ -1,4 +1,4 @@
-// A build that enforces policies refuses on every road of a request.
+// A build that enforces policies refuses a request whichever way it comes.
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";

@@ -119,7 +119,7 @@ test("an App acts through the page around it, and only a real click counts as th
     ["scripted click", false, 1],
   ]);
 
-  // A document in place of the first one starts anew; what is none changes nothing.
+  // A document in place of the first one starts over; what is none changes nothing.
   await page.evaluate("deliver({ html: null }); deliver({ html })");
   await until(async () => (await read("calls")).length === 5);
   await page.click(200, 150);

@@ -167,7 +167,7 @@ async function converse(server: Server, index: number, random: () => number): Pr
   return accepted;
 }
 
-/** As browsers do it: a stream that ends is opened anew. */
+/** As browsers do it: a stream that ends is reopened. */
 function followEvents(server: Server, index: number): Stream[] {
   const streams: Stream[] = [];
   const leaving = new AbortController();

@@ -13,7 +13,7 @@ import type { ServerConfig } from "./platform/model/types.ts";
 import { SERVER_VERSION } from "./platform/model/versions.ts";
 import { ServerRun } from "./server-run.ts";
 
-/** For a starter that goes on in the same process; nothing when no server runs. */
+/** For a starter that goes on in the same process; undefined if no server runs. */
 export const runningConfig = await main(process.argv.slice(2));
 
 async function main(argv: string[]): Promise<ServerConfig | undefined> {

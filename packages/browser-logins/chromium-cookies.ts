@@ -43,7 +43,7 @@ const HOST_BOUND_LAYOUT = 24;
 const PREFIX = /^v1[01]$/;
 const IV = Buffer.alloc(16, " ");
 
-/** Nothing for one that this key doesn't open. */
+/** Returns undefined for one that this key doesn't open. */
 function openValue(row: Row, key: ChromiumKey, isBound: boolean): string | undefined {
   const sealed = bytesOf(row.encrypted_value);
   if (sealed.length === 0) return String(row.value ?? "");
@@ -53,7 +53,7 @@ function openValue(row: Row, key: ChromiumKey, isBound: boolean): string | undef
     const opened = Buffer.concat([decipher.update(sealed.subarray(3)), decipher.final()]);
     const digest = isBound ? hash("sha256", String(row.host_key), "buffer") : Buffer.alloc(0);
     if (!opened.subarray(0, digest.length).equals(digest)) return undefined;
-    // A wrong key mostly yields what is no text.
+    // A wrong key mostly yields bytes that are not text.
     return new TextDecoder("utf-8", { fatal: true }).decode(opened.subarray(digest.length));
   } catch {
     return undefined;

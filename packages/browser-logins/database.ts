@@ -14,7 +14,7 @@ export interface CookieDatabase {
   close(): void;
 }
 
-/** The index of the log is left out: SQLite makes it anew, and a copied one would tell of another program's locks. */
+/** The index of the log is left out: SQLite rebuilds it, and a copied one would tell of another program's locks. */
 const COMPANIONS = ["-wal", "-journal"];
 
 export function sqliteCompanionFiles(path: string): string[] {

@@ -26,7 +26,7 @@ export async function beginAuthorization(operation: Operation, id: string): Prom
     clientInformation: registration.clientInformation,
     redirectUrl: redirectUri,
     state: id,
-    ...(server.scope && { scope: server.scope }),
+    scope: server.scope,
   });
   await assertNamedUrl(operation, authorizationUrl.href);
   await store.authorizations.begin({
@@ -71,7 +71,7 @@ export async function finishAuthorization(
     redirectUri,
     fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS),
   }).catch(async (error) => {
-    // The next sign-in registers anew.
+    // The next sign-in registers again.
     if (error instanceof InvalidClientError) await forgetClient(operation, client);
     if (!(error instanceof OAuthError)) throw error;
     throw new EnterpriseMcpSignInError("refused", `the authorization server answered "${error.errorCode}".`);
@@ -93,7 +93,7 @@ export async function finishAuthorization(
 
 /** What both ends of the sign-in and every refresh tell the library of a server. */
 export function requestOptions({ metadata, resource }: AuthorizationServer) {
-  return { ...(metadata && { metadata }), ...(resource && { resource }) };
+  return { metadata, resource };
 }
 
 /** A code from another server than the one asked must not go to this one's token endpoint (RFC 9207). */

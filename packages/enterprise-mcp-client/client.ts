@@ -40,7 +40,7 @@ async function isStillSignedIn(operation: Operation): Promise<boolean> {
     await inSession(operation, async () => {});
     return true;
   } catch (error) {
-    // Whoever asks for a connection may sign in anew, also while the renewal fails for the moment.
+    // A request for a connection may lead to a new sign-in, also while the renewal fails for the moment.
     if (operation.failedToRenew || error instanceof SignInNeededError) return false;
     throw error;
   }

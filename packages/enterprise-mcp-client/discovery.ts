@@ -51,7 +51,7 @@ export async function discoverAuthorizationServer(operation: Operation): Promise
     url,
     issuer: found?.metadata.issuer ?? url,
     ...found,
-    ...(resource && { resource: resource.resource }),
+    resource: resource?.resource,
     ...(scope && { scope }),
   };
   await store.discovery.save({ context, state });

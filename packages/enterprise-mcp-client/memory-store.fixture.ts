@@ -34,7 +34,7 @@ export function createMemoryStore(): { memory: Memory; persistence: EnterpriseMc
         if (source === "authorization-code" && !memory.pending.delete(authorization?.id ?? "")) {
           throw new Error("already consumed");
         }
-        memory.credential = { tokens, revision: randomUUID(), ...(expiresAt && { expiresAt }) };
+        memory.credential = { tokens, revision: randomUUID(), expiresAt };
       },
       async invalidate({ expectedCredentialRevision }) {
         if (memory.credential?.revision === expectedCredentialRevision) delete memory.credential;

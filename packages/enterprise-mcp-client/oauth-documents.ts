@@ -12,7 +12,7 @@ export function completed(document: Members, usual: Members = {}): Members {
   return { ...usual, ...Object.fromEntries(given) };
 }
 
-/** For requests of the library whose answer is such a document. `onAnswer` hears of those that arrived whole. */
+/** For requests of the library whose answer is such a document. `onAnswer` is called with those that arrived whole. */
 export function fetchCompleted(
   operation: Pick<Operation, "options" | "context">,
   requestPhase: EnterpriseMcpRequestPhase,

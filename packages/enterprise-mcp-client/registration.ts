@@ -72,9 +72,9 @@ function register(operation: Operation, { url, metadata, scope }: AuthorizationS
     token_endpoint_auth_method: authenticationMethod(metadata?.token_endpoint_auth_methods_supported),
   };
   return registerClient(url, {
-    ...(metadata && { metadata }),
+    metadata,
     clientMetadata,
-    ...(scope && { scope }),
+    scope,
     fetchFn: fetchCompleted(operation, "oauth-client-registration", { redirect_uris: [redirectUri] }),
   });
 }

@@ -90,7 +90,7 @@ export class McpSession {
     if (this.#exchange.hasSession) this.#exchange.end(AbortSignal.timeout(GOODBYE_MS)).catch(() => {});
   }
 
-  /** The version to go on with, or nothing for a server that wants to be initialized. */
+  /** The version to go on with, or undefined for a server that wants to be initialized. */
   async #discover(): Promise<string | undefined> {
     try {
       const params = { _meta: statelessMeta(this.#operation.options, STATELESS_VERSION) };

@@ -1,4 +1,4 @@
-// What the client needs of its caller, and what it gives back.
+// What the client needs of its caller, and what it returns.
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { McpFetch } from "@tidewell/mcp-exchange";
 
@@ -107,7 +107,7 @@ export interface PendingAuthorization {
 export interface EnterpriseMcpPersistence {
   clientRegistrations: {
     load(context: EnterpriseMcpPersistenceContext): Promise<EnterpriseMcpClientRegistration | undefined>;
-    /** The first registration stored stays; whoever comes later gets that one. */
+    /** The first stored registration wins; later calls get that one. */
     save(call: RegistrationSave): Promise<EnterpriseMcpClientRegistration>;
     invalidate(call: Call): Promise<void>;
   };

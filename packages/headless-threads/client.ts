@@ -22,7 +22,7 @@ export interface NewThread {
   /** The engine's own choice without one. */
   model?: ThreadModel;
   signal: AbortSignal;
-  /** The engine may be at work on a prompt that nobody has confirmed: it is then told to stop. */
+  /** The engine may be working on a prompt that nobody has confirmed: it is then told to stop. */
   abortUnanswered?: boolean;
 }
 
@@ -102,8 +102,8 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
 
 function promptBody(prompt: string, model: ThreadModel | undefined) {
   return {
-    ...(model && { model: { providerID: model.providerId, modelID: model.modelId } }),
-    ...(model?.variant && { variant: model.variant }),
+    model: model && { providerID: model.providerId, modelID: model.modelId },
+    variant: model?.variant || undefined,
     parts: [{ type: "text", text: prompt }],
   };
 }

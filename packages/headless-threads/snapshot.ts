@@ -35,7 +35,7 @@ export function readSnapshot(
   const status = own(record(statuses), threadId);
   return {
     thread: record(thread),
-    // The engine names only those that are at work.
+    // The engine names only those that are busy.
     status: { type: text(record(status).type) || "idle" },
     messages: list(messages).map(readMessage),
     todos: list(todos),

@@ -68,7 +68,7 @@ export async function readResponse(
   return undefined;
 }
 
-/** Nothing for a text that is no JSON. */
+/** Returns undefined for a text that is not JSON. */
 export function parseMessage(text: string): unknown {
   let value: unknown;
   try {

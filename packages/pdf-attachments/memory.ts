@@ -48,7 +48,7 @@ export class DerivedPdfMemory {
     this.#entries.set(key, entry);
   }
 
-  /** One build under one key at a time; whoever asks meanwhile gets its result too. */
+  /** One build under one key at a time; calls meanwhile get its result too. */
   build(key: string, start: () => Promise<DerivedPdf>): Promise<DerivedPdf> {
     const pending = this.#builds.get(key);
     if (pending !== undefined) return pending;

@@ -17,7 +17,7 @@ export interface EmbeddedProgram {
   /** One for each workspace. */
   ids: string[];
   url: string;
-  /** Begins anew with what the run before has left. */
+  /** Starts again with what the run before has left. */
   start(): Promise<void>;
   kill(signal: NodeJS.Signals): Promise<void>;
   /** Below a workspace, given by its place. */

@@ -156,7 +156,7 @@ export async function readRecords<T>(path: string): Promise<T[]> {
     .map((line) => JSON.parse(line));
 }
 
-/** As browsers do it: a stream that ends is opened anew, until the test ends. */
+/** As browsers do it: a stream that ends is reopened, until the test ends. */
 async function openEvents(url: string, id: string): Promise<EngineEvent[]> {
   const events: EngineEvent[] = [];
   const leaving = new AbortController();

@@ -1,5 +1,5 @@
-// Hands the runner's credential to the desktop apps that run on this computer, or takes it back, by the road that they
-// offer to other programs.
+// Hands the runner's credential to the desktop apps that run on this computer, or takes it back, by the interface that
+// they offer to other programs.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";

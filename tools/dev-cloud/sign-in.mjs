@@ -20,7 +20,7 @@ export async function signOut(server) {
   await tell(server, "DELETE", "/orvik-session");
 }
 
-/** Such a change may wait for the host, and whoever signs in or out here holds the host's token. */
+/** Such a change may wait for the host, and the person who signs in or out here has the host's token. */
 async function allow(server, workspaceId, summary, change) {
   let isOver = false;
   const over = change.finally(() => {

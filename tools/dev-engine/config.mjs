@@ -38,7 +38,7 @@ export function readProfile(directory, env, store) {
     agents,
     providers,
     mcp: asRecord(config.mcp),
-    // Never those of a workspace's own file: whoever tries a folder out here has not agreed to run its code.
+    // Never those of a workspace's own file: trying a folder out is no consent to run its code.
     plugins: ownFiles.flatMap((layer) => asList(layer.plugin).map(pluginUrl)).filter(isFileUrl),
     runPermission: "bash",
     defaultAgent: config.default_agent ?? "build",

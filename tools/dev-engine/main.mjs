@@ -16,7 +16,7 @@ export async function main(generation) {
   const { name, version } = GENERATIONS[generation];
   const argv = process.argv.slice(2);
   if (argv.join() === "--version") return console.log(version);
-  // Whoever started the engine may be gone; the engine lives on.
+  // The program that started the engine may be gone; the engine keeps running.
   process.stdout.on("error", () => {});
   process.stderr.on("error", () => {});
   const options = readArguments(argv);

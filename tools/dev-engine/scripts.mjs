@@ -122,7 +122,7 @@ const WISHES = [
   },
 ];
 
-/** Grants a wish with a plugin's tool, and shows what a model would have got of attached files. */
+/** Answers a plain request with a plugin's tool, and shows what a model would have got of attached files. */
 async function converse(agent, turn) {
   const { plugins } = turn.instance;
   const said = [];

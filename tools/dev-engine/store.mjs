@@ -77,7 +77,7 @@ export class Store {
     if (this.message(sessionId, id)) throw new HttpError(409, "The message exists");
   }
 
-  /** Does nothing when the session has been removed. */
+  /** Does nothing if the session has been removed. */
   saveMessage(message) {
     const folder = this.#path("sessions", message.info.sessionID, "messages");
     if (existsSync(folder)) writeJson(join(folder, `${message.info.id}.json`), message);

@@ -1,4 +1,4 @@
-// Serves the small sites on a port that is easy to remember, for as long as whoever started this is there.
+// Serves the small sites on a port that is easy to remember, for as long as the program that started this runs.
 import { startSites } from "./sites.mjs";
 
 const PORT = 4480;

@@ -30,7 +30,7 @@ export interface WorkspaceStore {
   listLocalWorkspacePaths(): Promise<string[]>;
   listRemoteWorkspaceUrlPrefixes(): Promise<string[]>;
   migrateLegacyDesktopWorkspaceStateIfNeeded(): Promise<boolean>;
-  /** Nothing when all is well, or a failure that the app can live with. */
+  /** Returns undefined if all is well, else a failure that the app can live with. */
   bootstrapFirstLaunchWorkspace(): Promise<{ folderPath: string; error: string } | undefined>;
   readDesktopBootstrapConfigSync(): ReadBootstrapConfig;
   getDesktopBootstrapConfig(): Promise<ReadBootstrapConfig>;

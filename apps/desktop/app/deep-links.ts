@@ -30,7 +30,7 @@ export function createDeepLinks({ scheme, isPackaged, deliver }: DeepLinkOptions
     queueDeepLinks(urls) {
       const links = urls.filter((url) => url !== "");
       if (links.length === 0) return;
-      // Kept as well: a page that is still loading, or about to be reloaded, has not heard them.
+      // Kept as well: a page that is still loading, or about to be reloaded, has not received them.
       pending.push(...links);
       deliver(links);
     },

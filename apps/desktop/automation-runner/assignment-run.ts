@@ -20,7 +20,7 @@ export interface RunTimes {
 export interface RunOptions extends Omit<LocalExecutionOptions, "signal"> {
   times: RunTimes;
   log(line: string): void;
-  /** Hears of an Automation's thread, and of nothing once it is done. */
+  /** Called with an Automation's thread, and with undefined once it is done. */
   onThread?: (thread: Thread | undefined) => void;
 }
 
@@ -61,7 +61,7 @@ export async function runAssignment(
     await sendEvent("usage", usage);
     return { status: "succeeded", sessionId, workspaceId, resultSummary, usage, error: null };
   };
-  /** Whoever waits for the report of an end must not wait for ever. */
+  /** Callers that wait for the final report must not wait for ever. */
   const deliver = async (label: string, send: () => Promise<unknown>, isLast = false): Promise<void> => {
     try {
       await send();

@@ -23,7 +23,7 @@ export interface ExecutionResult extends Thread {
 }
 
 export interface AutomationExecutionOptions extends LocalExecutionOptions {
-  /** Hears of the thread as soon as it is there. */
+  /** Called with the thread as soon as it exists. */
   onThread?: (thread: Thread) => void;
 }
 

@@ -46,7 +46,7 @@ export interface DesktopAutomationRunner {
 
 export const RUNNER_WORK_POLL_MS = 60_000;
 const FAMILIES = { run: "automation-runs", command: "remote-session-commands" };
-/** Whoever answers may quote it. */
+/** An error message of the server may quote it. */
 const RUNNER_CREDENTIAL = /\beyJ[\w-]+\.[\w-]+/g;
 const FIRST_DELAY_MS = 500;
 const LONGEST_DELAY_MS = 30_000;
@@ -63,7 +63,7 @@ class Runner implements DesktopAutomationRunner {
   /** Never sent again. */
   readonly #rejectedCredentials = new Set<string>();
   #current: Generation | undefined;
-  /** Waits until the item in hand is done under the credential that claimed it. */
+  /** Waits until the current item is done under the credential that claimed it. */
   #pending: RunnerConfiguration | undefined;
   #isStopped = false;
   #running: AutomationActivity["running"] = null;
@@ -249,7 +249,7 @@ class Runner implements DesktopAutomationRunner {
       runAssignment(generation, assignment, cancellation, { ...options, onThread });
   }
 
-  /** The next credential takes over once nothing is in hand. */
+  /** The next credential takes over once no item is running. */
   #handOver(generation: Generation): void {
     if (this.#current !== generation || !this.#pending) return;
     this.#activate(this.#pending);

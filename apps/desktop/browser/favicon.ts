@@ -7,7 +7,7 @@ const MAX_FILE_BYTES = 200_000;
 const MAX_DRAWN_LENGTH = 20_000;
 const TIMEOUT_MS = 10_000;
 
-/** Nothing when the site has none, or none that can be drawn. */
+/** Returns null if the site has none, or none that can be drawn. */
 export async function readFavicon(page: Page): Promise<string | null> {
   return withDeadline(TIMEOUT_MS, async () => {
     const url = await page.tell(SHELL_WORLD, "icon-address");

@@ -6,7 +6,7 @@
 //                 `Page`, absent while the tab is suspended: keep `tab`, and ask for its page each time.
 //   session.ts    `BrowserSession`: the partition of all tabs, and the only way to a page in it.
 //                 `ensureBrowserSession()` answers the same `Partition` every time; its `cookies`, `clear` and
-//                 `onResponseHeaders` are for whoever shares it. `prepare` runs before the first page is made.
+//                 `onResponseHeaders` are for other users of it. `prepare` runs before the first page is made.
 //   tab-pages.ts  pages of tabs: opened, followed, suspended, restored, closed
 //   placement.ts  where the tab in front is seen
 //   approvals.ts  the one question that a tab may wait with: `confirm` for the agent, `ask` for the site

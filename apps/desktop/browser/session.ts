@@ -25,7 +25,7 @@ export interface SessionEvents {
 
 export interface SessionNeeds {
   partition: Partition;
-  /** Where this process listens: whoever reached one of these could read the app's tokens. */
+  /** Where this process listens: a site that reached one of these could read the app's tokens. */
   ownPorts: PortWatch;
   /** Where tools drive the browser itself; 0 for nowhere. */
   remoteDebugPort: number;
@@ -102,7 +102,7 @@ class Session extends Emitter<SessionEvents> implements BrowserSession {
   }
 }
 
-/** Chromium keeps sites from files; whoever drives the browser from outside would get them. */
+/** Chromium keeps sites from files; an outside program that drives the browser would get them. */
 function guardFiles(page: Page): void {
   page.on("will-navigate", ({ url, refuse }) => {
     if (/^(file|chrome|devtools|view-source):/i.test(url)) refuse();

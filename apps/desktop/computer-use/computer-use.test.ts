@@ -10,7 +10,7 @@ import { computerUseCommands } from "./commands.ts";
 import { ComputerUse } from "./computer-use.ts";
 import { type ComputerUseHost, createComputerUseHost } from "./computer-use-host.ts";
 
-/** Writes down what it hears. A call with `ui` shows that to the person; one with `say` writes that text. */
+/** Writes down what it receives. A call with `ui` shows that to the person; one with `say` writes that text. */
 const HELPER = `
 const { appendFileSync } = require("node:fs");
 const note = (line) => appendFileSync(__dirname + "/heard", line + "\\n");
@@ -87,7 +87,7 @@ describe("the host", () => {
     ]);
     send(call(1, { ui: { id: "q1", phase: "ask", text: "Click?" } }));
     send(call(2, { ui: { id: "q1", phase: "wait" } }));
-    // The helper's question is not among what the agent hears.
+    // The helper's question is not among what the agent gets.
     expect([(await next()).id, (await next()).id]).toEqual([1, 2]);
     const [state] = host.state();
     const connectionId = state?.connectionId ?? "";

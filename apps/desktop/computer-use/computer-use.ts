@@ -144,7 +144,7 @@ function permissionsOf(answer: Record<string, unknown>): ComputerUsePermissions 
   };
 }
 
-/** What it writes until it ends; nothing when it can't be started. */
+/** What it writes until it ends; undefined if it can't be started. */
 function runHelper(executable: string, option: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const helper = spawn(executable, [option], { stdio: ["ignore", "pipe", "ignore"], timeout: RUN_MS });

@@ -57,7 +57,7 @@ async function start(options: Partial<UiControlOptions> = {}) {
     const response = await fetch(`${baseUrl}${path}`, {
       method,
       headers,
-      ...(body !== undefined && { body }),
+      body,
     });
     return [response.status, await response.json()];
   };

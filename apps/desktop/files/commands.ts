@@ -43,7 +43,7 @@ export function fileCommands({ app, desk, store, invalidateBounds }: FileCommand
 
 const RELAUNCH_MS = 150;
 
-/** For runs that try the app out, in development alone. The page hears the answer first. */
+/** For runs that try the app out, in development alone. The page gets the answer first. */
 export function evaluationCommands(relaunch: () => void) {
   return {
     __evalRelaunch() {

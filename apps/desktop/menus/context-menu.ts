@@ -1,4 +1,4 @@
-// Context menus of the main window, one at a time. The page names items and hears which one was chosen; what an item
+// Context menus of the main window, one at a time. The page names items and is told which one was chosen; what an item
 // does is never for the page to say.
 import type { ContextMenuRequest } from "@tidewell/types";
 import { ensurePlainObject } from "../../server/platform/base/util.ts";
@@ -166,7 +166,7 @@ function pointOf(value: unknown): { x: number; y: number } {
 function describe(item: NativeItem): unknown {
   if (item.type === "separator") return { type: "separator" };
   const { id, label, role, enabled, submenu } = item;
-  return { type: "item", id, label, role, enabled, ...(submenu && { submenu: submenu.map(describe) }) };
+  return { type: "item", id, label, role, enabled, submenu: submenu?.map(describe) };
 }
 
 /** What can be chosen is put into `entries`, by the window's name for it. */

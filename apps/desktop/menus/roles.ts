@@ -55,7 +55,7 @@ export const WINDOW_ROLES: Record<WindowRole, RoleAction> = {
 
 const ACTIONS = new Map<string, RoleAction>(Object.entries(WINDOW_ROLES));
 
-/** Nothing for what only the system itself can do. */
+/** Returns undefined for what only the system itself can do. */
 export function roleAction(role: MenuRole): RoleAction | undefined {
   return ACTIONS.get(role);
 }

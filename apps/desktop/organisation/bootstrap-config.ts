@@ -111,7 +111,7 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
   };
 }
 
-/** Nothing for a file that is missing or cannot be used. */
+/** Returns undefined for a file that is missing or cannot be used. */
 function find(path: string): Found | undefined {
   try {
     const text = readText(path);

@@ -20,7 +20,7 @@ export async function callServer(
       "X-TideWell-Host-Token": config.hostToken,
       ...(body !== undefined && { "Content-Type": "application/json" }),
     },
-    ...(body !== undefined && { body: JSON.stringify(body) }),
+    body: JSON.stringify(body),
     signal: deadlineSignal(ANSWER_MS),
   });
   const answer = ensurePlainObject(await response.json().catch(() => undefined));
@@ -72,7 +72,7 @@ function localWorkspaces({ config }: EmbeddedServerHandle) {
 }
 
 /**
- * A bearer token with the host's rights, for the app's page. The one of the last run is revoked; nothing when the
+ * A bearer token with the host's rights, for the app's page. The one of the last run is revoked; null if the
  * server cannot issue any.
  */
 export async function issueOwnerToken(server: EmbeddedServerHandle, label: string): Promise<string | null> {

@@ -6,7 +6,7 @@ import { type Bridge, createBridge, type Sender } from "./bridge.ts";
 import { type Site, startSite, type TestHost, testHost } from "./shell.fixture.ts";
 import { type AppWindow, createWindow } from "./window.ts";
 
-// Puts the road itself where the tests can use it; an app would build its own object here.
+// Puts the channel itself where the tests can use it; an app would build its own object here.
 const pageScript = `(road) => { globalThis.road = road; }`;
 
 let host: TestHost;

@@ -1,4 +1,4 @@
-// The private road between the app's page and this process.
+// The private channel between the app's page and this process.
 import { randomBytes } from "node:crypto";
 import { isRecord } from "../../server/platform/base/util.ts";
 import { ChromiumPage } from "./chromium/chromium-page.ts";
@@ -12,7 +12,7 @@ import type { AppWindow } from "./window.ts";
 export interface Sender {
   readonly window: AppWindow;
   readonly page: Page;
-  /** Always the window's main frame: no other is heard. */
+  /** Always the window's main frame: requests of others are ignored. */
   readonly frame: Frame;
   /** The document that asked; work that belongs to it ends when the page shows another. */
   readonly documentId: string;
@@ -21,7 +21,7 @@ export interface Sender {
 export type BridgeHandler = (sender: Sender, ...args: unknown[]) => unknown;
 
 export interface BridgeOptions {
-  /** The app's page: only documents whose address begins with one of these get the bridge and are heard. */
+  /** The app's page: only documents whose address begins with one of these get the bridge and can use it. */
   pages: string[];
   /**
    * A function expression that runs before the page's scripts and builds what the page sees. It gets
@@ -35,7 +35,7 @@ export interface Bridge {
   handle(name: string, handler: BridgeHandler): void;
   /** Reaches the page's subscriptions; dropped, and false, while no page of the app is there. */
   emit(name: string, value?: unknown): boolean;
-  /** What the page can read at once while it loads; read anew for every document. */
+  /** What the page can read at once while it loads; read again for every document. */
   setLoadValues(read: () => Record<string, unknown>): void;
 }
 
@@ -167,7 +167,7 @@ class PageBridge implements Bridge {
     }
   }
 
-  /** The page stands still until it is resumed, whatever stopped it. */
+  /** The page is paused until it is resumed, whatever stopped it. */
   async #answerPath(callFrameId: string | undefined): Promise<void> {
     const { session } = this.#page;
     const file = this.#file;

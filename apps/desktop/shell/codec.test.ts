@@ -4,7 +4,7 @@ import { codecSource, decode, encode } from "./codec.ts";
 
 const inherited = JSON.parse('{"__proto__":{"admin":true},"constructor":1}');
 
-describe("values on the road between page and process", () => {
+describe("values on the channel between page and process", () => {
   it.each([
     ["nothing in a record and a list", { a: undefined, b: [undefined, null] }],
     ["odd numbers", [Number.NaN, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, -0, 0, 1.5]],

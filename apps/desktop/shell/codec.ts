@@ -1,4 +1,4 @@
-// Values as text, for the road between page and process: what JSON would lose or bend survives.
+// Values as text, for the channel between page and process. Keeps what JSON would lose or change.
 
 interface Base64 {
   encode(bytes: Uint8Array): string;

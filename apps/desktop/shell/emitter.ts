@@ -1,4 +1,4 @@
-// Typed notices: whoever subscribes gets back the function that ends the subscription.
+// Typed events. Subscribing returns the function that ends the subscription.
 
 type Handler<Value> = (value: Value) => void;
 

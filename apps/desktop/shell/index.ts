@@ -25,7 +25,7 @@ export {
   createApp,
   type SwitchTarget,
 } from "./app.ts";
-/** The private road between the app's page and this process. Frames and other pages have none. */
+/** The private channel between the app's page and this process. Frames and other pages have none. */
 export { type Bridge, type BridgeHandler, type BridgeOptions, createBridge, type Sender } from "./bridge.ts";
 export { installCallTrace } from "./call-trace.ts";
 /** Thrown by whatever needs Chromium first; its message names the package to install. */

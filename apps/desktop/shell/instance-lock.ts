@@ -23,7 +23,7 @@ const MAX_LAUNCH_BYTES = 1024 * 1024;
 /** Longer paths of sockets are cut without an error, and two profiles would share one. */
 const MAX_SOCKET_PATH = 100;
 
-/** Nothing when another process holds the profile; it has then heard of this launch. */
+/** Returns undefined if another process holds the profile; it has then been told of this launch. */
 export async function takeInstanceLock(
   userData: string,
   launch: Launch,
@@ -50,7 +50,7 @@ async function socketPath(folder: string): Promise<string> {
   const uid = process.getuid?.() ?? 0;
   const shared = `/tmp/tidewell-${uid}`;
   await mkdir(shared, { mode: 0o700 }).catch(() => {});
-  // Anyone may write to /tmp: in another user's folder, that user would hear our command lines.
+  // Anyone may write to /tmp: in another user's folder, that user would receive our command lines.
   const facts = await lstat(shared);
   if (!facts.isDirectory() || facts.uid !== uid || (facts.mode & 0o077) !== 0) {
     throw new Error(`${shared} is not a private folder`);
@@ -58,7 +58,7 @@ async function socketPath(folder: string): Promise<string> {
   return join(shared, `${hash("sha256", folder).slice(0, 32)}.sock`);
 }
 
-/** Nothing when the place is taken, by an instance or by what one left behind. */
+/** Returns undefined if the place is taken, by an instance or by what one left behind. */
 async function listen(path: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
   const server = createServer((socket) => hear(socket, onLaunch));
   try {

@@ -6,7 +6,7 @@ export interface VerifiedDownload {
   url: string;
   /** Of the whole file, in base64. */
   sha512: string;
-  /** Is written anew; nothing stays of it after a failure. */
+  /** Is overwritten, and removed after a failure. */
   path: string;
   mode?: number;
   fetch: (url: string, init: { signal: AbortSignal }) => Promise<Response>;

@@ -18,7 +18,7 @@ export interface Bounds {
   height: number;
 }
 
-/** A program with windows: it hears of each that opens. */
+/** A program with windows: it is told of each that opens. */
 export interface WindowHost extends ShellHost {
   windowOpened(window: AppWindow): void;
 }

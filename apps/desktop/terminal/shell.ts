@@ -41,7 +41,7 @@ async function resolveTerminalCwd(cwd: unknown): Promise<string> {
   }
 }
 
-/** Whole and within bounds; nothing for what is no number. */
+/** Whole and within bounds; undefined if it is not a number. */
 export function terminalSize(side: keyof typeof LEAST, value: unknown): number | undefined {
   if (typeof value !== "number" || !Number.isFinite(value)) return undefined;
   return Math.min(Math.max(Math.floor(value), LEAST[side]), MOST);

@@ -1,5 +1,5 @@
-// One shell in its terminal. Its output goes to the page no faster than the page takes it; a page that was loaded anew
-// gets the latest of it once more.
+// One shell in its terminal. Its output goes to the page no faster than the page takes it; a page that was
+// reloaded gets the latest of it once more.
 import type { IPty } from "@lydell/node-pty";
 import { createInput } from "./pty-input.ts";
 import { endSession } from "./session-end.ts";

@@ -41,7 +41,7 @@ class WindowTerminals {
   readonly #bridge: TerminalBridge;
   readonly #onGone: () => void;
   readonly #terminals = new Map<string, Terminal>();
-  /** Shells that have ended, as long as the page has not heard of it. */
+  /** Shells that have ended, as long as the page has not been told. */
   readonly #exits = new Map<string, TerminalExit>();
   readonly #endings = new Set<Promise<void>>();
   #isFollowed = false;

@@ -38,7 +38,7 @@ export interface RecoveryRelease {
 const LIMIT_MS = 30_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 
-/** Nothing when there is none, or when any of it can't be read. */
+/** Returns undefined if there is none, or when any of it can't be read. */
 export async function loadVelmoraRecoveryCatalog(
   { recoveryFeed }: UpdatedApp,
   fetchImpl: Transport,
@@ -56,7 +56,7 @@ export async function loadVelmoraRecoveryCatalog(
   );
 }
 
-/** Asks anew each time. */
+/** Asks again each time. */
 export async function resolveRecoveryArtifact(
   app: UpdatedApp,
   version: string,

@@ -111,7 +111,7 @@ export function applyUpdaterFeed(app: UpdatedApp, client: UpdateClient, choice: 
   }
   const state = updaterChannelState(app, choice);
   client.allowPrerelease = channel === "alpha";
-  // Who leaves the alpha hears of the latest release, although it comes before the installed build.
+  // A person who leaves the alpha is offered the latest release, although it comes before the installed build.
   client.allowDowngrade = channel === "stable" && (!target || allowOlder);
   client.setFeed({ url: state.feedUrl, channel: manifestChannelOf(app.distribution) });
   return state;

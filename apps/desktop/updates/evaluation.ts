@@ -12,7 +12,7 @@ export interface EvaluationRelease {
   eval: true;
 }
 
-/** Nothing unless the environment asks for it. */
+/** Returns undefined unless the environment asks for it. */
 export function evalRecoveryReleases(
   env: NodeJS.ProcessEnv,
   target: RecoveryTarget,

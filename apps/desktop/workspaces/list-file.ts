@@ -82,7 +82,7 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
   };
 }
 
-/** Empty for what is no file of a usable size. */
+/** Empty if it is not a file of a usable size. */
 function readText(path: string): Promise<string | undefined> {
   return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch((error) =>
     error instanceof ApiError ? "" : ifMissing(error),

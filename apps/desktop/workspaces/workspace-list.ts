@@ -24,7 +24,7 @@ export function parseWorkspaceList(stored: JsonRecord): DesktopWorkspaceList {
     const place = placeOf(entry);
     const known = byPlace.get(place);
     if (known) {
-      // Whoever selected the other entry still means this place.
+      // A stored selection of the other entry still means this place.
       if (storedId && !byId.has(storedId)) byId.set(storedId, known);
       continue;
     }
@@ -62,7 +62,7 @@ export interface OpenedFolder {
   preset: string;
 }
 
-/** Puts the folder on the list and turns to it. One that is there already keeps its place and its labels. */
+/** Adds the folder to the list and selects it. One that is there already keeps its place and its labels. */
 export function withOpenedFolder(state: DesktopWorkspaceList, folder: OpenedFolder): DesktopWorkspaceList {
   const { path } = folder;
   const id = workspaceIdForPath(path);
@@ -111,7 +111,7 @@ export function localEntry(entry: DesktopWorkspace): DesktopWorkspace {
 
 const TEXT_FIELDS = new Set<string>(["id", "name", "preset", "remoteType", ...CARRIED_FIELDS]);
 
-/** Nothing for an entry that leads nowhere. Its id may still be missing. */
+/** Returns undefined for an entry that leads nowhere. Its id may still be missing. */
 function parseEntry(value: unknown): DesktopWorkspace | undefined {
   if (!isRecord(value)) return undefined;
   const fields = Object.fromEntries(

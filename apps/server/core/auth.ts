@@ -72,8 +72,8 @@ async function clientActor(
   const client = (await tokens.identify(token)) ?? identifyAgent(token, config);
   if (!client) return undefined;
   tokens.endWithToken(request, client.tokenHash);
-  const clientId = request.headers.get("X-TideWell-Client-Id");
-  return { type: "remote", ...(clientId !== null && { clientId }), ...client };
+  const clientId = request.headers.get("X-TideWell-Client-Id") ?? undefined;
+  return { type: "remote", clientId, ...client };
 }
 
 function identifyAgent(token: string, config: ServerConfig) {

@@ -108,7 +108,7 @@ function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): W
   });
 }
 
-/** The folders that whoever starts the server names. */
+/** The folders named on the command line or in the environment. */
 function namedFolders(cli: CliArgs): string[] {
   return cli.workspaces.length > 0 ? cli.workspaces : parseList(process.env.TIDEWELL_WORKSPACES);
 }

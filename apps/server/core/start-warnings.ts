@@ -1,4 +1,4 @@
-// What a server works with all the same, but whoever starts it should know.
+// Settings that a server accepts, but about which it warns at its start.
 import { stat } from "node:fs/promises";
 import { envText } from "../platform/base/env.ts";
 import type { ServerConfig } from "../platform/model/types.ts";

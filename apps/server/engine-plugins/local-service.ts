@@ -42,7 +42,7 @@ export function hasApp(): boolean {
   return nonBlank(process.env.TIDEWELL_UI_CONTROL_DISCOVERY) !== undefined;
 }
 
-/** The app announces its address anew with each start, so it is read for each question. */
+/** The app announces a new address at each start, so it is read for each question. */
 export async function askApp(path: string, question: Question): Promise<unknown> {
   const file = nonBlank(process.env.TIDEWELL_UI_CONTROL_DISCOVERY) ?? "";
   const text = await readBoundedRegularTextFile(file, { maxBytes: MAX_DISCOVERY_BYTES }).catch(() => "");

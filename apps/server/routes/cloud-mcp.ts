@@ -3,7 +3,7 @@ import { requireClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import {
   type CloudMcpDesiredConfig,
-  type ProviderModel,
+  type SelectedModel,
   TIDEWELL_CLOUD_MCP_NAME,
 } from "../organisation/cloud/contracts.ts";
 import { readPostedCloudMcpConfig } from "../organisation/cloud/entry/desired-config.ts";
@@ -125,11 +125,11 @@ async function movesToThisComputer(
   return stored?.url !== url;
 }
 
-function providerModelFromBody(body: JsonRecord): ProviderModel | undefined {
+function providerModelFromBody(body: JsonRecord): SelectedModel | undefined {
   return providerModelFromValues(body) ?? providerModelFromValues(ensurePlainObject(body.context));
 }
 
-function providerModelFromValues(values: JsonRecord): ProviderModel | undefined {
+function providerModelFromValues(values: JsonRecord): SelectedModel | undefined {
   const provider = nonBlank(values.provider);
   const model = nonBlank(values.model);
   if (provider && model) return { provider, model };

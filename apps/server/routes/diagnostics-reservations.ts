@@ -5,7 +5,7 @@ import { perConfigState } from "../platform/model/per-config.ts";
 import type { Actor, ServerConfig } from "../platform/model/types.ts";
 
 interface Runs {
-  /** When each caller last tried, by actor and workspace; whoever came first stands first. */
+  /** When each caller last tried, by actor and workspace; oldest first. */
   lastRun: Map<string, number>;
   inFlight: Set<string>;
 }

@@ -77,7 +77,7 @@ export function registerEnvRoutes(
   route("DELETE /env/:key", HOST, async ({ params }) => {
     const key = validKey(params.key);
     if (!(await readable(env.delete(key)))) throw notFound();
-    // What the engine has not given back yet stays owed.
+    // What the engine still holds stays pending.
     await onVariableDeleted?.(key).catch(() => {});
     return jsonResponse({ ok: true });
   });

@@ -4,12 +4,7 @@ import { requireClientScope } from "../core/auth.ts";
 import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
 import { callMcpAppTool } from "../mcp/apps/calls.ts";
 import { listMcpAppCatalog } from "../mcp/apps/catalog.ts";
-import type {
-  AppHostInput,
-  EngineGeneration,
-  McpAppLaunchContext,
-  OrganisationConnections,
-} from "../mcp/apps/host.ts";
+import type { AppHostInput, McpAppLaunchContext, OrganisationConnections } from "../mcp/apps/host.ts";
 import { type LaunchInput, type McpAppDescriptor, releaseMcpAppLaunch } from "../mcp/apps/leases.ts";
 import {
   resolveConnectMcpAppResource,
@@ -41,6 +36,7 @@ import {
 import { ApiError } from "../platform/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
 import { jsonResponse } from "../platform/http/http.ts";
+import type { EngineKind } from "../platform/model/engine-kind.ts";
 import { McpAppHostError } from "../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { type AddRoute, anyFields } from "./route.ts";
@@ -170,7 +166,7 @@ function readToolCall(body: JsonRecord) {
   };
 }
 
-function isEngine(value: unknown): value is EngineGeneration {
+function isEngine(value: unknown): value is EngineKind {
   return value === "v1" || value === "v2";
 }
 

@@ -1,4 +1,4 @@
-// What the host and clients do with the running engine: ask whether it is at work, and have it read its
+// What the host and clients do with the running engine: ask whether it is busy, and have it read its
 // configuration again.
 import { describeRuntimeActivity } from "../engine/sync/activity.ts";
 import { reloadOpencodeEngine } from "../engine/sync/reload.ts";

@@ -2,7 +2,7 @@
 import { parseFlag } from "../platform/base/env.ts";
 import { ApiError } from "../platform/base/errors.ts";
 
-/** Nothing when it is absent. */
+/** Returns undefined if it is absent. */
 export function parseOptionalBoolean(value: string | null | undefined, name: string): boolean | undefined {
   if (value === null || value === undefined) return undefined;
   const flag = parseFlag(value);

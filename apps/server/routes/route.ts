@@ -72,7 +72,7 @@ export function routeAdder(routes: Route[]) {
   return add;
 }
 
-/** The body by its schema, whose messages are the refusals. What is no object has no members. */
+/** The body by its schema, whose messages are the refusals. A body that is not an object has no members. */
 export async function readFields<Schema extends z.ZodType>(
   request: Request,
   schema: Schema,
@@ -82,9 +82,9 @@ export async function readFields<Schema extends z.ZodType>(
   throw new ApiError(400, "invalid_payload", error.issues[0]?.message ?? "The body is not as expected");
 }
 
-// Members as clients have always been free to send them: what is no text counts as none.
+// Members as clients have always been free to send them: a value that is not text counts as missing.
 
-/** The trimmed text, or nothing when it is blank. */
+/** The trimmed text, or undefined if it is blank. */
 export const optionalText = z.unknown().optional().transform(nonBlank);
 
 export const requiredText = (message: string) => z.preprocess(nonBlank, z.string(message));
@@ -92,6 +92,6 @@ export const requiredText = (message: string) => z.preprocess(nonBlank, z.string
 /** Numbers and the like become texts; empty for nothing. */
 export const looseText = z.unknown().optional().transform(asText);
 
-/** For whoever looks at the value later. */
+/** For a value that is checked later. */
 export const anyValue = z.unknown().optional();
 export const anyFields = z.looseObject({});

@@ -41,7 +41,7 @@ export function serveRoutes(overrides: Partial<ServerConfig>, register: (route: 
     options: { body?: unknown; headers?: Record<string, string> } = {},
   ): Promise<RouteAnswer> {
     const { body, headers = { "X-TideWell-Host-Token": config.hostToken } } = options;
-    const init = { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) };
+    const init = { method, headers, body: JSON.stringify(body) };
     const response = await dispatch(new Request(`http://127.0.0.1${path}`, init));
     return { status: response.status, body: await response.json() };
   }

@@ -42,7 +42,7 @@ async function fetchRuntimeControl(
   const response = await externalFetch(`${baseUrl}${path}`, {
     method: init.method ?? "GET",
     headers: { "Content-Type": "application/json", Authorization: `Bearer ${token}` },
-    ...(init.body !== undefined && { body: JSON.stringify(init.body) }),
+    body: JSON.stringify(init.body),
     signal: deadlineSignal(RELAY_LIMIT_MS, init.signal),
   });
   const body = await readBoundedBody(response.body, MAX_ANSWER_BYTES);

@@ -11,7 +11,7 @@ import type { EnvService } from "../platform/store/env-store.ts";
 export interface ServerServices extends RequestServices {
   logger: ServerLogger;
   env: EnvService;
-  /** Notices changes of the workspaces' engine files; begun anew when the list of workspaces changes. */
+  /** Notices changes of the workspaces' engine files; restarted when the list of workspaces changes. */
   watchers: { restart(): void };
   engineMcpState: EngineMcpServerState;
   engineV2Preview: EngineV2Preview;

@@ -33,7 +33,7 @@ export class TaskFailure extends Error {
 
 export const UNTRUSTED = "untrusted-site-content";
 
-/** `dispatched`: the page may have heard of it, so that doing it again could do it twice. */
+/** `dispatched`: it may have reached the page, so that doing it again could do it twice. */
 export function failureRecord(error: unknown, dispatched: boolean) {
   const { code, message } =
     error instanceof TaskFailure ? error : new TaskFailure("browser_operation_failed");

@@ -19,7 +19,7 @@ const NAMED: Record<string, { code: number; text?: string }> = {
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, { code: 112 + index }])),
 };
 
-/** Press and release; nothing for what is no key. */
+/** Press and release; undefined if there is no such key. */
 export function keyPress(name: string): KeyInput[] | undefined {
   const parts = name === "+" ? ["+"] : name.split(/\+(?!$)/);
   const key = parts.pop() ?? "";

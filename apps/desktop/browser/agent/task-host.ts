@@ -25,7 +25,7 @@ export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "
 }
 
 export interface BrowserTaskHost {
-  /** Answers a record for whatever was refused or went wrong; fails only for what is no request. */
+  /** Answers a record for whatever was refused or went wrong; fails only if it is not a request. */
   run(request: unknown, options?: { signal?: AbortSignal }): Promise<unknown>;
   isBusy(tab: BrowserTab): boolean;
   /** What was seen of the tab no longer holds. */
@@ -177,7 +177,7 @@ class TaskHost implements BrowserTaskHost {
     return this.#needs.isOnScreen(tab);
   }
 
-  /** The time stands still while a question waits for the person. */
+  /** The time limit is paused while a question waits for the person. */
   #startBudget(claimed: ReadonlySet<BrowserTab>, stop: AbortController): NodeJS.Timeout {
     let left = this.#needs.maxOperationMs ?? MAX_OPERATION_MS;
     let last = performance.now();

@@ -10,7 +10,7 @@ import { ifMissing } from "../../../server/platform/base/read-file.ts";
 import { asText, ensureDir, ensurePlainObject, nonBlank } from "../../../server/platform/base/util.ts";
 import { type LoginSources, type PublicSource, publicSource } from "./sources.ts";
 
-/** The `sid` cookie of a person who has signed in anew. */
+/** The `sid` cookie of a person who has signed in again. */
 export const REFRESHED_SID = "refreshed";
 
 export class LoginEvaluation {

@@ -49,7 +49,7 @@ export interface Reconciliation {
   now(): number;
   /** Asked around every change; once it is false, there are no more. */
   isCurrent(): boolean;
-  /** Hears of every change at once, so that whoever cancels knows all that is there. */
+  /** Called at once with every change, so that a cancellation knows all that is there. */
   publish(managed: ManagedCookie[]): void;
 }
 

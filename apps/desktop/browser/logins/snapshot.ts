@@ -46,7 +46,7 @@ process.on("exit", () => {
   for (const folder of open) rmSync(folder, { recursive: true, force: true });
 });
 
-/** Whoever gets it removes its folder. */
+/** The caller removes its folder. */
 export async function copyStableSource(path: string): Promise<Snapshot> {
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const before = await describeSourceFiles(path);

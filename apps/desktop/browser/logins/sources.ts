@@ -34,7 +34,7 @@ export class LoginSources {
     this.platform = options.platform ?? process.platform;
   }
 
-  /** Looks anew each time: browsers come and go. */
+  /** Looks again each time: browsers come and go. */
   async discoverProfiles(): Promise<LoginSource[]> {
     const { platform } = this;
     const { home = homedir(), env = process.env } = this.#options;

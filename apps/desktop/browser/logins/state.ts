@@ -54,7 +54,7 @@ const FAILURES: [RegExp, SyncErrorCode][] = [
   [/app-bound-encryption/i, "unsupported_encryption"],
 ];
 
-/** The page hears the code alone. */
+/** The page gets only the code. */
 export function syncErrorCode(error: unknown): SyncErrorCode {
   return FAILURES.find(([words]) => words.test(String(error)))?.[1] ?? "read_failed";
 }
@@ -104,7 +104,7 @@ function isPublicSource(value: unknown): value is PublicSource {
   return isRecord(value) && [value.id, value.browser, value.label, value.profile].every(isText);
 }
 
-/** Each once, sorted; none for what is no list. */
+/** Each once, sorted; none if it is not a list. */
 export function normalizeSites(sites: unknown): string[] {
   if (!Array.isArray(sites)) return [];
   const domains = sites.map((site) => registrableDomain(asText(site))).filter((site) => site !== "");

@@ -72,7 +72,7 @@ export function toolName(raw: unknown): string | undefined {
   return typeof name === "string" && TOOL_NAME_PATTERN.test(name) ? name : undefined;
 }
 
-/** Nothing for a document that anybody on its way here could have written. */
+/** Returns undefined for a document that anybody on its way here could have written. */
 export function frameOrigin({ url }: Pick<Frame, "url">): string | undefined {
   if (!URL.canParse(url)) return undefined;
   const { protocol, hostname, origin } = new URL(url);

@@ -133,7 +133,7 @@ class FramePolicy implements WebMcpFramePolicy {
 
 const NO_RESPONSE: FrameResponse = { permissionsPolicy: "", originAgentCluster: "" };
 
-/** Whether the header lets the target's documents offer tools; nothing when it says nothing of tools. */
+/** Whether the header lets the target's documents offer tools; undefined if it says nothing of tools. */
 export function permissionsPolicyAllows(
   header: string,
   documentOrigin: string,
@@ -176,7 +176,7 @@ function unquoted(word: string): string {
   return word.replace(/^["']/, "").replace(/["']$/, "");
 }
 
-/** Nothing for an origin that nobody else can have. */
+/** Returns undefined for an origin that nobody else can have. */
 function serializedOrigin(value: unknown): string | undefined {
   const text = String(value);
   const origin = URL.canParse(text) ? new URL(text).origin : "null";

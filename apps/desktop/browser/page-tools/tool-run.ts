@@ -33,7 +33,7 @@ export class ToolRun {
   readonly #signal: AbortSignal | undefined;
   /** What the site offers now, once that is known. */
   #tool: { tabId: string; descriptor: SiteToolDescriptor } | undefined;
-  /** From here on the site may have heard of it. */
+  /** From here on it may have reached the site. */
   #isDispatched = false;
   #leave = () => {};
 

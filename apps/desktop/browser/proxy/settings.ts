@@ -13,7 +13,7 @@ export interface Upstream {
 
 const PORTS = { http: 80, socks5: 1080 };
 
-/** Nothing for none. A name stands for the address in `TIDEWELL_BROWSER_PROXY_<NAME>`. */
+/** Returns null for none. A name stands for the address in `TIDEWELL_BROWSER_PROXY_<NAME>`. */
 export function readProxySettings(settings: unknown, env: NodeJS.ProcessEnv): Upstream | null {
   if (settings === null || settings === undefined) return null;
   const { name, server, bypass } = isRecord(settings) ? settings : {};

@@ -62,7 +62,7 @@ async function readDesktopEntry(path: string): Promise<DesktopApplication | unde
   return { name, appPath, icon: await findIcon("apps", [entryOf("Icon") ?? ""].filter(Boolean), "small") };
 }
 
-/** Answers what went wrong, or nothing once the program runs. */
+/** Answers what went wrong, or undefined once the program runs. */
 export async function openWithApp(
   target: string,
   appPath: string,

@@ -28,7 +28,7 @@ export function iconSizeOf(value: unknown): IconSize {
   return value === "small" || value === "large" ? value : "normal";
 }
 
-/** Nothing for what is not there or has no picture. */
+/** Returns null for what is not there or has no picture. */
 export async function getFileIcon(path: string, size: IconSize): Promise<string | null> {
   const found = await stat(path).catch(() => undefined);
   if (!found) return null;

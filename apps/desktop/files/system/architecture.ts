@@ -96,7 +96,7 @@ function isMacRunningUnderRosetta({ platform, arch, readTranslated }: Computer):
   }
 }
 
-/** Nothing when there is none, or nobody tells. */
+/** Returns null if there is none, or nobody tells. */
 async function resolveCorrectArchitectureDownloadUrl(
   arch: string,
   { platform, fetcher }: Computer,

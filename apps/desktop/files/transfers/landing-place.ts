@@ -61,7 +61,7 @@ export async function openLandingPlace(
   };
 }
 
-/** Nothing for what is no folder. */
+/** Returns undefined if it is not a folder. */
 async function identify(folder: string): Promise<string | undefined> {
   try {
     const [real, found] = await Promise.all([realpath(folder), stat(folder)]);

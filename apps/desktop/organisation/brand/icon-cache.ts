@@ -8,7 +8,7 @@ import type { IconImage, ReadIconImage } from "./icon-image.ts";
 
 export interface CachedIcon {
   image: IconImage;
-  /** Where it came from; nothing when that was lost. */
+  /** Where it came from; null if that was lost. */
   sourceUrl: string | null;
 }
 
@@ -37,7 +37,7 @@ export class IconCache {
     this.#sidecar = join(options.folder, "brand-icon.json");
   }
 
-  /** Nothing when there is no usable picture. */
+  /** Returns undefined if there is no usable picture. */
   async read(): Promise<CachedIcon | undefined> {
     const bytes = await readOrNothing(this.picturePath, MAX_PICTURE_BYTES);
     const image = bytes && (await this.#options.readImage(bytes));

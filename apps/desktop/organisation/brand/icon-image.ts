@@ -4,7 +4,7 @@ import type { IconImage, PictureJob } from "./picture-worker.ts";
 
 export type { IconImage } from "./picture-worker.ts";
 
-/** Nothing for what is no picture, or none that an icon could be made of. */
+/** Returns undefined if it is not a picture, or no icon can be made of it. */
 export type ReadIconImage = (bytes: Uint8Array) => Promise<IconImage | undefined>;
 
 const TIMEOUT_MS = 10_000;

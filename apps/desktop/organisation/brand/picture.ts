@@ -15,7 +15,7 @@ const MAX_MEGAPIXELS = 10;
 const MAX_MEMORY_MB = 512;
 const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
 
-/** Fails for what is no PNG or JPEG, and for what is too large to be an icon. */
+/** Fails if it is neither PNG nor JPEG, or too large to be an icon. */
 export function decodePicture(bytes: Uint8Array): Picture {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   if (file.subarray(0, 8).equals(PNG_SIGNATURE)) {

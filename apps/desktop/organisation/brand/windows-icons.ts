@@ -71,7 +71,7 @@ export class WindowsIcons implements IconSystem {
     return this.#shortcut.remove();
   }
 
-  /** Writes the shortcut anew after a change of the app's name. */
+  /** Rewrites the shortcut after a change of the app's name. */
   async registerDisplayShortcut(icon: CachedIcon | undefined): Promise<void> {
     const { shell, appIdentifier, iconPath, readImage, stockImage } = this.#options;
     if (icon?.sourceUrl) {

@@ -52,7 +52,7 @@ export async function resolveConnectExchangeUrl(
   return { ok: true, claims, transport: "exchange", kid: null };
 }
 
-/** Nothing when there is no whole answer. */
+/** Returns undefined if there is no whole answer. */
 async function post(
   fetcher: Transport,
   url: string,

@@ -6,7 +6,7 @@ export type ConnectLink = { token: string } | { code: string; apiBaseUrl: string
 const SCHEMES = ["tidewell:", "tidewell-dev:"];
 const CODE = /^[A-Za-z0-9_-]{24,128}$/;
 
-/** Nothing for what is no connect link, or one of both kinds. */
+/** Returns undefined for what is no connect link, or one of both kinds. */
 export function parseConnectLink(rawUrl: string): ConnectLink | undefined {
   const url = parseUrl(rawUrl.trim());
   if (!url || !SCHEMES.includes(url.protocol)) return undefined;

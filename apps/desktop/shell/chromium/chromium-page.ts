@@ -412,7 +412,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     const answer = (accept: boolean, text?: string) => {
       void session.send("Page.handleJavaScriptDialog", {
         accept,
-        ...(text !== undefined && { promptText: text }),
+        promptText: text,
       });
     };
     // Unanswered, it would stop the page for good.

@@ -27,7 +27,7 @@ export function followDownloads(
       id: guid,
       url,
       suggestedName: suggestedFilename,
-      ...(page && { page }),
+      page,
       cancel,
       finished,
     });

@@ -124,7 +124,7 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   }
 
   async openExternal(url: string): Promise<void> {
-    // What is no address could be taken for an option.
+    // A text that is not an address could be taken for an option.
     if (!URL.canParse(url)) throw new Error("Not an address");
     await this.#open(url);
   }

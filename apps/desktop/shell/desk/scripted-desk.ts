@@ -23,7 +23,7 @@ export class ScriptedDesk {
     await appendFile(join(this.#folder, TRACE_FILE), line, { mode: 0o600 });
   }
 
-  /** Nothing when there is no answer: the dialog counts as cancelled. */
+  /** Returns undefined if there is no answer: the dialog counts as cancelled. */
   async ask(kind: string, facts: object): Promise<unknown> {
     await this.note(kind, facts);
     if (!this.#isOn) return undefined;

@@ -18,7 +18,7 @@ const ANSWER_MS = 120_000;
 export function createSecureStorage(application: string, hasDisplay: boolean): SecureStorage {
   const attributes = ["application", application, "purpose", "storage-key"];
   const secretTool = (args: string[], input?: string): Promise<Tool> =>
-    runTool("secret-tool", args, { timeout: ANSWER_MS, ...(input !== undefined && { input }) });
+    runTool("secret-tool", args, { timeout: ANSWER_MS, input });
   let key: Promise<Buffer> | undefined;
 
   const readKey = async (): Promise<Buffer> => {

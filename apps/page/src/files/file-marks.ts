@@ -10,7 +10,7 @@ const SOURCE =
   /^\S+\.(c|cc|conf|cpp|cs|css|env|go|h|html?|ini|ipynb|java|js|json|jsonc|jsx|kt|lock|log|mjs|php|py|rb|rs|sh|sql|svg|swift|tex|toml|tsx?|vue|xml|ya?ml)$/i;
 const MAX_LENGTH = 400;
 
-/** The file that a piece of text names; nothing when it names none. A line number behind it is no part of the name. */
+/** The file that a piece of text names; undefined if it names none. A line number behind it is no part of the name. */
 export function fileNamedBy(text: string): string | undefined {
   const name = text.trim().replace(/(:\d+){1,2}$/, "");
   if (name.length > MAX_LENGTH || /[\n*?<>|]|:\/\//.test(name)) return undefined;

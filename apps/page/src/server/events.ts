@@ -3,7 +3,7 @@ import { record, text } from "./values.ts";
 
 export interface EngineEvent {
   type: string;
-  /** Nothing for events that belong to no conversation. */
+  /** Empty for events that belong to no conversation. */
   conversationId: string;
 }
 

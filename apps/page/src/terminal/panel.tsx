@@ -46,7 +46,7 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
       hide = screen.show(place.current);
       const exitCode = await screen.exit;
       if (!isShown) return;
-      // Whoever has worked in it has ended it, whatever its last command said.
+      // A person who has worked in it has ended it, whatever its last command's exit code.
       if (exitCode === 0 || screen.isUsed) close();
       else setProblem(`The shell did not start (${exitCode}).`);
     };
@@ -57,7 +57,7 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
       hide();
     };
   }, [workspace.id, start]);
-  // Whoever closes the panel goes on writing.
+  // After closing the panel the person goes on writing.
   useEffect(() => () => document.querySelector<HTMLElement>(".composer textarea")?.focus(), []);
 
   return (

@@ -112,7 +112,7 @@ interface PlaceProps {
 /** Tells the desktop where the tab is to be seen, whenever that may have changed. */
 function Place({ browser, sessionId, isCovered, children }: PlaceProps) {
   const place = useRef<HTMLDivElement>(null);
-  /** The conversation whose tab is shown there; nothing while none is. */
+  /** The conversation whose tab is shown there; undefined while none is. */
   const shownFor = useRef<string | null | undefined>(undefined);
   const [, measureAgain] = useState(0);
   const tell = () => {

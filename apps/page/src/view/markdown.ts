@@ -43,7 +43,7 @@ purifier.addHook("afterSanitizeAttributes", (element) => {
   element.setAttribute("rel", "noopener noreferrer");
 });
 
-/** Nothing when the text can't be read as Markdown. */
+/** Returns undefined if the text can't be read as Markdown. */
 export function renderMarkdown(text: string): string | undefined {
   if (text.length > MAX_LENGTH) return undefined;
   try {

@@ -52,7 +52,7 @@ export function createAgentDiagnosticsEngineFetch(fetch: Transport, maxBytes = M
   };
 }
 
-/** Nothing when the engine's answers cannot be read as what they should be. */
+/** Returns null if the engine's answers cannot be read as what they should be. */
 export function validateEffectiveEngineSnapshot(payload: {
   config: unknown;
   agents: unknown;

@@ -90,7 +90,7 @@ async function inspectProjectAgent(
 ): Promise<ProjectAgentEvidence> {
   if (workspaceType !== "local" || path.trim() === "") return NO_PROJECT_EVIDENCE;
   try {
-    const options = { allowInvalid: true, regularFileOnly: true, ...(signal && { signal }) };
+    const options = { allowInvalid: true, regularFileOnly: true, signal };
     const { data, invalid } = await readJsoncFile(opencodeConfigPath(path), {}, options);
     if (invalid) return NO_PROJECT_EVIDENCE;
     const config = isRecord(data) ? data : {};

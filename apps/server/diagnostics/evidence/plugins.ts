@@ -58,7 +58,7 @@ function pluginSpecIdentity(spec: string): string {
   }
 }
 
-/** Without host, credentials, query and fragment. Nothing when it names no file. */
+/** Without host, credentials, query and fragment. Returns undefined if it names no file. */
 function urlPath(spec: string): string | undefined {
   const path = parseUrl(spec.startsWith("//") ? `https:${spec}` : spec)?.pathname;
   if (!path || path.endsWith("/") || !HIERARCHICAL.test(spec)) return undefined;

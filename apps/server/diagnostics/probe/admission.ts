@@ -37,8 +37,8 @@ export function prepareCloudProbe(input: CloudCatalogProbeInput): CloudProbeRefu
 }
 
 /**
- * Nothing for an address that must not get a credential, that is written in another than its one form, or whose
- * path a report could not show.
+ * Returns undefined for an address that must not get a credential, that is written in another than its one form, or
+ * whose path a report could not show.
  */
 export function safeCatalogEndpoint(value: unknown): URL | undefined {
   const text = typeof value === "string" ? value.trim() : "";

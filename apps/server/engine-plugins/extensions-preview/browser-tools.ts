@@ -4,7 +4,7 @@ import { ensurePlainObject } from "../../platform/base/util.ts";
 import { askApp, hasApp } from "../local-service.ts";
 import { defineTool, type PluginTool } from "../plugin-host.ts";
 
-/** The browser's own limits stand still while the user thinks about a question. */
+/** The browser's own limits are paused while the user thinks about a question. */
 const ANSWER_MS = 5 * 60_000;
 
 const tabId = z.string().optional().describe("The tab; without it the one in front");

@@ -5,7 +5,7 @@ const CONNECTION = /^(google-workspace|emc_[A-Za-z0-9]+)(?=[:./]|$)/;
 /** Deep enough for any wrapping of the draft. */
 const MAX_DEPTH = 4;
 
-/** Nothing when the call is for another capability or attaches no files. */
+/** Returns undefined if the call is for another capability or attaches no files. */
 export function readDraft(args: JsonRecord): JsonRecord | undefined {
   const name = nonBlank(args.name) ?? "";
   if (!/gmail/i.test(name) || !/draft/i.test(name)) return undefined;

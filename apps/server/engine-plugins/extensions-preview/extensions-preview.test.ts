@@ -121,7 +121,7 @@ test("the app's window and browser are driven for the conversation that asks, un
 
 test("an announcement that leads elsewhere gets no token", async () => {
   const file = join(await temporaryFolder(), "control.json");
-  // A name, whoever it leads to.
+  // A host name, wherever it resolves to.
   const baseUrl = (await startService(() => ({}))).replace("127.0.0.1", "localhost");
   await writeFile(file, JSON.stringify({ baseUrl, token: SECRET }));
   vi.stubEnv("TIDEWELL_UI_CONTROL_DISCOVERY", file);

@@ -4,7 +4,7 @@ import { askServer, hasApp } from "../local-service.ts";
 
 /** Below the limit for all plugins of a request, so that one slow answer doesn't cost the others. */
 const ANSWER_MS = 3000;
-/** The state costs the engine several calls, and the prompt is made anew for each step of a turn. */
+/** The state costs the engine several calls, and the prompt is built again for each step of a turn. */
 const STATE_MS = 15_000;
 
 const APP = `## The app's window and browser
@@ -40,7 +40,7 @@ export class Guidance {
   }
 }
 
-/** Nothing when it isn't known: that is not the same as "not connected". */
+/** Empty if it isn't known: that is not the same as "not connected". */
 async function describeConnection(directory: string): Promise<string> {
   const path = `/experimental/connect/state?directory=${encodeURIComponent(directory)}`;
   const state = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }).catch(() => undefined));

@@ -9,7 +9,7 @@ export interface EngineEventFollower {
   address: EngineAddress;
   /** One frame after another, in the order in which they came. */
   onFrame(frame: string): unknown;
-  /** The wait before a stream that ended, failed or could not be opened is opened anew. */
+  /** The wait before a stream that ended, failed or could not be opened is reopened. */
   reconnectMs(): number;
   /** Nothing else ends it. */
   signal: AbortSignal;

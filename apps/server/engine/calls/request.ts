@@ -1,5 +1,5 @@
-// One request to an engine. The answer passes through without web streams and without copies: this is the road
-// of everything that a client reads.
+// One request to an engine. The answer passes through without web streams and without copies: everything that a
+// client reads comes this way.
 import { Readable } from "node:stream";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
@@ -75,7 +75,7 @@ export async function readText(response: Response): Promise<string> {
   return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
 }
 
-/** The same piece by piece. Whoever stops reading early ends the answer. */
+/** The same piece by piece. Leaving the loop early ends the answer. */
 export function chunksOf(response: Response): AsyncIterable<Uint8Array> | Uint8Array[] {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   if (payload === undefined) return response.body ?? [];
@@ -171,7 +171,7 @@ class Exchange implements ExchangeHandler {
         done(error);
       },
     });
-    // Nobody may be reading when the engine breaks off; whoever reads later is told all the same.
+    // Nobody may be reading when the engine breaks off; a later reader still gets the error.
     body.on("error", () => {});
     for (const chunk of this.#early) body.push(chunk);
     if (this.#over) body.push(null);

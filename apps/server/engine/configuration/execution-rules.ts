@@ -39,7 +39,7 @@ export function legacyExecutionPermissions(execution: DesktopExecutionPolicy | u
   return { ...(bash.length > 0 && { bash: Object.fromEntries(bash) }), ...Object.fromEntries(others) };
 }
 
-/** Which providers the engine may use at all; nothing for every one. */
+/** Which providers the engine may use at all; undefined for every one. */
 export function policyEnabledProviders(
   policy: DesktopConfig | undefined,
   providerIds: readonly string[],

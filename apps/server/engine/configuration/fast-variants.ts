@@ -7,7 +7,7 @@ const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
 /** The engine's package whose service has the faster tier. */
 const FAST_PACKAGE = "@ai-sdk/openai";
 
-/** The marker for a model of the catalog, or nothing when the model has no such choice. */
+/** The marker for a model of the catalog, or undefined if the model has no such choice. */
 export function catalogFastVariants(model: JsonRecord, npm: unknown): JsonRecord | undefined {
   const reasoningEfforts = listedEfforts(model.reasoning_options);
   if (npm !== FAST_PACKAGE || !reasoningEfforts || !hasFastTier(model.experimental)) return undefined;

@@ -19,7 +19,7 @@ export function tidewellPluginPath(name: string, here = PROGRAM_FOLDER): string 
   return join(resources ?? here, "opencode-plugins", `${name}.${isBuilt ? "js" : "ts"}`);
 }
 
-/** Where the packaged app keeps what lies outside its archive; nothing when `here` is not inside one. */
+/** Where the packaged app keeps what lies outside its archive; undefined if `here` is not inside one. */
 function resourcesFolder(here: string): string | undefined {
   const segments = here.split(/([/\\])/);
   const archive = segments.indexOf(APP_ARCHIVE, 1);

@@ -73,7 +73,7 @@ export class EngineOutput {
     return this.#addressInUse || ADDRESS_IN_USE_LAST.test(this.tail);
   }
 
-  /** What comes from now on is thrown away unread. */
+  /** Later output is discarded unread. */
   release(): void {
     this.tail = "";
     this.#stream?.off("data", this.#onData).resume();

@@ -1,4 +1,4 @@
-// One engine process, of either generation: on record before it exists, heard from its first word on, and ended.
+// One engine process, of either generation: recorded before it exists, read from its first line on, and ended.
 import { type ChildProcess, spawn } from "node:child_process";
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts";
@@ -58,7 +58,7 @@ export class EngineProcess implements ManagedProcessClose {
       child.once("close", resolve);
       child.once("exit", () => setTimeout(resolve, LAST_OUTPUT_MS).unref());
     });
-    // Whoever boots the process hears of it.
+    // The caller that boots the process gets the error.
     this.#finished.catch(() => {});
     const { isAlive, exited, close } = createManagedProcessClose(child, options);
     this.isAlive = isAlive;
@@ -99,7 +99,7 @@ export class EngineProcess implements ManagedProcessClose {
     return this.#stdout.namesAddressInUse() || this.#stderr.namesAddressInUse();
   }
 
-  /** What it prints from now on is thrown away unread. */
+  /** Its later output is discarded unread. */
   releaseOutput(): void {
     this.#stdout.release();
     this.#stderr.release();

@@ -1,6 +1,7 @@
 // What a later server needs to find an engine whose own server was killed. It is on disk before the process exists.
 import { randomUUID } from "node:crypto";
 import { processAlive } from "../../platform/base/process-alive.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   type EngineRegistryRecord,
@@ -11,7 +12,7 @@ import {
 } from "./registry.ts";
 
 export interface EngineRecordOptions {
-  engine?: "v1" | "v2";
+  engine?: EngineKind;
   role: EngineRole;
   /** For people who read the file. */
   serverRunId: (pid: number) => string;
@@ -43,7 +44,7 @@ export class EngineRecord {
     this.#write(this.#url);
   }
 
-  /** The engine has the last word on its address. */
+  /** The address that the engine itself reports counts. */
   announced(url: string): void {
     if (url !== this.#url) this.#write(url);
   }

@@ -14,7 +14,7 @@ export function duringInstanceDisposal<T>(
   return disposals(config).run(directory, dispose);
 }
 
-/** Settles when the folder's instance has been thrown away; nothing when nobody is doing that. */
+/** Settles when the folder's instance has been disposed of; undefined if nobody is doing that. */
 export function instanceDisposal(config: ServerConfig, directory: string | null): Promise<void> | undefined {
   const chain = disposals(config);
   return chain.isBusy(directory) ? chain.settled(directory) : undefined;

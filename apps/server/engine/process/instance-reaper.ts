@@ -1,6 +1,6 @@
 // The engine keeps an instance for every folder it has served. Those that nobody has used for a while are
 // disposed of; the process and all other instances go on. A fresh instance lacks what the server had told
-// the old one, so the first use after an eviction is reported to whoever makes it.
+// the old one, so the first use after an eviction is reported to its caller.
 import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
 import { envNumber } from "../../platform/base/env.ts";
 import { errorMessage } from "../../platform/base/errors.ts";

@@ -6,6 +6,7 @@ import { sleep } from "../../platform/base/deadline.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
 import { processAlive } from "../../platform/base/process-alive.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { callEngine } from "../calls/call.ts";
 import {
@@ -17,7 +18,7 @@ import {
 import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
 
 export interface EngineReapOptions {
-  engine?: "v1" | "v2";
+  engine?: EngineKind;
   probeTimeoutMs?: number;
   killWaitMs?: number;
   logger?: ServerLogger;

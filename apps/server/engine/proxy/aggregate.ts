@@ -28,7 +28,7 @@ export interface FanOutInput {
 interface EngineAnswer {
   connection: EngineConnection;
   response: Response;
-  /** Nothing when the engine refused or did not answer with JSON. */
+  /** Undefined if the engine refused or did not answer with JSON. */
   payload?: unknown;
 }
 

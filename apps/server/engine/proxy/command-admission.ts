@@ -17,7 +17,7 @@ export type AdmissionVerdict = "accepted" | "duplicate" | "conflict";
 /** In the order of admission. */
 const admissions = perConfigState(() => new Map<string, { fingerprint: string; admittedAt: number }>());
 
-/** Nothing for a command without a message id: it runs each time. */
+/** Returns undefined for a command without a message id: it runs each time. */
 export function commandAdmissionFromBody(body: Uint8Array | undefined): CommandAdmission | undefined {
   if (!body?.byteLength) return undefined;
   const text = new TextDecoder().decode(body);

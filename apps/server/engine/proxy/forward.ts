@@ -66,7 +66,7 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
     ensureWritable(input.config);
     assertNotManaged(input.proxyPath ?? input.url.pathname);
     await turnMayBegin(input);
-    // A folder's instance that is being thrown away would take a new turn with it. From the last look to the entry
+    // A folder's instance that is being disposed of would take a new turn with it. From the last look to the entry
     // of the request in the pool's account nothing is waited for.
     for (let end = disposalInTheWay(input); end; end = disposalInTheWay(input)) await end;
   }

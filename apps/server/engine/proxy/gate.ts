@@ -52,8 +52,8 @@ const MAX_BODY_BYTES = 512 * 1024 * 1024;
 const bodies = new WeakMap<Request, Promise<Uint8Array>>();
 
 /**
- * The whole body, or nothing when it is empty. It is read once and never copied: whoever else looks at it on its
- * way asks here as well.
+ * The whole body, or undefined if it is empty. It is read once and never copied: every
+ * check on its way reads it through this function.
  */
 export async function engineRequestBody(request: Request): Promise<Uint8Array | undefined> {
   if (WITHOUT_BODY.has(request.method)) return undefined;

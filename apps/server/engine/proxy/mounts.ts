@@ -5,6 +5,7 @@ import type { RequestScope } from "../../core/request-scope.ts";
 import type { TokenService } from "../../core/tokens.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { nonBlank } from "../../platform/base/util.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../platform/model/workspace-lookup.ts";
 import { isEngineExpected } from "../process/expected-engine.ts";
@@ -42,7 +43,7 @@ export interface TaskRecoveryRoad {
   owns(request: Request): boolean;
   forward(
     workspace: WorkspaceInfo,
-    engine: "v1" | "v2",
+    engine: EngineKind,
     path: string,
     request: Request,
     send: () => Promise<Response>,

@@ -12,7 +12,7 @@ import { proxiedSessionReadId, sessionNotFound } from "./request-kinds.ts";
 
 /**
  * Passes when the request reads no session, or one of the workspace. With `requireActive` there must be a session,
- * and it must not be archived. Nothing is remembered: every read is proved anew.
+ * and it must not be archived. Nothing is cached: every read is checked again.
  */
 export async function assertWorkspaceOwnsProxiedSessionRead(
   config: ServerConfig,
@@ -71,7 +71,7 @@ async function readSession(
   if (isRecord(data)) return data;
   if (response?.status === 404) throw sessionNotFound();
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", {
-    ...(response && { status: response.status }),
+    status: response?.status,
     body: error,
     path,
   });

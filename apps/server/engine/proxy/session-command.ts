@@ -1,4 +1,4 @@
-// A session command can take as long as an agent's turn, so its client only hears that it was taken. What
+// A session command can take as long as an agent's turn, so its client is only told that it was accepted. What
 // becomes of it shows in the events.
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { EngineHeaders } from "../calls/headers.ts";
@@ -46,7 +46,7 @@ async function run(command: SessionCommand): Promise<void> {
     // An engine ends the turn of a client that does not read the whole answer.
     await response.arrayBuffer();
   } catch {
-    // The pool has heard of it, and the client has its answer already.
+    // The pool has been told, and the client has its answer already.
   } finally {
     command.onAnswered();
   }

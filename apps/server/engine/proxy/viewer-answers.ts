@@ -1,4 +1,4 @@
-// The engine tells its whole configuration to whoever reads it. Viewers get it without the credentials.
+// The engine returns its whole configuration to every reader. Viewers get it without the credentials.
 
 import { hasClientScope } from "../../core/auth.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";

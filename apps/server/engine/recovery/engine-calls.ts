@@ -3,6 +3,7 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { serverUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 import { type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
@@ -43,8 +44,8 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
   return readSnapshot(record, { session: info, status, history, permissions, questions, sessionPermissions });
 }
 
-/** The continuation as the engine takes it; nothing when the first generation would not know its model. */
-export function continuationFor(engine: "v1" | "v2", user: JsonRecord | undefined): JsonRecord | undefined {
+/** The continuation as the engine takes it; undefined if the first generation would not know its model. */
+export function continuationFor(engine: EngineKind, user: JsonRecord | undefined): JsonRecord | undefined {
   if (engine === "v2") return { text: RECOVERY_PROMPT };
   const { model, agent, variant } = user ?? {};
   if (!isRecord(model) || typeof model.providerID !== "string" || typeof model.modelID !== "string") {

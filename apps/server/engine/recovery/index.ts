@@ -1,6 +1,7 @@
 // Goes on with the agent's tasks that a stop or a crash of the server interrupted.
 
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { TaskRecoveryCoordinator } from "./coordinator.ts";
@@ -39,8 +40,8 @@ export function setTaskRecovery(config: ServerConfig, recovery: TaskRecoveryCoor
   coordinators.set(config, recovery);
 }
 
-/** Without anybody's wish: by themselves, or by a start that found them left behind. */
-export function noteEnginesEnded(config: ServerConfig, engine: "v1" | "v2"): void {
+/** For engines that nobody stopped on purpose: they crashed, or a later start found and ended them. */
+export function noteEnginesEnded(config: ServerConfig, engine: EngineKind): void {
   coordinators.get(config)?.noteEnginesEnded(engine);
 }
 

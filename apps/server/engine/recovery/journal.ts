@@ -78,7 +78,7 @@ export class TaskRecoveryJournal {
       this.#saved = text;
     };
     const write = this.#lastWrite.then(save, save);
-    // A failure concerns whoever waits for this write, and nobody may be waiting yet.
+    // A failure is for the caller that waits for this write, and none may be waiting yet.
     write.catch(() => {});
     this.#lastWrite = write;
     return write;

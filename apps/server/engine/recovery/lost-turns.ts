@@ -2,6 +2,7 @@
 // runs, or does not know of its prompt at all. Clients read the end that is put to it here.
 import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { recordKey, type TaskRecoveryRecord } from "./journal.ts";
@@ -47,7 +48,7 @@ export class LostTurns {
   /** Puts the end to the turn when the request reads its session's newest messages. */
   async answer(
     { id: workspaceId }: WorkspaceInfo,
-    engine: "v1" | "v2",
+    engine: EngineKind,
     path: string,
     request: Request,
     send: () => Promise<Response>,

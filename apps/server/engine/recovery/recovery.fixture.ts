@@ -1,4 +1,4 @@
-// For tests: a coordinator on a road to an engine in memory, with a clock that the test moves.
+// For tests: a coordinator in front of an engine in memory, with a clock that the test moves.
 
 import { parseWorkspaceOpencodeMount } from "../../core/mount-paths.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

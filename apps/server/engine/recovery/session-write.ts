@@ -1,4 +1,5 @@
 // What a client's write asks of a session.
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { readEnginePath } from "../calls/path.ts";
 
 export interface SessionWrite {
@@ -11,9 +12,9 @@ const PROMPTS = new Set(["prompt_async", "prompt", "command"]);
 const ANSWERS = new Set(["permission", "permissions", "question", "form"]);
 const WRITES = new Set(["POST", "PUT", "PATCH", "DELETE"]);
 
-/** `path` begins with the engine's mount. Nothing for reads, and for what concerns no session that exists. */
+/** `path` begins with the engine's mount. Returns undefined for reads, and for what concerns no session that exists. */
 export function parseSessionWrite(
-  engine: "v1" | "v2",
+  engine: EngineKind,
   method: string,
   path: string,
 ): SessionWrite | undefined {

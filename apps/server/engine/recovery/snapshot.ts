@@ -1,5 +1,6 @@
 // What the engine's answers say about a session at one moment.
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 
@@ -82,7 +83,7 @@ export function readSnapshot(record: TaskRecoveryRecord, answers: EngineAnswers)
   };
 }
 
-function lastTurn(history: readonly unknown[], engine: "v1" | "v2") {
+function lastTurn(history: readonly unknown[], engine: EngineKind) {
   const messages = history.flatMap((item): Message[] => {
     if (!isRecord(item)) return [];
     if (engine === "v2") return [{ info: item, kind: item.type, parts: item.content }];
@@ -101,7 +102,7 @@ export function isCompleted({ time }: JsonRecord): boolean {
   return isRecord(time) && typeof time.completed === "number";
 }
 
-function isDelegating({ parts }: Message, engine: "v1" | "v2"): boolean {
+function isDelegating({ parts }: Message, engine: EngineKind): boolean {
   if (!Array.isArray(parts)) return false;
   return parts.some((part) => {
     if (!isRecord(part) || part.type !== "tool" || !isRecord(part.state)) return false;

@@ -55,7 +55,7 @@ export function interruptedTask(record: TaskRecoveryRecord): RecoveryTask {
   return { record, startup: true, recovered: false, sending: false, observingSince: 0, aborted: false };
 }
 
-/** The engine has ended without anybody's wish: an abort that its end has caused is not the user's. */
+/** The engine was not stopped on purpose: an abort that its end has caused is not the user's. */
 export function interrupt(task: RecoveryTask): void {
   task.record = { ...task.record, shutdown: true };
   task.startup = true;

@@ -1,4 +1,4 @@
-// Whether a workspace's engine is at work. What cannot be read is never taken for idle.
+// Whether a workspace's engine is busy. What cannot be read is never taken for idle.
 
 import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/util.ts";
@@ -140,7 +140,7 @@ async function probe(
   }
 }
 
-/** Whatever is not idle counts: engines learn new states. Nothing for an answer of another form. */
+/** Whatever is not idle counts: engines learn new states. Returns undefined for an answer of another form. */
 export function countBusySessions(answer: unknown): number | undefined {
   if (!isRecord(answer)) return undefined;
   const sessions = Object.values(answer);

@@ -1,4 +1,4 @@
-// What the eviction of idle instances needs of the engine that serves: whether one is at work, its end, and a note of
+// What the eviction of idle instances needs of the engine that serves: whether one is busy, its end, and a note of
 // every use.
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -57,7 +57,7 @@ export function touchEngineWorkspaceInstance(
   if (evicted) void postEngineRefreshSync(config, workspace);
 }
 
-/** Nothing when the instance's engine process is no longer the one that serves. */
+/** Returns undefined if the instance's engine process is no longer the one that serves. */
 function primaryInstanceTarget(
   config: ServerConfig,
   { directory, engineBaseUrl }: EngineInstanceUse,
@@ -66,7 +66,7 @@ function primaryInstanceTarget(
   return primary?.baseUrl === engineBaseUrl ? engineAddress(primary, directory) : undefined;
 }
 
-/** The engine that serves now; nothing when the server owns none. */
+/** The engine that serves now; undefined if the server owns none. */
 export function primaryManagedEngineConnection(config: ServerConfig): EngineConnection | undefined {
   return enginePoolForConfig(config)
     ?.connections()

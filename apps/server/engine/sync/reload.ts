@@ -1,5 +1,5 @@
 // Brings the engine onto the current configuration. The engine keeps one instance for each folder; an instance
-// that is disposed of is built anew from the files at the next request.
+// that is disposed of is rebuilt from the files at the next request.
 import { envNumber } from "../../platform/base/env.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

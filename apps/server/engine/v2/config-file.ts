@@ -100,7 +100,7 @@ function providerEntry(provider: EngineV2ProviderSpec): JsonRecord {
     name,
     package: provider.package ?? DEFAULT_PACKAGE,
     settings: { ...settings, ...(baseUrl && { baseURL: baseUrl }), apiKey, name: id },
-    ...(headers && { headers }),
+    headers,
     models: Object.fromEntries(models.map((model) => [model.id, modelEntry(model)])),
   };
 }

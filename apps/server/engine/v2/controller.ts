@@ -141,7 +141,7 @@ export class EngineV2Preview {
     return this.status();
   }
 
-  /** Nothing while the engine does not serve. */
+  /** Returns undefined while the engine does not serve. */
   connection(): EngineV2Connection | undefined {
     const handle = this.#run?.engine?.handle;
     return handle && { url: handle.url, username: handle.username, password: handle.password };

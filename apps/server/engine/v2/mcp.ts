@@ -23,7 +23,7 @@ export interface EngineV2RemoteMcpEntry extends SharedMembers {
 /** Its members stand in a fixed order: registrations are compared by their JSON text. */
 export type EngineV2McpEntry = EngineV2LocalMcpEntry | EngineV2RemoteMcpEntry;
 
-/** Nothing for an entry that is switched off or that the engine could not use. */
+/** Returns undefined for an entry that is switched off or that the engine could not use. */
 export function mapRuntimeMcpToV2(value: unknown): EngineV2McpEntry | undefined {
   if (!isRecord(value) || value.enabled === false || value.disabled === true) return undefined;
   const { type, command, cwd, url } = value;

@@ -87,7 +87,7 @@ export function catalogModelIds(payload: unknown, mirroredProviderIds: readonly 
   return [...found].sort(compare);
 }
 
-/** Nothing for a provider that must not, or cannot, be used. */
+/** Returns undefined for a provider that must not, or cannot, be used. */
 function providerSpec(
   id: string,
   entry: JsonRecord,
@@ -111,8 +111,8 @@ function providerSpec(
   return {
     id,
     name: typeof entry.name === "string" ? entry.name : id,
-    ...(baseUrl !== undefined && { baseUrl }),
-    ...(adapter && { package: adapter.package }),
+    baseUrl,
+    package: adapter?.package,
     ...(Object.keys(settings).length > 0 && { settings }),
     ...(isRecord(headers) && { headers }),
     apiKey: apiKey || UNSET_API_KEY,

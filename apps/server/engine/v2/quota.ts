@@ -9,7 +9,7 @@ const BODY_TIMEOUT_MS = 5000;
 
 export { isRecord as record };
 
-/** The base URL of a gateway provider, without trailing slashes; nothing for any other provider. */
+/** The base URL of a gateway provider, without trailing slashes; undefined for any other provider. */
 export function gatewayBase(id: string, baseURL: unknown): URL | undefined {
   if (!/^ipr_[a-z0-9]+$/.test(id) || typeof baseURL !== "string") return undefined;
   if (!URL.canParse(baseURL)) return undefined;

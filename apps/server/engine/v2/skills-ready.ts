@@ -56,7 +56,7 @@ export function workspaceNativeSkillRoots(root: string): string[] {
   ];
 }
 
-/** What the engine publishes of a skill file; nothing for a file that it skips. */
+/** What the engine publishes of a skill file; undefined for a file that it skips. */
 export function nativeSkillBody(content: string): string | undefined {
   try {
     const { data, body } = parseFrontmatter(content);

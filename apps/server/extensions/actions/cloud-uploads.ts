@@ -18,7 +18,7 @@ const GMAIL_SUFFIX = "/v1/direct-uploads/google-workspace/gmail-drafts";
 const MAX_ATTACHMENTS = 10;
 const CONNECTION_ID = "^(google-workspace|emc_[A-Za-z0-9]+)$";
 
-/** The files whose type goes with them; others are sent as mere bytes. */
+/** The files that are sent with their type; others are sent as plain bytes. */
 const TYPED = /\.(pdf|docx|xlsx|pptx|csv|txt|json|png|jpe?g)$/i;
 
 const text = (description: string) => ({ type: "string", description });

@@ -4,7 +4,7 @@ import { parseJsonOrNothing } from "../../platform/base/util.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 
-/** The body's text; nothing when it can't be read to its end or is longer than the limit. */
+/** The body's text; undefined if it can't be read to its end or is longer than the limit. */
 export async function readAnswerText(response: Response, maxBytes: number): Promise<string | undefined> {
   const body = await readBoundedBody(response.body, maxBytes).catch(() => undefined);
   return body?.toString("utf8");

@@ -8,7 +8,7 @@ export interface ComponentPath {
 
 const SKILL_ENDING = "/SKILL.md";
 
-/** A declared path from the repository's root; nothing for one that climbs out of its folder. */
+/** A declared path from the repository's root; undefined for one that climbs out of its folder. */
 export function pathInPlugin(root: string, declared: string): string | undefined {
   if (declared.split("/").includes("..")) return undefined;
   return root + declared.replace(/^\.\//, "").replace(/^\/+/, "");

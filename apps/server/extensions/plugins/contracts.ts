@@ -17,7 +17,7 @@ const resolvedSchema = z.object({
     id: filledText,
     name: filledText,
     description: optionalText,
-    /** The time stamp of whoever offers it. */
+    /** By the marketplace's clock. */
     updatedAt: optionalText,
   }),
   memberships: z

@@ -4,13 +4,14 @@ import type { EngineV2Connection } from "../../engine/v2/controller.ts";
 import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
 import { canonicalPath } from "../../platform/base/contain.ts";
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { type EngineGeneration, refusal } from "./host.ts";
+import { refusal } from "./host.ts";
 
 export interface AppConversation {
   /** Without one there is nothing to verify: the App stands on a dashboard. */
   sessionId: string | null | undefined;
-  engine: EngineGeneration;
+  engine: EngineKind;
   config: ServerConfig;
   workspace: WorkspaceInfo;
   /** Of the second-generation engine, while it serves. */

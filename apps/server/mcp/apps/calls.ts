@@ -2,11 +2,12 @@
 // checks is part of the contract.
 
 import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import { OversizedAnswerError, type RemoteClient, withRemoteClient } from "./connection.ts";
 import { providerErrorExcerpt } from "./connection-failure.ts";
 import { resourcePresentationMeta } from "./document.ts";
-import { type AppHostInput, type EngineGeneration, refusal } from "./host.ts";
+import { type AppHostInput, refusal } from "./host.ts";
 import {
   launchFingerprint,
   liveLaunches,
@@ -22,7 +23,7 @@ export interface McpAppToolCallRequest extends AppHostInput {
   launchId?: string;
   /** Null for a dashboard view; absent it fits no lease. */
   sessionId?: string | null;
-  engine?: EngineGeneration;
+  engine?: EngineKind;
   serverName: string;
   name: string;
   resourceUri: string;

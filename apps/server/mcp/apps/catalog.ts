@@ -1,4 +1,4 @@
-// Every App that can be opened outside a conversation. Each server is asked anew, so the list also tells which of
+// Every App that can be opened outside a conversation. Each server is asked again, so the list also tells which of
 // them can be reached.
 import { withDeadline } from "../../platform/base/deadline.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
@@ -77,8 +77,10 @@ export async function catalogAppsFromClient(
     if (!resourceUri || denies(serverName, [projectedToolName]).length > 0) return [];
     return {
       serverName,
-      ...(connectionId !== undefined && { connectionId }),
-      ...{ toolName: tool.name, projectedToolName, resourceUri },
+      connectionId,
+      toolName: tool.name,
+      projectedToolName,
+      resourceUri,
       title: displayTitle(tool),
       description: typeof tool.description === "string" ? shortened(tool.description) : null,
       requiresInput: toolRequiresInput(tool),
@@ -87,7 +89,7 @@ export async function catalogAppsFromClient(
   });
 }
 
-/** A probe that comes too late ends by itself, and nobody hears of it. */
+/** A probe that comes too late ends by itself, and its result is dropped. */
 export function withCatalogProbeTimeout<T>(work: () => Promise<T>): Promise<T> {
   return withDeadline(CATALOG_PROBE_TIMEOUT_MS, work, {
     onTimeout: () => new Error("The MCP server did not respond in time."),

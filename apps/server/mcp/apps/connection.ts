@@ -77,7 +77,7 @@ const LEGACY: Way = {
     new SSEClientTransport(url, { requestInit: { headers }, fetch: failOnRefusedPost(fetch) }),
 };
 
-/** The address at which an entry's Apps are reached; nothing for an entry that can have none. */
+/** The address at which an entry's Apps are reached; undefined for an entry that can have none. */
 export function remoteUrl(config: unknown): URL | undefined {
   if (!isRecord(config) || config.enabled === false) return undefined;
   const url = parseUrl(config.url);
@@ -138,7 +138,7 @@ async function tryWay<T>(
     isConnected = true;
     const request = async (method: string, params?: JsonRecord) => {
       try {
-        const result = await client.request({ method, ...(params && { params }) }, anyResult, timeout);
+        const result = await client.request({ method, params }, anyResult, timeout);
         assertShallow(result);
         return result;
       } catch (error) {

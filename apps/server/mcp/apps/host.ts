@@ -1,4 +1,5 @@
 // What every operation of the MCP Apps host is given: the workspace, and the way to the organisation's connections.
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
@@ -19,7 +20,7 @@ export interface OrganisationConnections {
   find(
     config: ServerConfig,
     workspaceId: string,
-    reference: ConnectionReference,
+    reference: AppServerReference,
   ): Promise<OrganisationConnection | null>;
   /** Reads the catalog from the cloud. */
   refresh(
@@ -38,7 +39,7 @@ export interface OrganisationConnection {
   url: string;
 }
 
-export interface ConnectionReference {
+export interface AppServerReference {
   connectionId?: string;
   serverName?: string;
 }
@@ -49,15 +50,13 @@ export interface NamedServer {
   config: unknown;
 }
 
-export type EngineGeneration = "v1" | "v2";
-
 /** Where a client wants to show an App. */
 export interface McpAppLaunchContext {
   /** Null for a dashboard view, which belongs to no conversation. */
   sessionId: string | null;
   /** The view may only display. */
   readOnly: boolean;
-  engine?: EngineGeneration;
+  engine?: EngineKind;
 }
 
 export function refusal(code: string, message: string): McpAppHostError {

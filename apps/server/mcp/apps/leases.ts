@@ -2,19 +2,20 @@
 // whatever changes its server's configuration or credential ends it.
 import { hashToken, isRecord } from "../../platform/base/util.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeMcpConfigRevisions } from "../../platform/store/engine-config.ts";
 import { localManagedMcpAppIdentity } from "../managed/connections.ts";
 import type { McpAppPresentation } from "./document.ts";
-import type { AppHostInput, EngineGeneration, McpAppLaunchContext, OrganisationConnections } from "./host.ts";
+import type { AppHostInput, McpAppLaunchContext, OrganisationConnections } from "./host.ts";
 import { type McpTool, toolRequiresApproval, toolVisibility } from "./tools.ts";
 
 export interface McpAppLaunchLease {
   workspaceId: string;
   workspaceRoot: string;
   sessionId: string | null;
-  engine: EngineGeneration;
+  engine: EngineKind;
   serverName: string;
   /** The tool that showed the page. */
   toolName: string;
@@ -75,12 +76,12 @@ export function bindLaunch(
   const resourceDigest = mayRefresh ? mcpAppResourceDigest(descriptor) : undefined;
   launches.set(launchId, {
     ...{ workspaceId, workspaceRoot, sessionId, engine, serverName, toolName, resourceUri },
-    ...{ fingerprint, expiresAt, ...(resourceDigest && { resourceDigest }) },
+    ...{ fingerprint, expiresAt, resourceDigest },
   });
   return {
     ...descriptor,
     launchId,
-    ...(resourceDigest && { refresh: { resourceDigest, expiresAt } }),
+    refresh: resourceDigest ? { resourceDigest, expiresAt } : undefined,
   };
 }
 

@@ -4,7 +4,7 @@ import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-
 import { listMcpFromRuntimeSnapshot, type McpListItem } from "../entries/listing.ts";
 import {
   type AppHostInput,
-  type ConnectionReference,
+  type AppServerReference,
   type NamedServer,
   type OrganisationConnection,
   refusal,
@@ -28,10 +28,10 @@ export async function configuredServers(input: AppHostInput): Promise<McpListIte
   return listMcpFromRuntimeSnapshot(workspaceRoot, runtime);
 }
 
-/** Nothing when the reference means no connection, or one that the organisation does not have. */
+/** Returns undefined if the reference means no connection, or one that the organisation does not have. */
 export async function privateConnectMcpConfig(
   input: AppHostInput,
-  reference: ConnectionReference,
+  reference: AppServerReference,
 ): Promise<NamedServer | undefined> {
   const { serverConfig, workspaceId, connections } = input;
   const { connectionId, serverName = "" } = reference;
@@ -50,7 +50,7 @@ export async function privateConnectMcpConfig(
   return server;
 }
 
-/** Nothing without a credential for the connection's address. */
+/** Returns undefined without a credential for the connection's address. */
 export async function openConnection(
   { serverConfig, workspaceId, connections }: AppHostInput,
   { connectionId, url }: OrganisationConnection,

@@ -35,7 +35,7 @@ export function toolVisibility(tool: JsonRecord, audience: "model" | "app"): boo
   return visibility.every((each) => each === "model" || each === "app") && visibility.includes(audience);
 }
 
-/** Of the page that the tool shows; nothing for a tool that is no App. */
+/** Of the page that the tool shows; undefined for a tool that is no App. */
 export function toolUiResourceUri(tool: JsonRecord): string | undefined {
   const nested = uiOf(tool)?.resourceUri;
   const older = isRecord(tool._meta) ? tool._meta["ui/resourceUri"] : undefined;

@@ -9,7 +9,7 @@ export interface ConfigLayers {
   global: JsonRecord;
 }
 
-/** A file that is missing, damaged or can't be read is empty: whoever made a workspace may have put anything there. */
+/** A file that is missing, damaged or can't be read is empty: a workspace may contain anything. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
   const paths = configLayerPaths(workspaceRoot);
   const [project, global] = await Promise.all([
@@ -47,7 +47,7 @@ export function resolveGlobalOpenCodeConfigPath(folders: GlobalConfigFolders = {
   });
 }
 
-/** A static file's MCP entries; what is no object there is no entry. */
+/** A static file's MCP entries; a value that is not an object is no entry. */
 export function staticMcpEntries(config: JsonRecord): Map<string, JsonRecord> {
   const entries = Object.entries(ensurePlainObject(config.mcp));
   return new Map(entries.filter((entry): entry is [string, JsonRecord] => isRecord(entry[1])));

@@ -110,7 +110,7 @@ async function readStaticLayer(
         allowInvalid: true,
         regularFileOnly: true,
         maxBytes: maxConfigBytes,
-        ...(signal && { signal }),
+        signal,
       },
     );
     const config = ensurePlainObject(data);

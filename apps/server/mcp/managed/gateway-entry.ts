@@ -16,7 +16,7 @@ export interface ManagedMcpGatewayEntry {
 
 const GATEWAY_ROOT = "/mcp/managed/";
 
-/** Made anew at each start and never written anywhere: a bearer of an earlier run is worth nothing. */
+/** New at each start and never written anywhere: a bearer of an earlier run is worth nothing. */
 const gatewaySecret = perConfigState(() => randomBytes(32));
 
 export function localManagedMcpCallbackUrl(config: ServerConfig): string {

@@ -32,7 +32,7 @@ const NETWORK_CODES = new Set([
   "UND_ERR_SOCKET",
 ]);
 
-/** Nothing when the failure has to pass unchanged. */
+/** Returns undefined if the failure has to pass unchanged. */
 export function externalHandshakeApiError(
   failure: unknown,
   diagnostics: readonly EnterpriseMcpDiagnosticEvent[],

@@ -50,8 +50,8 @@ export async function enterpriseConnection(
       persistence: createPersistence(config, workspaceId, name, id),
       configuration: {
         applicationType,
-        ...(requestedScopes && { requestedScopes }),
-        ...(authorizationServerIssuer && { authorizationServerIssuer }),
+        requestedScopes,
+        authorizationServerIssuer,
       },
     },
   };
@@ -96,10 +96,7 @@ export function createPersistence(
       load: (context) => read(context, (record) => preRegistered(record) ?? record.clientRegistration),
       save: ({ context, clientInformation, source, expiresAt }) =>
         change(context, (record) => {
-          record.clientRegistration ??= {
-            ...{ clientInformation, revision: randomUUID(), source },
-            ...(expiresAt !== undefined && { expiresAt }),
-          };
+          record.clientRegistration ??= { clientInformation, revision: randomUUID(), source, expiresAt };
           return record.clientRegistration;
         }),
       invalidate: ({ context }) => change(context, (record) => void delete record.clientRegistration),
@@ -177,10 +174,7 @@ function saveCredential(record: ManagedMcpConnection, call: CredentialSave, pend
     throw new Error("The managed MCP credential changed during refresh.");
   }
   if (source === "authorization-code") consumeAuthorization(record, call, pendingKey);
-  record.credential = {
-    ...{ tokens, revision: randomUUID() },
-    ...(expiresAt !== undefined && { expiresAt }),
-  };
+  record.credential = { tokens, revision: randomUUID(), expiresAt };
   record.status = "connected";
   delete record.lastError;
 }

@@ -61,7 +61,7 @@ function embeddedIPv4(words: readonly number[], at: number): string {
   return [words[at] ?? 0, words[at + 1] ?? 0].flatMap((word) => [word >> 8, word & 0xff]).join(".");
 }
 
-/** The eight words of an address, or nothing for one with a zone ("fe80::1%eth0") or in another odd form. */
+/** The eight words of an address, or undefined for one with a zone ("fe80::1%eth0") or in another odd form. */
 function ipv6Words(address: string): number[] | undefined {
   const lastColon = address.lastIndexOf(":");
   const tail = address.slice(lastColon + 1);

@@ -87,7 +87,7 @@ export async function noteRefusedSignIn(config: ServerConfig, state: string, err
       delete requireConnection(vault, workspaceId, name).authorizations[pendingKey];
     });
   } catch {
-    // Whoever sent this began no sign-in here.
+    // The sender of this began no sign-in here.
   }
 }
 

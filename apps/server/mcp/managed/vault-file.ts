@@ -41,7 +41,7 @@ export function vaultPath(config: ServerConfig): string {
   return join(runtimeStorageDir(config), "local-managed-mcp-vault.json");
 }
 
-/** What can be read without the key; nothing when there is no file. */
+/** What can be read without the key; undefined if there is no file. */
 export async function readVaultFileState(path: string): Promise<VaultFileState | undefined> {
   const bytes = await readFile(path).catch((error) => {
     if (errorCode(error) === "ENOENT") return undefined;
@@ -114,12 +114,12 @@ function vaultIndexEntry(record: ManagedMcpConnection): ManagedMcpVaultIndexEntr
     enabled: record.enabled,
     oauth: {
       applicationType,
-      ...(requestedScopes && { requestedScopes }),
-      ...(authorizationServerIssuer && { authorizationServerIssuer }),
-      ...(clientId && { clientId }),
+      requestedScopes,
+      authorizationServerIssuer,
+      clientId,
     },
     status: record.status,
-    ...(record.lastError !== undefined && { lastError: record.lastError }),
+    lastError: record.lastError,
     createdAt: record.createdAt,
     updatedAt: record.updatedAt,
     hasCredential: record.credential !== undefined,

@@ -4,7 +4,7 @@ import { ENGINE_GLOBAL_RUNTIME_CONFIG_ID } from "../../platform/store/engine-con
 import { inspectRuntimeOpencodeConfigState } from "../../platform/store/engine-config-inspection.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { type ConnectWorkspaceQuery, resolveConnectWorkspace } from "./connect-workspace.ts";
-import { type CloudMcpHealth, type ProviderModel, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
+import { type CloudMcpHealth, type SelectedModel, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
 import {
   type ConnectStateInspection,
   type ConnectStateReadOptions,
@@ -28,7 +28,7 @@ export interface ConnectSnapshot {
 }
 
 export interface ConnectSnapshotOptions extends ConnectWorkspaceQuery {
-  providerModel?: ProviderModel;
+  providerModel?: SelectedModel;
 }
 
 /** Asks the engine how the cloud is, and never the cloud itself. */
@@ -148,8 +148,8 @@ async function inspectConnectRuntime(
   const ids = [ENGINE_GLOBAL_RUNTIME_CONFIG_ID, ...local.slice(0, mayRead).map(({ id }) => id)];
   for (const id of ids) {
     const { status, config: row } = await inspectRuntimeOpencodeConfigState(config, id, {
-      ...(maxBytes !== undefined && { maxBytes }),
-      ...(signal && { signal }),
+      maxBytes,
+      signal,
     });
     if (status === "unreadable" || status === "invalid-row") return "unreadable";
     if (Object.hasOwn(runtimeMcpMap(row), TIDEWELL_CLOUD_MCP_NAME)) return "present";

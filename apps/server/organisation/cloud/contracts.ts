@@ -186,7 +186,7 @@ export type EngineInspection =
       servers: { name: string; status: unknown; error?: string }[];
     };
 
-export interface ProviderModel {
+export interface SelectedModel {
   provider: string;
   model: string;
 }

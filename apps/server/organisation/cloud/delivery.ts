@@ -139,9 +139,9 @@ export class CloudMcpDelivery {
 
   async #report(): Promise<CloudMcpHealth> {
     const input = { ...this.#target, probe: true, directProbeReuse: this.#goodProbe };
-    const diagnostic = this.#catalogDiagnostic;
+    const connectCatalogDiagnostic = this.#catalogDiagnostic;
     const report = await readTidewellCloudMcpHealth(input);
-    return { ...report, ...(diagnostic && { connectCatalogDiagnostic: diagnostic }) };
+    return { ...report, connectCatalogDiagnostic };
   }
 }
 

@@ -21,7 +21,7 @@ export interface DiagnosticIds {
 }
 
 /** The entry `tidewell-cloud` in the engine's map of MCP servers. */
-export interface EngineMcpStatus {
+export interface CloudEntryStatus {
   status: string;
   error?: string;
 }
@@ -99,7 +99,7 @@ export function registrationFailure(failures: readonly EngineMcpSyncFailure[]): 
 }
 
 /** For an entry that is not connected. */
-export function statusFailure(entry: EngineMcpStatus | undefined): CloudMcpFailure {
+export function statusFailure(entry: CloudEntryStatus | undefined): CloudMcpFailure {
   switch (entry?.status) {
     case undefined:
       return failure(CLOUD_MCP_FAILURES.statusMissing);

@@ -65,7 +65,7 @@ export async function reconcilePersistedTidewellCloudMcp({
   const metadata = extractDesiredMetadata({ trigger }, entry);
   const isSound = strictCloudMcpDesiredConfigProblem(entry, metadata) === null;
   const isCurrent = isSound && (!shared || (await renewDesiredConfig(config, entry, shared)));
-  // The report says what is wrong with the entry. Whoever has replaced it meanwhile delivers theirs.
+  // The report says what is wrong with the entry. A request that has replaced it meanwhile delivers its own.
   if (!isCurrent) return readTidewellCloudMcpHealth(target);
   return new CloudMcpDelivery(target, entry, metadata).run();
 }
@@ -89,7 +89,7 @@ export interface CloudMcpEngineRefreshResult {
   health: CloudMcpHealth;
 }
 
-/** An engine does not try a failed connection again by itself: its client is closed and made anew. */
+/** An engine does not try a failed connection again by itself: its client is closed and created again. */
 export async function refreshTidewellCloudMcpEngine(
   input: PersistedReconcileInput,
 ): Promise<CloudMcpEngineRefreshResult> {

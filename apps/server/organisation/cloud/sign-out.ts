@@ -27,7 +27,7 @@ export async function finishCloudSignOut(
 ): Promise<void> {
   const { clients } = await readCloudSignOut(config);
   if (clients.length === 0) return;
-  // Whoever has signed in since has replaced them.
+  // A sign-in since then has replaced them.
   const isSignedIn = (await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME)) !== null;
   await dropClients(config, engineMcpState, isSignedIn ? [] : clients);
 }

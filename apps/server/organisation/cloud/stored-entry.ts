@@ -59,8 +59,8 @@ export function persistDesiredConfig(
 }
 
 /**
- * Stores an entry that was read from the store before, in its present form. False when somebody has signed out, or in
- * anew, since it was read: then it is not stored.
+ * Stores an entry that was read from the store before, in its present form. False if somebody has signed out, or in
+ * again, since it was read: then it is not stored.
  */
 export function renewDesiredConfig(
   config: ServerConfig,

@@ -92,7 +92,7 @@ async function attempt({ session, path, allowNotFound, checkIdentity }: OrvikRea
   return answer;
 }
 
-/** Nothing for a failure that would only come again. */
+/** Returns undefined for a failure that would only come again. */
 function passingReason(failure: unknown): string | undefined {
   if (failure instanceof OrvikStatusError) {
     return RETRYABLE_STATUSES.includes(failure.status) ? "http_transient" : undefined;

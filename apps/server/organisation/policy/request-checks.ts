@@ -107,7 +107,7 @@ function namedProvider(names: readonly string[]): JsonRecord {
   return isNamed && providerID ? { providerID } : {};
 }
 
-/** The members of a JSON object; nothing for another value, or for no body. */
+/** The members of a JSON object; undefined for another value, or for no body. */
 function parseInput(body: Uint8Array | undefined): JsonRecord | undefined {
   const text = new TextDecoder().decode(body);
   if (text.trim() === "") return undefined;

@@ -50,13 +50,13 @@ export class ManagedDesktopPolicy {
     await this.current();
   }
 
-  /** The stored policy stays: whoever signs out does not get rid of it. */
+  /** The stored policy stays: signing out does not lift it. */
   clearSession(): void {
     this.#session = null;
     this.#changeIdentity();
   }
 
-  /** Fetched anew, unless that is under way. */
+  /** Fetches it again, unless that is under way. */
   async current(): Promise<DesktopConfig | null> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return null;
     const generation = this.#generation;

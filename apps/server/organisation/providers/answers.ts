@@ -51,8 +51,8 @@ export function parseProviderConnection(
   return {
     ...provider,
     ...(typeof row.apiKey === "string" && { apiKey: row.apiKey }),
-    ...(apiKeys && { apiKeys }),
-    ...(memberCredentialState && { memberCredentialState }),
+    apiKeys,
+    memberCredentialState,
     declaredEnvNames: readProviderEnvNames(listed.providerConfig),
   };
 }

@@ -1,6 +1,5 @@
-// Hands the stored credentials of the managed providers to the engine, and takes back what it has delivered once a
-// provider is gone. Whoever reloads the engine delivers first: an engine keeps the credential with which it has
-// built its client.
+// Delivers the stored credentials of the managed providers to the engine, and removes them again once a provider is
+// gone. Delivery comes before a reload: an engine keeps the credential with which it has built its client.
 import { callEngine } from "../../engine/calls/call.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
 import { envNumber } from "../../platform/base/env.ts";
@@ -39,7 +38,7 @@ export interface ManagedProviderAuthInput {
   target?: EngineProcess;
 }
 
-/** Provider ids. A removal that failed is owed and tried again next time. */
+/** Provider ids. A removal that failed is tried again next time. */
 export interface ManagedProviderAuthResult {
   delivered: string[];
   /** Those of `delivered` whose value no engine has had since the server's start. */
@@ -80,7 +79,7 @@ export function syncManagedProviderAuth(input: ManagedProviderAuthInput): Promis
   return passes.run(input.config, () => reconcileManagedProviderAuth(input));
 }
 
-/** Whether the engine still has to give back the credential of a provider that is gone. */
+/** Whether the engine still holds the credential of a provider that is gone. */
 export async function hasCredentialsLeft(config: ServerConfig): Promise<boolean> {
   const target = resolveManagedProviderAuthTarget(config);
   if (!target) return false;
@@ -96,7 +95,7 @@ export interface CredentialWithdrawal {
   isUnfinished: boolean;
 }
 
-/** After a stored variable was deleted: the engine gives back what came from it, and gets nothing in exchange. */
+/** After a stored variable was deleted: removes the credential that came from it from the engine. */
 export function withdrawCredential(
   input: ManagedProviderAuthInput,
   deletedKey: string,
@@ -179,7 +178,7 @@ async function reconcileManagedProviderAuth(
   return result;
 }
 
-/** Nothing without an engine. */
+/** Returns undefined without an engine. */
 async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefined> {
   const { config } = input;
   const target = resolveManagedProviderAuthTarget(config, input.target);

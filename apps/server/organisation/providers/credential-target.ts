@@ -22,7 +22,7 @@ export interface ManagedProviderAuthTarget {
 /** All engines that the server launches share one store of credentials. */
 const MANAGED_ENGINE = "managed-engine";
 
-/** Nothing while there is no engine. `next` is one that doesn't serve yet. */
+/** Returns undefined while there is no engine. `next` is one that doesn't serve yet. */
 export function resolveManagedProviderAuthTarget(
   config: ServerConfig,
   next?: EngineProcess,

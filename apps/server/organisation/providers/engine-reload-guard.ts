@@ -1,5 +1,5 @@
-// Knows whether the engine still has to read something anew, and sees to it without cutting a running turn short.
-// What is owed stays owed until a reload has landed.
+// Tracks whether the engine needs a reload, and reloads it without interrupting a running turn. A needed reload stays
+// pending until one has succeeded.
 import { type RolloverOutcome, rolloverOutcomeApplied } from "../../engine/process/pool/types.ts";
 import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
 import { envNumber } from "../../platform/base/env.ts";
@@ -8,10 +8,10 @@ import { ApiError } from "../../platform/base/errors.ts";
 /** An engine that is started later reads everything by itself. */
 export type ReloadOutcome = RolloverOutcome | { action: "no_engine" };
 
-export type ReloadReason = "cloud_provider_sync" | "managed_provider_reload";
+export type ProviderReloadReason = "cloud_provider_sync" | "managed_provider_reload";
 
 export interface EngineReloadGuardOptions {
-  reloadEngine: (reason: ReloadReason) => Promise<RolloverOutcome>;
+  reloadEngine: (reason: ProviderReloadReason) => Promise<RolloverOutcome>;
   /** Whether a reload has to wait; a failure counts as no. */
   engineBusy?: () => Promise<boolean>;
   /** Called once for each time that a retry was armed. */
@@ -21,7 +21,7 @@ export interface EngineReloadGuardOptions {
 interface LandingOptions {
   /** Does not wait for an idle engine. */
   force?: boolean;
-  reason?: ReloadReason;
+  reason?: ProviderReloadReason;
   /** The last thing before the reload; with `false` it does not take place. */
   prepare?: () => Promise<boolean>;
 }
@@ -92,7 +92,7 @@ export class EngineReloadGuard {
     }
   }
 
-  async #reload(reason: ReloadReason = "cloud_provider_sync"): Promise<ReloadOutcome> {
+  async #reload(reason: ProviderReloadReason = "cloud_provider_sync"): Promise<ReloadOutcome> {
     const changes = this.#changes;
     const outcome = await this.#options.reloadEngine(reason).catch(ifNoEngine);
     if (hasLanded(outcome)) this.#read = Math.max(this.#read, changes);

@@ -52,7 +52,7 @@ export class OwnershipLedger {
     const replaced = textsOf(record.replacedEnvHashes);
     for (const [key, hash] of textsOf(record.envHashes)) {
       const replacedHash = replaced.get(key);
-      this.#values.set(key, { hash, ...(replacedHash && { replacedHash }) });
+      this.#values.set(key, { hash, replacedHash });
     }
     const context = record.materializationContextHash;
     this.contextHash = typeof context === "string" && /^[0-9a-f]{64}$/.test(context) ? context : null;

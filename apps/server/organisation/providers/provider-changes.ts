@@ -31,7 +31,7 @@ export async function patchRuntimeProviders(
   const { config: row, changed } = await patchProviders(config, patch);
   const file = await writeTidewellRuntimeConfigFile(config);
   const credentials = await deliverStoredCredentials(services);
-  // An earlier change may still be owed, when its reload has failed and the host tries again.
+  // An earlier change may still be pending, when its reload has failed and the host tries again.
   const isNeeded = changed || file.changed || credentials.hasChanged || sync.status().reloadPending;
   return {
     ok: true,

@@ -181,7 +181,7 @@ export class CloudProviderSync {
     this.#reloads.arm();
   }
 
-  /** For a change by somebody else, who waits. A failure is theirs to report; the reload stays owed. */
+  /** For a change by somebody else, who waits. A failure is theirs to report; the reload stays pending. */
   async applyManagedProviderReload(): Promise<"reloaded" | "deferred" | "skipped"> {
     this.#reloads.owe();
     const isBusy = () => this.#reloads.isBusy();
@@ -265,7 +265,7 @@ export class CloudProviderSync {
     }
   }
 
-  /** What the organisation wants, ready to be written. Nothing when the session has changed meanwhile. */
+  /** What the organisation wants, ready to be written. Returns undefined if the session has changed meanwhile. */
   async #prepare(
     session: OrvikSession,
     isCurrent: () => boolean,
@@ -343,7 +343,7 @@ export class CloudProviderSync {
     this.#writtenContext = null;
   }
 
-  /** For everything that is still owed: an unfinished sign-out, a reload, or a credential that the engine has kept. */
+  /** For all that is still pending: an unfinished sign-out, a reload, or a credential that the engine has kept. */
   #retry(): void {
     const generation = this.#generation;
     const isCurrent = () => generation === this.#generation;

@@ -11,7 +11,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { resolveEngineRuntimeWorkspace } from "../../platform/model/workspace-records.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { managedDesktopPolicy } from "../policy/service.ts";
-import type { ReloadReason } from "./engine-reload-guard.ts";
+import type { ProviderReloadReason } from "./engine-reload-guard.ts";
 import { bringVariablesToEngine, deliverStoredCredentials } from "./provider-changes.ts";
 import { CloudProviderSync } from "./provider-sync.ts";
 
@@ -64,7 +64,7 @@ export function stopServerProviderSync(sync: CloudProviderSync, config: ServerCo
 async function reloadEngine(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
-  reason: ReloadReason,
+  reason: ProviderReloadReason,
 ): Promise<RolloverOutcome> {
   if (isStarting(config)) return { action: "coalesced" };
   const workspace = resolveEngineRuntimeWorkspace(config);

@@ -10,7 +10,7 @@ export interface OrvikSession {
   orgId: string;
 }
 
-/** Nothing for what no request could be made with. */
+/** Returns undefined for what no request could be made with. */
 export function parseCloudProviderOrvikSession(value: unknown): OrvikSession | undefined {
   if (!isRecord(value)) return undefined;
   const baseUrl = nonBlank(value.baseUrl);

@@ -104,7 +104,7 @@ export class SyncRecord {
   /** Any other failure is worth more to the reader, and stays. */
   reloadFailed(message: string, detail?: ProviderApplyDetail): void {
     if (!detail && this.#lastRun?.status === "failed" && !this.#awaitsReload) return;
-    this.ran({ status: "failed", message, ...(detail && { detail }) });
+    this.ran({ status: "failed", message, detail });
     this.#awaitsReload = true;
   }
 

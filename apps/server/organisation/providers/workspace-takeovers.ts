@@ -66,7 +66,7 @@ async function emptyImportBaselines(config: ServerConfig, workspace: WorkspaceIn
   return true;
 }
 
-/** Nothing when there is none. */
+/** Returns undefined if there is none. */
 function removeCloudProviderImportBaselines(document: JsonRecord): JsonRecord | undefined {
   const { cloudImports } = document;
   if (!isRecord(cloudImports) || !isRecord(cloudImports.providers)) return undefined;

@@ -3,7 +3,7 @@
 const ON = new Set(["1", "true", "yes", "on"]);
 const OFF = new Set(["0", "false", "no", "off"]);
 
-/** On or off; nothing for anything else, unset included. */
+/** On or off; undefined for anything else, unset included. */
 export function parseFlag(text: string | undefined | null): boolean | undefined {
   const value = text?.trim().toLowerCase() ?? "";
   if (ON.has(value)) return true;

@@ -16,7 +16,7 @@ export function loopbackServerUrl(host: string, port: number): string {
   return serverUrl(ANY_ADDRESS.has(host) ? "127.0.0.1" : host, port);
 }
 
-/** Nothing for what is no absolute URL. */
+/** Returns undefined if it is not an absolute URL. */
 export function parseUrl(value: unknown): URL | undefined {
   return typeof value === "string" && URL.canParse(value) ? new URL(value) : undefined;
 }

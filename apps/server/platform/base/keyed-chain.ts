@@ -1,4 +1,4 @@
-// "One after another": work under one key runs in the order it was asked for.
+// One queue for each key: work under a key runs one at a time, in the order in which it was added.
 
 export class KeyedChain<Key = string> {
   readonly #tails = new Map<Key, Promise<void>>();

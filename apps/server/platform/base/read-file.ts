@@ -73,7 +73,7 @@ export async function openRegularFile(path: string, options: RegularFileOptions 
 /** Links that lead to each other lead to nothing. */
 const MISSING = new Set(["ENOENT", "ENOTDIR", "ELOOP"]);
 
-/** For a failed file operation: nothing when there is no such file, else the failure goes on. */
+/** For a failed file operation: returns undefined if there is no such file, else throws the failure again. */
 export function ifMissing(error: unknown): undefined {
   if (!MISSING.has(errorCode(error) ?? "")) throw error;
 }

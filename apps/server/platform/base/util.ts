@@ -40,12 +40,12 @@ export function isText(value: unknown): value is string {
   return typeof value === "string";
 }
 
-/** The texts in a list; none for what is no list. */
+/** The texts in a list; none if it is not a list. */
 export function textsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter(isText) : [];
 }
 
-/** The trimmed text, or nothing when it is no text or blank. */
+/** The trimmed text, or undefined if it is no text or blank. */
 export function nonBlank(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   return value.trim() || undefined;
@@ -93,7 +93,7 @@ export async function exists(path: string): Promise<boolean> {
   );
 }
 
-/** The value of a JSON text; nothing when the text is none. */
+/** The value of a JSON text; undefined if the text is not valid. */
 export function parseJsonOrNothing(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -102,7 +102,7 @@ export function parseJsonOrNothing(text: string): unknown {
   }
 }
 
-/** The parsed file, or nothing when there is none. A file that does not parse fails and is named. */
+/** The parsed file, or undefined if there is none. A file that does not parse fails and is named. */
 export async function readJsonFile(path: string): Promise<unknown> {
   let text: string;
   try {

@@ -1,6 +1,6 @@
 // Reads a body that another program sends, up to a limit.
 
-/** All of it in one piece, or nothing once it is longer than the limit; the rest is then not waited for. */
+/** All of it in one piece, or undefined once it is longer than the limit; the rest is then not waited for. */
 export async function readBoundedBody(
   body: AsyncIterable<Uint8Array> | Iterable<Uint8Array> | null,
   maxBytes: number,

@@ -27,7 +27,7 @@ export class DirectResponse extends LazyBody<Response> implements Response {
     return this.status >= 200 && this.status < 300;
   }
 
-  /** The body as it was given, or nothing once somebody has asked for it in another form. */
+  /** The body as it was given, or undefined once somebody has asked for it in another form. */
   get payload(): DirectPayload | undefined {
     return this.#genuine ? undefined : this.#payload;
   }

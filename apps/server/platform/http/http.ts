@@ -37,7 +37,7 @@ export async function readOptionalJsonBody(
   return ensurePlainObject(await readJsonBodyIfAny(request, maxBytes));
 }
 
-/** Nothing for a blank body. */
+/** Returns undefined for a blank body. */
 export async function readJsonBodyIfAny(request: Request, maxBytes = JSON_BODY_MAX_BYTES): Promise<unknown> {
   const text = await readJsonText(request, maxBytes);
   return text.trim() === "" ? undefined : parseJson(text);

@@ -103,7 +103,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return whole ? utf8.decode(await whole) : super.text();
   }
 
-  /** The body in one piece, or a refusal when it is larger; nothing when somebody has begun to read it. */
+  /** The body in one piece, or a refusal when it is larger; undefined if somebody has begun to read it. */
   readWhole(maxBytes: number): Promise<Buffer> | undefined {
     if (this.#wholeTaken || this.#genuine || !this.#mayHaveBody) return undefined;
     this.#wholeTaken = true;

@@ -115,7 +115,7 @@ function writeNodeStream(body: Readable, outgoing: ServerResponse): Promise<void
   });
 }
 
-/** The client is gone already: whoever feeds the body must not wait for a reader. */
+/** The client is gone already: the body's source must not wait for a reader. */
 function dropBody(body: string | Uint8Array | Readable | ReadableStream | null): void {
   if (body instanceof Readable) body.on("error", () => {}).destroy();
   else if (body instanceof ReadableStream) body.cancel("Response client disconnected").catch(() => {});

@@ -92,6 +92,6 @@ function attempt(step: () => void): void {
   try {
     step();
   } catch {
-    // Whatever it was, logging goes on without it.
+    // Whatever it was, logging continues without it.
   }
 }

@@ -1,7 +1,7 @@
 // The folder by which the engine knows a workspace.
 import type { WorkspaceInfo } from "./types.ts";
 
-/** Nothing for a workspace that names no folder, as a remote one may. */
+/** Returns null for a workspace that names no folder, as a remote one may. */
 export function resolveOpencodeDirectory(workspace: WorkspaceInfo): string | null {
   const directory =
     workspace.directory?.trim() || (workspace.workspaceType === "remote" ? "" : workspace.path);

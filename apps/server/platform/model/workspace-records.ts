@@ -24,7 +24,7 @@ export const CARRIED_FIELDS = [
   "opencodePassword",
 ] as const satisfies readonly (keyof WorkspaceInfo)[];
 
-/** A local record's engine connection is filled in anew at every start and never persisted. */
+/** A local record's engine connection is filled in again at every start and never persisted. */
 const TRANSIENT_FOR_LOCAL: ReadonlySet<string> = new Set([
   "baseUrl",
   "directory",

@@ -70,7 +70,7 @@ export function mergeRuntimeOpencodeConfigLayers(
   });
 }
 
-/** Replaces single providers, and removes those whose patch is null. Nothing when none remains. */
+/** Replaces single providers, and removes those whose patch is null. Returns undefined if none remains. */
 export function mergeRuntimeProviderUpdate(current: unknown, patch: JsonRecord): JsonRecord | undefined {
   const providers = new Map(Object.entries(isRecord(current) ? current : {}));
   for (const [id, value] of Object.entries(patch)) {

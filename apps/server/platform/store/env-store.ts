@@ -112,7 +112,7 @@ export class EnvService {
     });
   }
 
-  /** Calls the listener after every change, whoever made it; the returned function ends that. */
+  /** Calls the listener after every change, also by other programs; the returned function unsubscribes it. */
   onChange(listener: ChangeListener): () => void {
     return this.#file.onChange((isOwn) => void notify(() => listener(isOwn)));
   }

@@ -3,7 +3,7 @@ import { applyEdits, createScanner, type Edit, type Node, type ParseError, parse
 import { isRecord, type JsonRecord } from "../base/util.ts";
 
 export interface JsoncDocument {
-  /** The root value; nothing when the text is not valid. */
+  /** The root value; undefined if the text is not valid. */
   value?: unknown;
   root?: Node;
 }

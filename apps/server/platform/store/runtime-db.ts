@@ -12,7 +12,7 @@ import type { ServerConfig } from "../model/types.ts";
 
 export type RuntimeDatabase = Database.Database;
 
-/** How long a statement waits for another program's lock. The whole server stands still with it. */
+/** How long a statement waits for another program's lock. It blocks the whole server. */
 const BLOCKING_WAIT_MS = 20;
 const LONGEST_PAUSE_MS = 200;
 const LOCK_LIMIT_MS = 15_000;

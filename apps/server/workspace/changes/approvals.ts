@@ -49,7 +49,7 @@ export class ApprovalService implements Approvals {
     return [...this.#waiting.values()].map(({ request }) => request);
   }
 
-  /** The host's answer; nothing when no such request waits any more. */
+  /** The host's answer; undefined if no such request waits any more. */
   respond(id: string, reply: "allow" | "deny"): ApprovalResult | undefined {
     return this.#settle(
       id,

@@ -90,7 +90,7 @@ function olderLogPath(path: string): string {
 async function readLastLines(workspaceRoot: string, workspaceId: string, count: number): Promise<string[]> {
   const path = auditLogPath(workspaceId);
   if (!(await exists(path))) {
-    // Whoever made the workspace may have put anything in its place.
+    // The workspace may contain anything in its place.
     const lines = readLogEnd(legacyAuditLogPath(workspaceRoot), workspaceRoot).catch(nothingReadable);
     return (await lines).slice(-count);
   }

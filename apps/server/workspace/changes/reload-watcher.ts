@@ -1,4 +1,4 @@
-// Notices changes of a workspace's engine configuration files, whoever makes them.
+// Notices changes of a workspace's engine configuration files, also by other programs.
 import { createHash } from "node:crypto";
 import {
   closeSync,
@@ -38,13 +38,13 @@ export interface ReloadWatchers {
 /** How a server's workspace resolution reaches whichever watchers are current. */
 export const reloadBaselineRefresher = perConfig<ReloadWatchers["refreshWorkspace"]>();
 
-/** The watchers of a running server: made anew when its list of workspaces changes. */
+/** The watchers of a running server: recreated when its list of workspaces changes. */
 export function watchWorkspaces(options: ReloadWatcherOptions): { restart(): void; close(): void } {
   let current: ReloadWatchers | undefined = startReloadWatchers(options);
   reloadBaselineRefresher.set(options.config, async (id, reasons) => current?.refreshWorkspace(id, reasons));
   return {
     restart() {
-      // A request that is still under way when the server stops must not begin anew.
+      // A request that is still under way when the server stops must not start them again.
       if (!current) return;
       current.checkNow();
       current.close();
@@ -170,7 +170,7 @@ class WorkspaceWatcher {
 
 const ABSENT = "absent";
 
-/** Whoever made the workspace may have put anything in the file's place: it must neither block nor fail. */
+/** The workspace may contain anything in the file's place: it must neither block nor fail. */
 function fingerprint(path: string): string {
   let file: number | undefined;
   try {

@@ -1,5 +1,5 @@
-// What stands for a token in the audit log. It tells tokens apart, and no more: by a plain digest, whoever reads the
-// log could find out a token that a person has chosen.
+// The mark of a token in the audit log. It only tells tokens apart: from a plain digest, a reader of the log could
+// find out a token that a person has chosen.
 import { createHmac, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";

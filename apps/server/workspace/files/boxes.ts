@@ -51,7 +51,7 @@ export function encodeArtifactId(path: string): string {
 
 export interface BoxFile {
   path: string;
-  /** Nothing when there is no such file; else the caller closes it. */
+  /** Undefined if there is no such file; else the caller closes it. */
   file: FileHandle | undefined;
 }
 

@@ -7,7 +7,7 @@ const KEPT_MS = 60_000;
 /** Listings are large, and a client may open any number of sessions. */
 const MAX_KEPT = 16;
 
-/** What a listing depends on; under another one it is made anew. */
+/** What a listing depends on; under another one it is made again. */
 export interface ListingState {
   cursor: number;
   excludeHeavyDirectories: boolean;

@@ -1,4 +1,4 @@
-// Where paths really lead: whoever fills a workspace may have put links anywhere, and may do so at any moment.
+// Where paths really lead: a workspace may contain links anywhere, and may get new ones at any moment.
 import type { Stats } from "node:fs";
 import { type FileHandle, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -24,7 +24,7 @@ export async function requireEntryWithin(root: string, path: string): Promise<st
 }
 
 /**
- * Where directory entries really stand, for whoever decides about them. One outside the folder is named as it was
+ * Where directory entries really stand, for the host who decides about them. One outside the folder is named as it was
  * given: the change itself refuses it.
  */
 export async function entryPlaces(root: string, paths: readonly string[]): Promise<string[]> {
@@ -38,12 +38,12 @@ export async function entryPlaces(root: string, paths: readonly string[]): Promi
   );
 }
 
-/** What lies at a path inside the folder; nothing when nothing does. */
+/** What lies at a path inside the folder; undefined if nothing does. */
 export async function statWithin(root: string, path: string): Promise<Stats | undefined> {
   return stat(await requireRealPathWithin(root, path)).catch(ifMissing);
 }
 
-/** A regular file inside the folder, open for reading; nothing when there is none. The caller closes it. */
+/** A regular file inside the folder, open for reading; undefined if there is none. The caller closes it. */
 export async function openWithin(root: string, path: string): Promise<FileHandle | undefined> {
   const real = await requireRealPathWithin(root, path);
   try {

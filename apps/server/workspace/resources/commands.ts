@@ -171,7 +171,7 @@ async function repairCommand(path: string): Promise<boolean> {
 
 const NULL_MODEL = /^model[ \t]*:[ \t]*(?:null|~)?[ \t]*(#.*)?(\r?\n)/m;
 
-/** Every other byte stays. Nothing for a file that says it in a way that can't be taken out by itself. */
+/** Every other byte stays. Returns undefined for a file that says it in a way that can't be taken out by itself. */
 function withoutNullModel(text: string | undefined): string | undefined {
   if (text === undefined) return undefined;
   const old = parseFrontmatter(text);

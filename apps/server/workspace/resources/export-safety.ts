@@ -110,7 +110,7 @@ function formatSectionLabel(key: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** A copy without flagged content, or nothing when all of it is flagged. */
+/** A copy without flagged content, or undefined if all of it is flagged. */
 function sanitizeValue(value: unknown, key?: string): unknown {
   if (key !== undefined && detectSensitiveKeySignals(key, value).length > 0) return undefined;
   if (typeof value === "string") {

@@ -61,7 +61,7 @@ export async function exportWorkspace(
   };
 }
 
-/** Nothing for a skill that was removed since it was listed. */
+/** Returns an empty list for a skill that was removed since it was listed. */
 async function exportSkill(workspaceRoot: string, skill: SkillItem) {
   const content = await readSkillText(workspaceRoot, skill).catch(ifMissing);
   return content === undefined ? [] : [{ name: skill.name, description: skill.description, content }];

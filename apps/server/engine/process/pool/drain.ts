@@ -105,7 +105,7 @@ export class Drains {
     if (!generation.handle.isAlive()) return "idle";
     const prompted = promptedSince(generation, since);
     const remaining = new Set([...(activity.complete ? [] : known), ...activity.sessionIds, ...prompted]);
-    // Sessions that were let go during the question: their next turns run on the new engine already.
+    // Sessions that were released during the question: their next turns run on the new engine already.
     const kept = this.#pool.activeSessions.get(generation.id);
     for (const id of known) if (!kept?.has(id)) remaining.delete(id);
     setActiveSessions(this.#pool, generation, remaining);

@@ -164,7 +164,7 @@ export class EnginePool {
     this.#rollovers.dispose();
     endEventLeases(this.#pool);
     failures.push(...(await this.#closeEngines()));
-    // An engine whose start was under way is closed by whoever started it.
+    // An engine whose start was under way is closed by the code that started it.
     await this.#pool.replacement.settled("primary");
     failures.push(await this.#recovery.dispose());
 
@@ -176,7 +176,7 @@ export class EnginePool {
   async #closeEngines(): Promise<(Error | undefined)[]> {
     const draining = drainingOf(this.#pool);
     const others = this.#pool.generations.filter((generation) => generation !== draining);
-    // Together: one that hangs takes its time, and whoever stops the server has little.
+    // Together: one that hangs takes its time, and a server that stops has little.
     const all = draining ? [draining, ...others] : others;
     return Promise.all(all.map((generation) => this.#drains.retire(generation, "shutdown")));
   }

@@ -13,7 +13,7 @@ export function setEnginePoolForConfig(config: ServerConfig, pool: EnginePool): 
   pools.set(config, pool);
 }
 
-/** Forgets the pool; disposing of it is up to whoever built it. */
+/** Forgets the pool; its creator disposes of it. */
 export function clearEnginePoolForConfig(config: ServerConfig): void {
   pools.delete(config);
 }

@@ -62,7 +62,7 @@ export class Recovery {
     return this.#pool.hooks.now?.() ?? Date.now();
   }
 
-  /** Nothing when the clock was set back meanwhile: the engine would stay dead until it has caught up. */
+  /** Zero if the clock was set back meanwhile: the engine would stay dead until it has caught up. */
   #untilNextStart(): number {
     const sinceLastStart = this.#now() - this.#lastStartAt;
     return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;

@@ -150,7 +150,7 @@ export class Rollovers {
     return untilSpawn > 0 ? Math.min(untilSpawn, drainPollMs()) : drainPollMs();
   }
 
-  /** One request from beginning to end. Begins anew when the engines have changed under it. */
+  /** One request from beginning to end. Starts over if the engines have changed meanwhile. */
   async #bringUpToDate(request: RolloverRequest): Promise<RolloverOutcome> {
     const pool = this.#pool;
     const { signal } = pool.disposal;
@@ -172,7 +172,7 @@ export class Rollovers {
     const rest = { ...request, workspaces: busy };
 
     if (isLeaving(pool)) {
-      // Nobody waits for it. Whoever needs a new process asks again; until then this one is brought up to date.
+      // Nobody waits for it. A caller that needs a new process asks again; until then this one is brought up to date.
       const later = { ...rest, manual: exempt, forceStandby: false };
       return this.#park(later, "Engine rollover parked behind an active drain.");
     }
@@ -186,7 +186,7 @@ export class Rollovers {
     }
     const change = { reason: request.reason, workspace, fingerprint, previous: primary };
     const outcome = await switchToStandby(pool, this.#drains, change);
-    // A dead primary was replaced in the meantime: decide anew.
+    // A dead primary was replaced in the meantime: decide again.
     if (!outcome) return this.#bringUpToDate(rest);
     // The new process has read every change that was parked.
     this.#forgetParked();

@@ -12,7 +12,7 @@ import {
 } from "./state.ts";
 import type { EngineRoute } from "./types.ts";
 
-/** Nothing when there is no primary: the caller then uses the workspace's own engine address. */
+/** Returns null if there is no primary: the caller then uses the workspace's own engine address. */
 export function routeRequest(pool: PoolState, method: string, proxyPath: string): EngineRoute | null {
   const primary = primaryOf(pool);
   if (!primary) return null;
@@ -31,7 +31,7 @@ export function promptedSession(method: string, proxyPath: string): string | und
 }
 
 /**
- * A session whose turn has ended on the old engine is let go, so that its next turn begins on the new one. Without
+ * A session whose turn has ended on the old engine is released, so that its next turn begins on the new one. Without
  * a clear answer of the old engine it stays there.
  */
 export async function letGoOfEndedTurn(pool: PoolState, sessionId: string): Promise<void> {

@@ -31,7 +31,7 @@ interface ConfigurationChange {
   previous: EngineGeneration | undefined;
 }
 
-/** Nothing when the engines are no longer those that the decision was made on. */
+/** Returns undefined if the engines are no longer those that the decision was made on. */
 export function switchToStandby(
   pool: PoolState,
   drains: Drains,

@@ -15,7 +15,7 @@ export interface EngineGeneration {
   readonly spawnedAt: number;
   /** The configuration that the process was started on. */
   readonly fingerprint: string;
-  /** Directories that were built anew since, and on which configuration. */
+  /** Directories that were rebuilt since, and on which configuration. */
   readonly reloadedDirectories: Map<string, string>;
   registryId: string | null;
   trustedIdentity: string | null;
@@ -25,7 +25,7 @@ export interface EngineGeneration {
   activityUnclear: boolean;
   /** Sent to it and not answered yet; event streams don't count. */
   readonly requests: Set<EngineRequestUnderWay>;
-  /** Sessions whose prompts it has answered of late, and when. */
+  /** Sessions whose prompts it has answered recently, and when. */
   readonly promptAnswers: Map<string, number>;
   /** All sessions that ran on it since it began to drain: their last events reach the clients in any case. */
   readonly drainedSessions: Set<string>;
@@ -43,7 +43,7 @@ export interface PoolState {
   readonly config: ServerConfig;
   readonly template: EngineSpawnTemplate;
   readonly hooks: EnginePoolHooks;
-  /** Fires when the pool is disposed. Whoever has waited for something looks here before going on. */
+  /** Fires when the pool is disposed. Code that has waited for something checks this before it continues. */
   readonly disposal: AbortController;
   /**
    * Replacing the primary is done by one at a time, be it for a new configuration or because the old one is

@@ -5,7 +5,7 @@ import type { ServerLogger } from "../../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 
-/** How to reach one live engine process. Credentials are new with each: read them anew for every use. */
+/** How to reach one live engine process. Each has its own credentials: read them again for every use. */
 export interface EngineConnection {
   generationId: string;
   role: "primary" | "draining";
@@ -92,7 +92,7 @@ export interface EnginePoolHooks {
   writeRuntimeConfigFile(config: ServerConfig): Promise<unknown>;
   /** A failure counts as busy. */
   engineBusy(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean>;
-  /** Resolves once the workspace's part of the engine has been torn down, to be built anew. */
+  /** Resolves once the workspace's part of the engine has been torn down, to be rebuilt. */
   reloadInPlace(
     config: ServerConfig,
     workspace: WorkspaceInfo,

@@ -29,7 +29,7 @@ export function setMcpRefreshFollower(config: ServerConfig, follower: McpRefresh
   followers.set(config, follower);
 }
 
-/** After a workspace's part of the engine was built anew. Never fails. */
+/** After a workspace's part of the engine was rebuilt. Never fails. */
 export async function postEngineRefreshSync(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -39,7 +39,7 @@ export async function postEngineRefreshSync(
   const owner = serverState ?? activeEngineMcpServerState(config, serverState) ?? null;
   await enqueueWorkspaceMcpRefreshSync(config, owner, workspace, "engine_reload");
   if (owner?.stopping.signal.aborted) return;
-  // Whoever compares the file next must not take a change that was under way for a reason to reload again.
+  // The next comparison of the file must not take a change that was under way for a reason to reload again.
   try {
     await writeTidewellRuntimeConfigFile(config);
   } catch {

@@ -184,7 +184,7 @@ function worthAnotherPass(failures: EngineMcpSyncFailure[], deferred: boolean): 
 /** One for each workspace: what it was to cover before is covered by the new one. */
 function scheduleDeferredEngineMcpSync(pass: Pass): void {
   const { config, workspace, recording: state } = pass;
-  // The server may have been stopped, or started anew, since the pass began.
+  // The server may have been stopped, or restarted, since the pass began.
   if (!state || activeEngineMcpServerState(config, state) === undefined) return;
   const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
   if (!evidence) return;

@@ -130,7 +130,7 @@ export function cancelDeferredEngineMcpSync(state: EngineMcpServerState, workspa
 
 /**
  * The evidence for the engine that the workspace reaches now; what belongs to another engine, folder or
- * credential is dropped for good. Nothing without an engine.
+ * credential is dropped for good. Returns undefined without an engine.
  */
 export function reconcileEngineMcpWorkspaceIdentity(
   config: ServerConfig,

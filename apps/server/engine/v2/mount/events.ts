@@ -26,7 +26,7 @@ export async function workspaceEvents(response: Response, viewer: EngineV2Viewer
   return new DirectResponse(frames, response);
 }
 
-/** One after another: a frame waits for what has to be looked up for the one before. */
+/** In order: a frame waits for what has to be looked up for the one before. */
 async function* workspaceFrames(
   response: Response,
   own: string,
@@ -44,7 +44,7 @@ async function* workspaceFrames(
   }
 }
 
-/** Nothing for an event of another workspace, or one that cannot be placed. */
+/** Returns undefined for an event of another workspace, or one that cannot be placed. */
 async function workspaceFrame(
   frame: string,
   own: string,

@@ -73,7 +73,7 @@ function readAllowedPath(method: string, proxyPath: string): string {
   return path;
 }
 
-/** Nothing for a session of the workspace. When the engine can't tell, the client gets its answer. */
+/** Returns undefined for a session of the workspace. When the engine can't tell, the client gets its answer. */
 async function refuseForeignSession(input: ProxyV2Input): Promise<Response | undefined> {
   const { request, connection, workspace, proxyPath } = input;
   const { sessionId } = readEnginePath(proxyPath);

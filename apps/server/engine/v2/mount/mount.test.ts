@@ -175,7 +175,7 @@ it("lets nobody but a prompt wait for an MCP connection that hangs", async () =>
   expect((await request("/api/event", { signal: leaving.signal })).status).toBe(200);
   leaving.abort();
 
-  // Whoever waited would have had to wait until the registration was given up, which is reported.
+  // A caller would have had to wait until the registration was given up, which is reported.
   expect(preview.status().lastError).toBeUndefined();
 
   const isPrompt = ({ path }: { path: string }) => path.endsWith("/prompt");

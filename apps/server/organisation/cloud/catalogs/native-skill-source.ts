@@ -1,4 +1,4 @@
-// Reads the organisation's skills from the cloud: the list anew each time, the bodies within a limit.
+// Reads the organisation's skills from the cloud: the list again each time, the bodies within a limit.
 import { z } from "zod";
 import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
 import { withDeadline } from "../../../platform/base/deadline.ts";

@@ -112,7 +112,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
     return this.#tasks.run("skills", task);
   }
 
-  /** Nothing when the account or the engine changed meanwhile. */
+  /** Returns undefined if the account or the engine changed meanwhile. */
   async #attempt(): Promise<CloudNativeSkillState | undefined> {
     const generation = this.#generation;
     const isStale = () => generation !== this.#generation;

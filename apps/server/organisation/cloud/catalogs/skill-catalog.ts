@@ -133,8 +133,8 @@ function logMarketplaceSkills(rendered: readonly RenderedSkill[]): void {
       name,
       title,
       description,
-      ...(marketplaceName && { marketplaceName }),
-      ...(pluginName && { pluginName }),
+      marketplaceName,
+      pluginName,
       capability,
     };
   });

@@ -89,7 +89,7 @@ function replaceCredential(
   table.set(workspaceId, next, Math.max(Date.now(), revision + 1));
 }
 
-/** Trimmed; null for what is no bearer header. */
+/** Trimmed; null if it is not a bearer header. */
 export function validBearer(value: unknown): string | null {
   const text = typeof value === "string" ? value.trim() : "";
   return text.length <= MAX_BEARER_LENGTH && /^bearer\s+[^\s,]+$/i.test(text) ? text : null;

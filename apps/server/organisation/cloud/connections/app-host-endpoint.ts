@@ -6,7 +6,7 @@ import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { AGENT_PATH } from "../entry/endpoint.ts";
 import { readLinkedOrvikOrigin } from "../entry/linked-origin.ts";
 
-/** Decided anew at each use: the organisation's link may have come or gone. */
+/** Decided again at each use: the organisation's link may have come or gone. */
 export async function trustedAppHostCloudEndpoint(cloudMcp: CloudMcpDesiredConfig): Promise<URL | null> {
   const url = parseUrl(cloudMcp.url);
   if (!url || hasUser(url) || hasQuery(url)) return null;

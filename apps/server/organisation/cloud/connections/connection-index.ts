@@ -94,7 +94,7 @@ export function emptyConnectionIndex(): ConnectMcpServerIndex {
   return { schemaVersion: CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION, servers: [] };
 }
 
-/** Names a connection inside the server; the engine never hears of it. */
+/** Names a connection inside the server; the engine never sees it. */
 export function connectMcpAppHostName(connectionId: string): string {
   return CONNECT_MCP_APP_HOST_NAME_PREFIX + hashToken(connectionId).slice(0, 12);
 }

@@ -139,7 +139,7 @@ export async function readTideWellConnectMcpAppHostCatalog(
   return (await catalogs.get(config, workspaceId)) ?? emptyConnectionIndex();
 }
 
-/** What is no valid catalog empties the stored one. */
+/** An invalid catalog empties the stored one. */
 export async function writeTideWellConnectMcpAppHostCatalog(
   config: ServerConfig,
   workspaceId: string,
@@ -228,8 +228,8 @@ function isConnectionName(name: string): boolean {
 }
 
 /**
- * Runs writes for what was read with this entry's credential. Gives nothing when the member has signed out, or somebody
- * else in, meanwhile.
+ * Runs writes for what was read with this entry's credential. Returns undefined if the member has signed out
+ * meanwhile, or somebody else in.
  */
 function holdingEntry(config: ServerConfig, workspaceId: string, cloudMcp: CloudMcpDesiredConfig) {
   return <T>(write: () => Promise<T>): Promise<T | undefined> =>

@@ -43,7 +43,7 @@ export class CloudMcpDeliveryStateStore {
       desiredRevision,
       updatedAt: entry?.updatedAt ?? null,
       lastAttemptAt: entry?.lastAttemptAt ?? null,
-      ...(entry?.trigger !== undefined && { trigger: entry.trigger }),
+      trigger: entry?.trigger,
     };
   }
 
@@ -156,7 +156,7 @@ export class CloudMcpDeliveryStateStore {
       updatedAt: entry.updatedAt,
       appliedAt: entry.appliedAt ?? null,
       lastAttemptAt: entry.lastAttemptAt ?? null,
-      ...(entry.trigger !== undefined && { trigger: entry.trigger }),
+      trigger: entry.trigger,
       ...(entry.failure && { failure: entry.failure }),
     };
   }

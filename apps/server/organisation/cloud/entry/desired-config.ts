@@ -20,7 +20,7 @@ export function readPostedCloudMcpConfig({ config, ...body }: JsonRecord): Cloud
   return normalizeCloudMcpConfig(config ?? body);
 }
 
-/** No member is made up but the type: whoever leaves out `enabled` or `oauth` is told so by the check. */
+/** Only the type has a default: the check reports a missing `enabled` or `oauth`. */
 export function normalizeCloudMcpConfig(proposed: unknown): CloudMcpDesiredConfig {
   if (!isRecord(proposed)) throw new ApiError(400, "invalid_payload", "config is required");
   const { type, enabled, headers, oauth, timeout } = proposed;
@@ -77,12 +77,12 @@ export function strictCloudMcpDesiredConfigProblem(
   }
 }
 
-/** The credential as it is sent; nothing when there is no such header. */
+/** The credential as it is sent; undefined if there is no such header. */
 export function authorizationHeader({ headers }: CloudMcpDesiredConfig): string | undefined {
   return Object.entries(stringHeaders(headers)).find(([name]) => isAuthorization(name))?.[1];
 }
 
-/** The headers whose value is text; none for what is no map. */
+/** The headers whose value is text; none if it is not an object. */
 export function stringHeaders(value: unknown): Record<string, string> {
   const entries = Object.entries(isRecord(value) ? value : {});
   return Object.fromEntries(
@@ -155,7 +155,7 @@ export function redactedTextOrNull(value: unknown): string | null {
   return typeof value === "string" ? sanitizeDiagnosticString(value) : null;
 }
 
-/** The plain values of a record; nothing when it has none. */
+/** The plain values of a record; undefined if it has none. */
 function flatRecord(value: unknown): FlatRecord | undefined {
   if (!isRecord(value)) return undefined;
   const entries = Object.entries(value).flatMap(([key, item]): [string, FlatRecord[string]][] => {

@@ -45,7 +45,7 @@ export async function readDesiredState(query: DesiredStateQuery): Promise<CloudM
     config,
     redactedConfig: redactedConfig(config),
     metadata,
-    ...(validationProblem && { validationProblem }),
+    validationProblem: validationProblem ?? undefined,
   };
 }
 

@@ -14,7 +14,7 @@ export interface LinkedOriginOptions {
   signal?: AbortSignal;
 }
 
-/** The exact https origin, or null. Reads anew each time, and fails only with the signal's reason. */
+/** The exact https origin, or null. Reads the file each time, and fails only with the signal's reason. */
 export async function readLinkedOrvikOrigin(options: LinkedOriginOptions = {}): Promise<string | null> {
   const { path = desktopBootstrapPath(), signal } = options;
   if (!nonBlank(path)) return null;
@@ -26,7 +26,7 @@ export async function readLinkedOrvikOrigin(options: LinkedOriginOptions = {}): 
         allowInvalid: true,
         maxBytes: MAX_BOOTSTRAP_BYTES,
         regularFileOnly: true,
-        ...(signal && { signal }),
+        signal,
       },
     );
     const link = isRecord(data) ? data[ORGANIZATION_LINK_KEY] : undefined;

@@ -1,4 +1,4 @@
-// What this server and its engine are able to, for whoever reads a health report from afar.
+// What this server and its engine support, for readers of a health report on another computer.
 import { readFile } from "node:fs/promises";
 import { tidewellPluginPath } from "../../../engine/configuration/plugin-paths.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";

@@ -45,7 +45,7 @@ const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 const flights = new Map<string, Promise<DirectCloudToolsProbe>>();
 
-/** Whoever asks the same at the same time shares one probe; no outcome is kept after it. */
+/** Equal calls at the same time share one probe; its outcome is not kept. */
 export function readDirectCloudToolsSingleFlight(input: DirectProbeInput): Promise<DirectCloudToolsProbe> {
   const { serverConfig, workspace, directory, desiredRevision } = input;
   const key = hashToken(

@@ -22,15 +22,15 @@ import {
   type EngineVersionProbe,
   type ExperimentalToolIds,
   type PresentMissingSplit,
-  type ProviderModel,
   type ProviderProjection,
+  type SelectedModel,
   TIDEWELL_CLOUD_EXPECTED_TOOLS,
   TIDEWELL_CLOUD_MCP_NAME,
   TIDEWELL_CLOUD_PLUGIN_CANARIES,
 } from "../contracts.ts";
 import { redactedTextOrNull } from "../entry/desired-config.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
-import { type EngineMcpStatus, failure, statusFailure } from "../failures.ts";
+import { type CloudEntryStatus, failure, statusFailure } from "../failures.ts";
 import {
   directToolsNotChecked,
   readDirectCloudToolsSingleFlight,
@@ -67,7 +67,7 @@ export interface CloudMcpInspectionInput {
   directory: string | null;
   desiredConfig: CloudMcpDesiredConfig;
   desiredRevision: string;
-  providerModel?: ProviderModel;
+  providerModel?: SelectedModel;
   /** Whether to ask the cloud's endpoint itself; else the engine's word counts. */
   probe: boolean;
   directProbeReuse?: DirectProbeReuse;
@@ -118,7 +118,7 @@ export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Prom
 }
 
 /** What a report shows when the engine was not asked. */
-export function inspectionNotMade(providerModel?: ProviderModel): CloudMcpInspection {
+export function inspectionNotMade(providerModel?: SelectedModel): CloudMcpInspection {
   return {
     engine: { status: "not_checked" },
     engineInspection: { checked: false },
@@ -146,8 +146,8 @@ export async function readMcpStatuses(opencode: EngineClient): Promise<McpStatus
   return read.failure ? read : { data: isRecord(read.data) ? read.data : {} };
 }
 
-/** Nothing when the engine does not know the cloud's entry. */
-export function cloudStatus(statuses: JsonRecord): EngineMcpStatus | undefined {
+/** Returns undefined if the engine does not know the cloud's entry. */
+export function cloudStatus(statuses: JsonRecord): CloudEntryStatus | undefined {
   const entry = Object.hasOwn(statuses, TIDEWELL_CLOUD_MCP_NAME)
     ? statuses[TIDEWELL_CLOUD_MCP_NAME]
     : undefined;
@@ -156,14 +156,14 @@ export function cloudStatus(statuses: JsonRecord): EngineMcpStatus | undefined {
   return { status: String(status), ...(typeof error === "string" && { error }) };
 }
 
-/** Whoever delivers entries to the engine learns how the cloud's is. */
+/** Passes the status of the cloud's entry to the code that delivers entries to the engine. */
 export function noteLiveStatus(
   {
     config,
     workspace,
     desiredConfig,
   }: Pick<CloudMcpInspectionInput, "config" | "workspace" | "desiredConfig">,
-  { status, error }: EngineMcpStatus,
+  { status, error }: CloudEntryStatus,
 ): void {
   refreshEngineMcpRegistrationFromLiveStatus(
     config,
@@ -203,7 +203,7 @@ function engineInspectionFromStatuses(statuses: JsonRecord): EngineInspection {
   };
 }
 
-function engineStatusFromMcpStatus(entry: EngineMcpStatus | undefined): EngineCloudStatus {
+function engineStatusFromMcpStatus(entry: CloudEntryStatus | undefined): EngineCloudStatus {
   if (!entry) return { status: "missing" };
   const { status, error } = entry;
   const hasError = status === "failed" || status === "needs_client_registration";

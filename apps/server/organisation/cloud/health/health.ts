@@ -12,7 +12,7 @@ import {
   type CloudMcpDesiredState,
   type CloudMcpFailure,
   type CloudMcpHealth,
-  type ProviderModel,
+  type SelectedModel,
   TIDEWELL_CLOUD_EXPECTED_TOOLS,
   TIDEWELL_CLOUD_MCP_NAME,
 } from "../contracts.ts";
@@ -34,7 +34,7 @@ export interface CloudMcpTarget {
   config: ServerConfig;
   workspace: WorkspaceInfo;
   /** Whose tools are looked at, too. */
-  providerModel?: ProviderModel;
+  providerModel?: SelectedModel;
 }
 
 export interface CloudMcpHealthInput extends CloudMcpTarget {
@@ -76,8 +76,8 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
       revision: desired.revision,
       config: desired.redactedConfig,
       token: metadata.token,
-      ...(org && { org }),
-      ...(app && { app }),
+      org,
+      app,
       updatedAt: metadata.updatedAt,
     },
     delivery: cloudMcpDeliveryState.snapshot(workspace, directory, desired.revision),
@@ -166,7 +166,7 @@ function adoptDelivered(
   directory: string | null,
   { revision, metadata }: CloudMcpDesiredState,
 ): void {
-  // Whoever delivers it now says when it is there.
+  // The delivery under way reports when it is there.
   const { state } = cloudMcpDeliveryState.snapshot(workspace, directory, revision);
   if (state === "ready" || state === "registering") return;
   // Somebody has begun to deliver since this look began: theirs is the newer truth.

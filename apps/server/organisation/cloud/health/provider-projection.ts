@@ -6,8 +6,8 @@ import {
   type CloudMcpFailure,
   type ExperimentalProviderTools,
   type PresentMissingSplit,
-  type ProviderModel,
   type ProviderProjection,
+  type SelectedModel,
   TIDEWELL_CLOUD_EXPECTED_TOOLS,
 } from "../contracts.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
@@ -26,7 +26,7 @@ const JUDGED_BY_CATALOG =
 
 export async function readProviderProjection(
   opencode: EngineClient,
-  providerModel: ProviderModel,
+  providerModel: SelectedModel,
 ): Promise<ProviderProjection> {
   const read = await readEngine(opencode, STAGE, TOOLS_PATH, { ...providerModel });
   let problem = read.failure;
@@ -48,7 +48,7 @@ export async function readProviderProjection(
   return readProviderCapability(opencode, providerModel, listed, problem);
 }
 
-export function providerProjectionNotChecked(providerModel?: ProviderModel): ProviderProjection {
+export function providerProjectionNotChecked(providerModel?: SelectedModel): ProviderProjection {
   return { checked: false, ...providerModel, present: [], missing: [] };
 }
 
@@ -70,20 +70,20 @@ export function experimentalProviderToolsFromProjection(
   const includesMcpTools = source === "experimental_tool";
   return {
     checked,
-    ...(provider && { provider }),
-    ...(model && { model }),
+    provider,
+    model,
     expected: [...TIDEWELL_CLOUD_EXPECTED_TOOLS],
     present,
     missing,
     includesMcpTools: checked ? includesMcpTools : null,
-    ...(limitation && { limitation }),
-    ...(error !== undefined && { error }),
+    limitation,
+    error,
   };
 }
 
 async function readProviderCapability(
   opencode: EngineClient,
-  providerModel: ProviderModel,
+  providerModel: SelectedModel,
   { present, missing }: PresentMissingSplit,
   listProblem: CloudMcpFailure | undefined,
 ): Promise<ProviderProjection> {
@@ -105,7 +105,7 @@ async function readProviderCapability(
     toolCalling,
     present,
     missing,
-    ...(listProblem && { error: listProblem.details }),
+    error: listProblem?.details,
     ...(toolCalling !== true && {
       failure: failure({ ...(modelExists ? modelWithoutTools : modelMissing), details }),
     }),
@@ -115,7 +115,7 @@ async function readProviderCapability(
 type ModelCapability =
   { modelExists: boolean; toolCalling: boolean | null; failure?: never } | { failure: CloudMcpFailure };
 
-function modelCapability(catalog: unknown, { provider, model }: ProviderModel): ModelCapability {
+function modelCapability(catalog: unknown, { provider, model }: SelectedModel): ModelCapability {
   const unreadable = {
     failure: thrownOpencodeFailure(STAGE, PROVIDERS_PATH, new Error("The provider catalog is unreadable")),
   };
@@ -130,7 +130,7 @@ function modelCapability(catalog: unknown, { provider, model }: ProviderModel): 
   return { modelExists: true, toolCalling: entry.capabilities.toolcall === true };
 }
 
-/** Nothing for what is no list of records. */
+/** Returns undefined if it is not a list of records. */
 function toolIds(tools: unknown): string[] | undefined {
   if (!Array.isArray(tools) || !tools.every(isRecord)) return undefined;
   return tools.map(({ id }) => id).filter((id) => typeof id === "string");
