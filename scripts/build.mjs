@@ -34,10 +34,16 @@ const RESERVED_PLUGINS = [
   "tidewell-title-recovery",
 ];
 
+/** Dependencies written for CommonJS ask for Node's modules through require. */
+const REQUIRE = {
+  js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
+};
+
 export async function build() {
   const { build: bundle, stop } = await import("esbuild");
   await buildPage();
   await buildPlugins(bundle);
+  await buildDevEngine(bundle);
   // Read as the programs start, so they are there before them.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
   cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
@@ -65,10 +71,7 @@ export async function build() {
     mainFields: ["module", "main"],
     sourcemap: "linked",
     external: ["libsql", "@lydell/node-pty", "@sentry/node"],
-    // Dependencies written for CommonJS ask for Node's modules through require.
-    banner: {
-      js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
-    },
+    banner: REQUIRE,
     logLevel: "warning",
     metafile: true,
   });
@@ -126,6 +129,22 @@ async function buildPlugins(bundle) {
   copyFileSync(wasm, join(target, "pdfium.wasm"));
   const built = Object.keys(metafile.outputs).map((path) => basename(path));
   removeOthers(target, ["pdfium.wasm", ...built]);
+}
+
+async function buildDevEngine(bundle) {
+  await bundle({
+    entryPoints: [join(root, "tools/dev-engine/mcp-client.mjs")],
+    outdir: join(root, "tools/dev-engine/dist"),
+    outExtension: { ".js": ".mjs" },
+    bundle: true,
+    minifyWhitespace: true,
+    minifySyntax: true,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    banner: REQUIRE,
+    logLevel: "warning",
+  });
 }
 
 function readManual() {

@@ -11,9 +11,10 @@ const lock = join(root, ".setup-lock");
 const builtFiles = [
   "dist/tidewell-server.js",
   "apps/page/dist/index.html",
+  "tools/dev-engine/dist/mcp-client.mjs",
   "node_modules/.bin/tidewell-server",
 ];
-const sourceFolders = ["apps", "docs", "packages", "scripts"];
+const sourceFolders = ["apps", "docs", "packages", "scripts", "tools"];
 const notSources = new Set(["dist", "node_modules"]);
 
 export async function setUp() {

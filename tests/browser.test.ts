@@ -205,8 +205,8 @@ test("what a person opens before a conversation has begun goes along with it", a
     await desktop.command("Input.dispatchMouseEvent", { type, x, y: 400, button: "left", buttons: 1 });
   }
   await until(async () => (await width()) === before - 60);
-  await page.evaluate("globalThis.isOld = true; location.reload()");
-  await until(() => page.evaluate('!globalThis.isOld && __tidewellControl?.snapshot().phase === "ready"'));
+  await page.reload();
+  await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
   await click(page, "Browser");
   await until(async () => (await width()) === before - 60);
 });

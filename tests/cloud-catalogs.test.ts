@@ -86,8 +86,12 @@ it("a connection that an administrator exposes comes and goes as a tool of the a
   });
   const [id] = ids;
   const reconcile = async (body: unknown) => {
-    const answer = await call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, { body });
-    expect(answer.body).toMatchObject({ phase: "ready", connectCatalogDiagnostic: "ready" });
+    // An engine that still loads what it needs for the cloud may answer too late.
+    const answer = await until("the agent has the cloud", async () => {
+      const tried = await call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, { body });
+      return tried.body.phase === "ready" ? tried : undefined;
+    });
+    expect(answer.body).toMatchObject({ connectCatalogDiagnostic: "ready" });
     expect(JSON.stringify(answer.body)).not.toContain("tw_mcp_at");
   };
   const exposedTools = async () => {

@@ -29,7 +29,7 @@ test("a shell runs in the workspace's folder, through a reload, until the window
   await shows("Velmora Chat");
   // Keys of the shell are none of the page's.
   await page.press("Escape");
-  await page.evaluate("location.reload()");
+  await page.reload();
   await isReady(page);
   await shows("Velmora Chat");
   await page.press("Ctrl+C");
@@ -38,7 +38,8 @@ test("a shell runs in the workspace's folder, through a reload, until the window
     readFile(join(desktop.home, "Velmora Chat/shell.txt"), "utf8").catch(() => undefined),
   );
   expect(written).toMatch(/^still \d+\n$/);
-  expect(await page.evaluate("__tidewellControl.snapshot().isWorking")).toBe(true);
+  // The new page learns of the turn only when it has asked the engine.
+  await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
   await page.press("Ctrl+`");
   expect(await until(() => page.evaluate("document.activeElement.placeholder"))).toBe("Write a message");
   void desktop.command("Page.close");

@@ -13,7 +13,7 @@ import {
 import { runtimeDbPath, writeRuntimeOpencodeConfig } from "../apps/server/platform/store/engine-config.ts";
 import { startCloud } from "./support/cloud.ts";
 import { startProgram } from "./support/program.ts";
-import { type CallOptions, startTestServer, type TestServer } from "./support/server.ts";
+import { type CallOptions, startTestServer, type TestServer, until } from "./support/server.ts";
 
 const REQUEST = {
   organizationConnectionsProbe: { status: "skipped", code: "signed_out", totalCount: 0, truncated: false },
@@ -66,8 +66,9 @@ it("finds nothing wrong with a healthy agent, and leaves everything as it was", 
   const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto" } });
   const [id = ""] = program.ids;
   const body = { config: cloudEntry(cloud.origin), appHostAuthorization: APP_HOST_AUTHORIZATION };
-  const signedIn = await program.call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, { body });
-  expect(signedIn.body).toMatchObject({ phase: "ready" });
+  const reconcile = () => program.call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, { body });
+  // An engine that still loads its plugins may answer too late.
+  await until("the agent has the cloud", async () => (await reconcile()).body.phase === "ready");
 
   cloud.control("forget");
   const before = await contents(program.home);

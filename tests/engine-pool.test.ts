@@ -143,14 +143,14 @@ it("finishes a running turn on the old engine while everything new goes to the n
   expect(await starts()).toHaveLength(2);
 
   await request("POST", `/session/${running}/abort`);
-  await vi.waitFor(async () => expect(await starts()).toHaveLength(3), 10_000);
+  await expect.poll(() => starts()).toHaveLength(3);
   expect(isAlive(oldPid)).toBe(false);
   const messages = await request("GET", `/session/${running}/message`);
   expect(messages.at(-1).info.error.name).toBe("MessageAbortedError");
 
   await request("POST", `/session/${recent}/abort`);
-  await vi.waitFor(() => expect(pids()).toHaveLength(1), 10_000);
-  await vi.waitFor(() => expect(isAlive(newPid)).toBe(false), 10_000);
+  await expect.poll(() => pids()).toHaveLength(1);
+  await expect.poll(() => isAlive(newPid)).toBe(false);
 });
 
 it("replaces an engine that was killed, at the third request that fails", async () => {
@@ -162,8 +162,8 @@ it("replaces an engine that was killed, at the third request that fails", async 
     expect(await starts()).toHaveLength(1);
     await expect(request("GET", "/session/status")).rejects.toThrow();
   }
-  await vi.waitFor(() => expect(pids()).toEqual([["primary", expect.any(Number)]]), 10_000);
-  await vi.waitFor(() => expect(pool.primaryProcess()?.pid).not.toBe(pid), 10_000);
+  await expect.poll(() => pids()).toEqual([["primary", expect.any(Number)]]);
+  await expect.poll(() => pool.primaryProcess()?.pid).not.toBe(pid);
   expect(await request("GET", `/session/${id}`)).toMatchObject({ title: "kept" });
   expect(await starts()).toHaveLength(2);
 });
@@ -172,7 +172,7 @@ it("leaves no engine behind when it ends in the middle of a start", async () => 
   const { pool, reload, startTurn, starts } = await startPool();
   await startTurn();
   const outcome = reload();
-  await vi.waitFor(async () => expect(await starts()).toHaveLength(2), { timeout: 10_000, interval: 5 });
+  await expect.poll(() => starts(), { interval: 5 }).toHaveLength(2);
   await pool.disposeAll();
   expect(await outcome).toEqual({ action: "skipped", reason: "disposed" });
   expect((await starts()).filter(isAlive)).toEqual([]);

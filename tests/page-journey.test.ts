@@ -42,7 +42,7 @@ test("the address that the start prints signs one browser in, for as long as its
   const page = await openPage(address);
   await isReady(page);
   expect(await page.evaluate("location.href")).toBe(`${program.url}/`);
-  await page.evaluate("location.reload()");
+  await page.reload();
   await isReady(page);
   const other = await openPage(address);
   await shows(other, "access token");
@@ -124,7 +124,7 @@ test("a reload finds the running turn and the draft again, and Escape stops the 
   await ask(page, "/slow 600000");
   await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
   await page.type("Half a thought");
-  await page.evaluate("location.reload()");
+  await page.reload();
   await isReady(page);
   await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
   expect(await page.evaluate("document.querySelector('textarea').value")).toBe("Half a thought");

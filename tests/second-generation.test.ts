@@ -7,7 +7,10 @@ import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
 import { call } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-test("three killed servers leave no engine, and the task of the first one goes on", async () => {
+// Four servers start here, one after another.
+test("three killed servers leave no engine, and the task of the first one goes on", {
+  timeout: 120_000,
+}, async () => {
   const pids = new Set<number>();
   onTestFinished(() => {
     for (const pid of pids) if (isAlive(pid)) process.kill(pid, "SIGKILL");

@@ -10,12 +10,11 @@ const ENTRIES = 60;
 test("what three servers store and revoke at the same time, all of them and the files agree on", async () => {
   const home = await temporaryFolder();
   const start = () => startProgram({ home, env: { TIDEWELL_MANAGE_OPENCODE: "0" } });
-  const servers = [await start(), await start(), await start()];
+  const [victim, ...servers] = await Promise.all([start(), start(), start(), start()]);
   const at = (index: number) => servers[index % servers.length] as RunningProgram;
   const host = { as: "host" } as const;
 
   // One of them dies while it changes both files.
-  const victim = await start();
   const cutShort = Array.from({ length: 20 }, (_, index) => [
     victim.call("PUT", "/env", { ...host, body: { key: `CUT_${index}`, value: "x" } }),
     victim.call("POST", "/tokens", { ...host, body: { scope: "viewer", label: "cut" } }),

@@ -23,10 +23,11 @@ test("stops between two pages when the time is up", async () => {
 function noisyPage(amplitude: number) {
   return async (page: number, edge: number) => {
     let noise = 1;
-    const bgra = Uint8Array.from({ length: edge * edge * 4 }, () => {
+    const bgra = new Uint8Array(edge * edge * 4);
+    for (let index = 0; index < bgra.length; index++) {
       noise = (noise * 48271) % 2147483647;
-      return noise % amplitude;
-    });
+      bgra[index] = noise % amplitude;
+    }
     return { page, width: edge, height: edge, bgra };
   };
 }

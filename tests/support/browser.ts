@@ -6,8 +6,10 @@ import { onTestFinished } from "vitest";
 import { temporaryFolder, until } from "./server.ts";
 
 export interface BrowserPage {
-  /** The value of an expression, which must be plain JSON. */
+  /** The value of an expression, which must be plain JSON; nothing when its document has gone meanwhile. */
   evaluate(expression: string): Promise<unknown>;
+  /** Settles when the old document is gone. */
+  reload(): Promise<void>;
   /** As by the user's mouse. */
   click(x: number, y: number, clickCount?: number): Promise<void>;
   /** As by the user's keyboard, into whatever has the focus. */
@@ -60,11 +62,20 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
   });
   const { targetId } = target;
   const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
+  const evaluate = async (expression: string): Promise<unknown> => {
+    const evaluation = send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
+    const { result } = await evaluation.catch((error) => {
+      if (/navigated or closed/.test(error.message)) return { result: {} };
+      throw error;
+    });
+    return result.value;
+  };
   return {
     command: (method, params) => send(method, params, sessionId),
-    async evaluate(expression) {
-      const { result } = await send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
-      return result.value;
+    evaluate,
+    async reload() {
+      await evaluate("globalThis.isOld = true; location.reload()");
+      await until(() => evaluate("!globalThis.isOld"));
     },
     async click(x, y, clickCount = 1) {
       for (const type of ["mousePressed", "mouseReleased"]) {

@@ -11,6 +11,9 @@ const ENGINE_SECRETS = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD", 
 /** Nothing listens there: whoever opens the sign-in page hands the code back by a call. */
 const REDIRECT_URL = "http://127.0.0.1/mcp/oauth/callback";
 
+/** @returns {Promise<typeof import("./mcp-client.mjs")>} */
+const loadSdk = () => import(new URL("dist/mcp-client.mjs", import.meta.url).href);
+
 export class McpClients {
   #entries = new Map();
   #directory;
@@ -102,7 +105,7 @@ export class McpClients {
     const config = this.#entries.get(name)?.config;
     if (!config?.url || config.oauth === false)
       throw new HttpError(404, `No MCP entry ${name} with a sign-in`);
-    const { auth } = await import("@modelcontextprotocol/sdk/client/auth.js");
+    const { auth } = await loadSdk();
     return { auth, provider: signInOf(this.#store, name, config), url: config.url, config };
   }
 
@@ -156,7 +159,7 @@ class Entry {
 
   async #connect() {
     // On a busy machine its loading takes seconds, which are not the server's.
-    const { Client } = await import("@modelcontextprotocol/sdk/client/index.js");
+    const { Client } = await loadSdk();
     const deadline = Date.now() + CONNECT_MS;
     try {
       if (!isUsable(this.config))
@@ -192,7 +195,7 @@ class Entry {
   }
 
   async #openLocal() {
-    const { StdioClientTransport } = await import("@modelcontextprotocol/sdk/client/stdio.js");
+    const { StdioClientTransport } = await loadSdk();
     const [command, ...args] = this.config.command;
     const env = { ...process.env, ...this.config.environment };
     for (const name of ENGINE_SECRETS) delete env[name];
@@ -205,9 +208,7 @@ class Entry {
   }
 
   async #openRemote() {
-    const { StreamableHTTPClientTransport } = await import(
-      "@modelcontextprotocol/sdk/client/streamableHttp.js"
-    );
+    const { StreamableHTTPClientTransport } = await loadSdk();
     const url = new URL(this.config.url);
     return new StreamableHTTPClientTransport(url, {
       requestInit: { headers: this.config.headers },
@@ -221,7 +222,7 @@ class Entry {
   }
 
   async #askForSignIn(ms) {
-    const { discoverOAuthServerInfo } = await import("@modelcontextprotocol/sdk/client/auth.js");
+    const { discoverOAuthServerInfo } = await loadSdk();
     const found = await within(ms, discoverOAuthServerInfo(this.config.url)).catch(() => undefined);
     const server = found?.authorizationServerMetadata;
     if (!server || server.registration_endpoint || this.#signIn.clientInformation())

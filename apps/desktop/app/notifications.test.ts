@@ -22,7 +22,7 @@ describe("a notification", () => {
     ]);
     vi.spyOn(console, "error").mockImplementation(() => {});
     shown[0]?.onClick?.();
-    await vi.waitFor(() => expect(createMainWindow).toHaveBeenCalledOnce());
+    await expect.poll(() => createMainWindow).toHaveBeenCalledOnce();
   });
 
   it("never fails the one who asked", async () => {

@@ -14,7 +14,7 @@ describe("detached tasks", () => {
     });
     runDetachedTask("try", task, report);
     expect(task).not.toHaveBeenCalled();
-    await vi.waitFor(() => expect(report).toHaveBeenCalledWith("[desktop] try failed", failure));
+    await expect.poll(() => report).toHaveBeenCalledWith("[desktop] try failed", failure);
   });
 });
 
@@ -39,7 +39,7 @@ describe("recovery from a crashed page", () => {
       crash(30_000, "killed"),
       crash(30_001, "crashed"),
     ]).toEqual([false, true, false, true]);
-    await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
+    await expect.poll(() => reload).toHaveBeenCalledTimes(2);
     expect(onRepeatedCrash.mock.calls).toEqual([[{ reason: "killed" }]]);
   });
 });

@@ -24,7 +24,7 @@ async function startOwnListener() {
 it("no site reaches the app's own ports, by no name and on no way", async () => {
   const { hits, port } = await startOwnListener();
   const site = await startSite({
-    "/": "<body>",
+    "/": "<title>Site</title><body>",
     "/away": (_, response) => response.writeHead(302, { location: `http://localhost:${port}/away` }).end(),
     "/worker.js": (_, response) =>
       response.writeHead(200, { "content-type": "text/javascript" }).end(`
@@ -38,7 +38,7 @@ it("no site reaches the app's own ports, by no name and on no way", async () => 
   });
   ownPorts.set(port);
   const tab = await panel.createTab(site.url, "one");
-  await expect.poll(() => tab.title || tab.page?.isLoading).toBe(false);
+  await expect.poll(() => tab.title).toBe("Site");
   const run = (script: string) => tab.page?.run(script);
   const asked = (address: string) => run(`fetch("${address}").then((answer) => answer.text(), () => "no")`);
   for (const name of ["127.0.0.1", "localhost", "any.localhost", "[::ffff:127.0.0.1]", "0.0.0.0"]) {

@@ -116,7 +116,7 @@ describe("the host", () => {
     const misled = await open();
     misled.send(call(1, { say: "no JSON" }));
     await misled.closed;
-    for (let count = 0; count < 16; count++) await open();
+    await Promise.all(Array.from({ length: 16 }, open));
     await (await open()).closed;
     expect(sockets.filter((socket) => !socket.destroyed)).toHaveLength(16);
   });

@@ -50,7 +50,7 @@ it("refuses more bytes than the cap, declared or delivered", async () => {
     await expect(
       fetchAgentContextDiagnosticsResponse(fetch, URL_OF_SERVER, {}, inOneMinute()),
     ).rejects.toMatchObject({ code: "agent_context_diagnostics_response_too_large" });
-    await vi.waitFor(() => expect(cancel).toHaveBeenCalled());
+    await expect.poll(() => cancel).toHaveBeenCalled();
   }
 });
 

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { until } from "../../../tests/support/until.ts";
 import type { ApprovalMode } from "../platform/model/types.ts";
 import { readAuditEntries } from "../workspace/changes/audit.ts";
 import { CLIENT, serveRoutes } from "./routes.fixture.ts";
@@ -78,7 +79,7 @@ test("the host is asked about the folder that would really go, and can refuse", 
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "SKILL.md"), "---\ndescription: d\n---\n");
   const answer = call("DELETE", "/one");
-  const [request] = await vi.waitUntil(() => (approvals.pending().length ? approvals.pending() : undefined));
+  const [request] = await until(() => (approvals.pending().length ? approvals.pending() : undefined));
   expect(request).toMatchObject({ action: "skills.delete", summary: "Delete skill one", paths: [folder] });
   approvals.respond(request?.id ?? "", "deny");
   expect(await answer).toMatchObject({ status: 403, body: { code: "write_denied" } });
@@ -94,7 +95,7 @@ test("the host is told where a linked skill would be written, and nothing is whe
   for (const folder of [first, second]) mkdirSync(folder);
   symlinkSync(first, link, "junction");
   const answer = call("POST", "", { name: " one ", content: "Body", description: "d" });
-  const [request] = await vi.waitUntil(() => (approvals.pending().length ? approvals.pending() : undefined));
+  const [request] = await until(() => (approvals.pending().length ? approvals.pending() : undefined));
   expect(request?.paths).toEqual([join(root, "first/skills/one/SKILL.md")]);
   rmSync(link);
   symlinkSync(second, link, "junction");

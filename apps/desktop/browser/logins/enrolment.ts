@@ -115,12 +115,12 @@ export class Enrolment {
   }
 
   /** Whoever asks while a sync runs gets the outcome of that one. */
-  async sync({ isUnasked = false } = {}): Promise<SyncResult> {
+  async sync(): Promise<SyncResult> {
     if (!this.#isActive || this.#revocations > 0) {
       throw new Error("Browser login sync is paused or not configured.");
     }
     if (!this.#syncing) {
-      const syncing = this.#performSync(isUnasked).finally(() => {
+      const syncing = this.#performSync().finally(() => {
         if (this.#syncing === syncing) this.#syncing = undefined;
       });
       this.#syncing = syncing;
@@ -176,7 +176,7 @@ export class Enrolment {
     return this.#options.sources.resolveSource(this.state.source?.id ?? "");
   }
 
-  async #performSync(isUnasked: boolean): Promise<SyncResult> {
+  async #performSync(): Promise<SyncResult> {
     const { generation } = this;
     const { selectedSites: sites } = this.state;
     this.note({ status: "syncing", errorCode: null });
@@ -190,7 +190,6 @@ export class Enrolment {
         this.note({ status: "error", errorCode });
         await this.save();
       }
-      if (isUnasked) return NOTHING;
       throw new Error(`Browser login sync failed (${errorCode}).`);
     }
   }
@@ -199,7 +198,7 @@ export class Enrolment {
     // Whoever gave no key is not to be asked for it every few seconds.
     if (this.state.errorCode?.startsWith("key_")) return;
     // What came of it is in the state.
-    this.sync({ isUnasked: true }).catch(() => {});
+    this.sync().catch(() => {});
   }
 
   async #poll(): Promise<void> {

@@ -330,7 +330,7 @@ describe("a browser that seals its cookies", () => {
   test("is read with the system's key, asked for once, and not again after a no", async () => {
     writeChromiumStore(macChrome(), "pw", [login("shop.example", "1")]);
     const readKeychainPassword = vi.fn(async (_service: string) => "pw");
-    const { sync, setUp } = create({ platform: "darwin", readKeychainPassword, pollIntervalMs: 10 });
+    const { sync, setUp } = create({ platform: "darwin", readKeychainPassword, pollIntervalMs: 1 });
     const { profiles } = await sync.listSources();
     await sync.preview({ sourceId: profiles[0]?.id });
     expect(readKeychainPassword).not.toHaveBeenCalled();

@@ -180,8 +180,8 @@ export class BrowserLoginSync {
       // Another profile may have taken its place while the question was open.
       if (enrolled().id !== source.id) throw new Error(CANCELLED);
       enrolment.note({ userEnabled: true, status: "syncing" });
-      enrolment.follow();
-      await enrolment.save();
+      // Not before the sync below can begin: a look in between would ask for the key, and then that sync once more.
+      await enrolment.save().finally(() => enrolment.follow());
     });
     return enrolment.sync();
   }

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { until } from "../../../../tests/support/until.ts";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
@@ -118,7 +119,7 @@ describe("the file", () => {
     const stop = keepTidewellRuntimeConfigFileFresh(config);
     await writeRuntimeOpencodeConfig(config, "workspace", () => ({ mcp: { local: {} } }));
     await setMcp({ first: {} });
-    await vi.waitUntil(async () => (await readFile(path, "utf8")).includes('"first"'));
+    await until(async () => (await readFile(path, "utf8")).includes('"first"'));
     expect(await readFile(path, "utf8")).not.toContain('"local"');
 
     stop();
@@ -131,11 +132,11 @@ describe("the file", () => {
     vi.stubEnv("TIDEWELL_SERVER_LOG_FILE", log);
     const stop = keepTidewellRuntimeConfigFileFresh(config);
     await setMcp({ first: {} });
-    await vi.waitUntil(() => readFile(path).catch(() => undefined));
+    await until(() => readFile(path).catch(() => undefined));
     await rm(path);
     await mkdir(join(path, "in-the-way"), { recursive: true });
     await setMcp({ second: {} });
-    await vi.waitUntil(async () =>
+    await until(async () =>
       (await readFile(log, "utf8").catch(() => "")).includes("could not be brought up to date"),
     );
     stop();

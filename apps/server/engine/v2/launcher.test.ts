@@ -104,7 +104,7 @@ describe("a started engine", () => {
     const { url } = await start([{ print }]);
     const { port } = new URL(url);
     expect(Number(port)).toBeGreaterThan(2);
-    await vi.waitFor(() => expect(engine?.stdout).toMatch(/last$/), 5000);
+    await expect.poll(() => engine?.stdout).toMatch(/last$/);
     expect(engine?.url).toBe(url);
     expect(engine?.stdout).toHaveLength(ENGINE_OUTPUT_MAX_CHARS);
   });

@@ -1,6 +1,7 @@
 // With a build that enforces policies. The product's own is tested as a whole program.
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
+import { until } from "../../../../tests/support/until.ts";
 import { buildTidewellRuntimeConfigObject } from "../../engine/configuration/runtime-config-file.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -72,7 +73,7 @@ describe("the organisation's policy", () => {
   it("of an earlier account decides nothing any more", async () => {
     cloud.control("hold", { path: PATH });
     const outcome = policy.setSession(session).catch((failure: unknown) => failure);
-    await vi.waitUntil(() => cloud.calls.length === 1);
+    await until(() => cloud.calls.length === 1);
     await policy.setSession({ ...session, baseUrl: `${cloud.origin}/api/orvik` });
     cloud.control("release");
     await expect(outcome).resolves.toMatchObject(changed);

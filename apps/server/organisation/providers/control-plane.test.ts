@@ -1,5 +1,6 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
+import { until } from "../../../../tests/support/until.ts";
 import { fetchProviders } from "./control-plane.ts";
 import { startProviderOAuth } from "./oauth-start.ts";
 import { type OrvikSession, parseCloudProviderOrvikSession } from "./session.ts";
@@ -141,7 +142,7 @@ describe("the organisation's providers", () => {
     const controller = new AbortController();
     cloud.control("hold", { path: "/v1/llm-providers" });
     const fetching = fetchProviders({ session, signal: controller.signal });
-    await vi.waitUntil(() => cloud.calls.length > 0);
+    await until(() => cloud.calls.length > 0);
     controller.abort();
     await expect(fetching).rejects.toThrow(/^orvik_request_failed/);
   });

@@ -57,5 +57,5 @@ test("a body that breaks off is invalid JSON", async () => {
   const port = await answers((request) => readOptionalJsonBody(request).catch(failed));
   const client = connect(port, "127.0.0.1");
   client.write("POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 100\r\n\r\n{}", () => client.destroy());
-  await vi.waitFor(() => expect(failed.mock.calls).toMatchObject([[{ status: 400, code: "invalid_json" }]]));
+  await expect.poll(() => failed.mock.calls).toMatchObject([[{ status: 400, code: "invalid_json" }]]);
 });

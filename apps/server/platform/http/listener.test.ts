@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { connect } from "node:net";
 import { Readable } from "node:stream";
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from "vitest";
+import { until } from "../../../../tests/support/until.ts";
 import { DirectResponse } from "./direct-response.ts";
 import { type FetchHandler, type ListenerHandle, serve } from "./listener.ts";
 
@@ -158,9 +159,9 @@ test("a client that goes away ends the answers as well that wait behind another 
   });
   const client = connect(listener.port, "127.0.0.1");
   client.write("POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 0\r\n\r\n".repeat(2));
-  await vi.waitUntil(() => bodies.length === 2 && client.bytesRead > 0);
+  await until(() => bodies.length === 2 && client.bytesRead > 0);
   client.destroy();
-  await vi.waitUntil(() => bodies.every((body) => body.destroyed));
+  await until(() => bodies.every((body) => body.destroyed));
 });
 
 test("the end of a kept-alive connection does not abort a request that was answered", async () => {

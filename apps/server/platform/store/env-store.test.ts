@@ -107,7 +107,7 @@ test("what another program changes is seen at once, kept by the next change, and
   heard.mockClear();
   await other.delete("A");
   expect(await keys()).not.toContain("A");
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(false), 2000);
+  await expect.poll(() => heard).toHaveBeenCalledWith(false);
   // Also when one of ours follows before anybody has looked.
   heard.mockClear();
   await other.upsertMany([{ key: "D", value: "" }]);

@@ -93,7 +93,7 @@ it("does not keep a prompt waiting for a slow cloud; what comes later is there f
   // Session, notice and list, but no body that was just read.
   expect(cloud.calls).toHaveLength(3);
   answer();
-  await vi.waitFor(async () => expect((await slow.sync()).skills).toHaveLength(3));
+  await expect.poll(async () => (await slow.sync()).skills).toHaveLength(3);
 });
 
 it.each([
@@ -135,10 +135,10 @@ it("takes the skills away with the account, before the next turn", async () => {
 it("never shows skills of an account that signs out while they are read", async () => {
   cloud.control("hold", { path: "/mcp/agent", rpc: "resources/read" });
   const reading = skills.sync();
-  await vi.waitFor(() => expect(cloud.calls).toHaveLength(3));
+  await expect.poll(() => cloud.calls).toHaveLength(3);
   entry = null;
   const signedOut = skills.reconcileScope();
-  await vi.waitFor(() => expect(skills.generation()).toBe(1));
+  await expect.poll(() => skills.generation()).toBe(1);
   cloud.control("release");
   await signedOut;
   await expect(reading).resolves.toEqual({ root: null, skills: [] });

@@ -150,7 +150,7 @@ describe("signing out", () => {
     expose(true);
     cloud.control("hold", { path: "/mcp/agent", rpc: "resources/read", times: 2 });
     const reading = [reconcile(APP_HOST_AUTHORIZATION), refreshTideWellConnectMcpAppHostCatalog(config, "w")];
-    await vi.waitFor(() => expect(cloud.calls.length).toBeGreaterThanOrEqual(3));
+    await expect.poll(() => cloud.calls.length).toBeGreaterThanOrEqual(3);
     await storeCloudEntry(config, next());
     cloud.control("release");
     const unavailable = expect.objectContaining({ status: "unavailable", appHostNames: [] });
