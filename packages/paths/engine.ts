@@ -17,6 +17,11 @@ export function globalOpencodeConfigDir(inputs?: PathInputs): string {
   );
 }
 
+/** Workspaces' own configurations lie there once the global one has taken their place. */
+export function migratedWorkspaceConfigsDir(inputs?: PathInputs): string {
+  return pathHost(inputs).path.join(globalOpencodeConfigDir(inputs), "migrated-workspace-configs");
+}
+
 export function resolveGlobalOpencodeConfigPath(inputs?: PathInputs): string {
   return existingOrFirst(configFilesIn(globalOpencodeConfigDir(inputs), inputs));
 }

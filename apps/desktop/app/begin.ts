@@ -2,9 +2,8 @@
 // everything else together. What they need loads quickly; the rest of the app loads meanwhile.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { tidewellConfigDir } from "@tidewell/paths";
 import { guardStandardOutputs } from "../../server/platform/log/stdout.ts";
-import { PENDING_NUKE_FILENAME } from "../maintenance/nuke/pending-file-name.ts";
+import { PENDING_NUKE_FILENAME, settingsFolder } from "../maintenance/nuke/pending-file-name.ts";
 import { type App, installCallTrace, type Launch } from "../shell/index.ts";
 import { processBlankSlateProfile } from "./blank-slate-profile.ts";
 import { type Identity, resolveIdentity } from "./identity.ts";
@@ -39,7 +38,7 @@ export async function beginApp(env = process.env): Promise<Beginning> {
   let releaseProfile = () => {};
   const profileIsFree = new Promise<void>((resolve) => {
     releaseProfile = resolve;
-    const isToBeCleared = [app.path("userData"), tidewellConfigDir()].some((folder) =>
+    const isToBeCleared = [app.path("userData"), settingsFolder()].some((folder) =>
       existsSync(join(folder, PENDING_NUKE_FILENAME)),
     );
     if (!isToBeCleared) resolve();

@@ -5,7 +5,7 @@ import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
 import { ensurePlainObject } from "../../server/platform/base/util.ts";
 import type { ListFile } from "./list-file.ts";
 
-const FOLDER_NAME = "Velmora Chat";
+export const FIRST_WORKSPACE_NAME = "Velmora Chat";
 
 /** The app can do without this workspace when something is in its way. */
 const BLOCKED = new Set(["EEXIST", "ENOTDIR", "EACCES", "EPERM", "EROFS", "folder_refused"]);
@@ -17,7 +17,7 @@ export async function openFirstWorkspace(
 ): Promise<{ folderPath: string; error: string } | undefined> {
   const { workspaces } = await list.read();
   if (workspaces.length > 0 || (await list.exists())) return undefined;
-  const folderPath = join(home, FOLDER_NAME);
+  const folderPath = join(home, FIRST_WORKSPACE_NAME);
   try {
     await open(folderPath);
     return undefined;

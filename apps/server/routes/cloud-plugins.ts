@@ -10,6 +10,7 @@ import {
 } from "../extensions/plugins/contracts.ts";
 import {
   installCloudPlugin,
+  keptFilesWarnings,
   type Marketplace,
   removeCloudPlugin,
   requireInstalledPlugin,
@@ -117,10 +118,11 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
       ask: { summary: `Remove cloud plugin ${pluginId}`, details, paths: async () => paths(workspace) },
       async act() {
         const item = await removeCloudPlugin({ ...placeOf(context), pluginId });
+        const warnings = await keptFilesWarnings(placeOf(context), item);
         return {
           summary: `Removed cloud plugin ${item.name}`,
           reload: reloads(item, "removed"),
-          answer: () => ({ item, warnings: [] }),
+          answer: () => ({ item, warnings }),
         };
       },
     });

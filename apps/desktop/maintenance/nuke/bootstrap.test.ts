@@ -39,9 +39,15 @@ it("takes an older file when the usual one is damaged, and leaves foreign files 
   expect(JSON.parse(readFileSync(canonical, "utf8"))).toMatchObject({ baseUrl: "https://older.example" });
   expect(readFileSync(canonical, "utf8")).not.toContain("secret");
 
-  const settings = join(home, "project/tsconfig.json");
-  write(settings, '{ "compilerOptions": { "baseUrl": "." } }');
-  const named = { ...input, env: { TIDEWELL_DESKTOP_BOOTSTRAP_PATH: settings } };
-  expect(await sanitizeDesktopBootstrapOnDisk(resolveNukePlan(named))).toBe(false);
-  expect(existsSync(settings)).toBe(true);
+  write(legacy, '{ "baseUrl": "https://older.example" }');
+  for (const [name, text] of [
+    ["tsconfig.json", '{ "compilerOptions": { "baseUrl": "." } }'],
+    ["tests.json", '{ "baseUrl": "http://localhost:3000", "video": false }'],
+  ] as const) {
+    const settings = join(home, "project", name);
+    write(settings, text);
+    const named = { ...input, env: { TIDEWELL_DESKTOP_BOOTSTRAP_PATH: settings } };
+    expect(await sanitizeDesktopBootstrapOnDisk(resolveNukePlan(named))).toBe(false);
+    expect(readFileSync(settings, "utf8")).toBe(text);
+  }
 });

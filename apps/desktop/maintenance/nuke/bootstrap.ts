@@ -6,7 +6,7 @@ import { readBoundedRegularTextFile } from "../../../server/platform/base/read-f
 import { isRecord, nonBlank } from "../../../server/platform/base/util.ts";
 import { parseJsonc } from "../../../server/platform/store/jsonc-text.ts";
 import { objectionTo } from "./objection.ts";
-import { BOOTSTRAP_SIGN } from "./places.ts";
+import { bootstrapFile } from "./places.ts";
 import type { NukePlan } from "./plan.ts";
 
 const MAX_BYTES = 1024 * 1024;
@@ -45,14 +45,15 @@ export async function sanitizeDesktopBootstrapOnDisk(plan: NukePlan): Promise<bo
   const { manifest, ownsBootstrap, legacyBootstrapPath, surroundings } = plan;
   const canonical = manifest.preserveBootstrapPath;
   if (canonical === null || !ownsBootstrap) return false;
+  // The environment may name a file that is no set-up at all: neither read nor written, it stays as it is.
+  const isOurs = (path: string) => !objectionTo(bootstrapFile(surroundings, path), surroundings);
+  if (!isOurs(canonical)) return false;
   const files = [canonical, ...(legacyBootstrapPath ? [legacyBootstrapPath] : [])];
   const records = await Promise.all(files.map(readBootstrap));
   const kept = records.find((record) => record !== null);
   if (kept) await writeFileAtomic(canonical, jsonFileText(kept), { mode: 0o600, dirMode: 0o700 });
   for (const path of kept ? files.slice(1) : files) {
-    // The environment may name a file that is no set-up at all.
-    const isOurs = !objectionTo({ path, isFolder: false, sign: BOOTSTRAP_SIGN }, surroundings);
-    if (isOurs) await rm(path, { force: true });
+    if (isOurs(path)) await rm(path, { force: true });
   }
   return kept !== undefined;
 }

@@ -6,14 +6,18 @@ import {
   lstatSync,
   openSync,
   readSync,
+  realpathSync,
   type Stats,
   statSync,
 } from "node:fs";
+import { mountPoints } from "./mounts.ts";
 import { isInProject, type Place } from "./places.ts";
 import { isWithin, platformOf, type Surroundings } from "./surroundings.ts";
 
 /** Signs stand near the beginning; a database tells its tables there. */
 const SIGN_BYTES = 1024 * 1024;
+const MOUNTED = "Another folder is mounted there";
+const VERSIONED = "Somebody keeps its versions with Git";
 
 /** Nothing for a place that may go, or where nothing is. */
 export function objectionTo(place: Place, surroundings: Surroundings): string | undefined {
@@ -44,10 +48,10 @@ function isProgramsOwn(place: string, surroundings: Surroundings): boolean {
       : [path.join(realHome, "Library")];
   const start = isWithin(surroundings, place, realHome) ? realHome : path.parse(place).root;
   const names = path.relative(start, path.dirname(place)).split(path.sep);
-  return (
-    names.some((name) => name.startsWith(".")) ||
-    ofSystem.some((folder) => folder && isWithin(surroundings, place, folder))
-  );
+  // One that the home lies in, too, hides nothing.
+  const isHidden = (name: string, depth: number) =>
+    name.startsWith(".") && !isWithin(surroundings, realHome, path.join(start, ...names.slice(0, depth + 1)));
+  return names.some(isHidden) || ofSystem.some((folder) => folder && isWithin(surroundings, place, folder));
 }
 
 function objectionOnDisk(place: Place, surroundings: Surroundings): string | undefined {
@@ -57,12 +61,24 @@ function objectionOnDisk(place: Place, surroundings: Surroundings): string | und
   if (!facts) return undefined;
   if (!place.isFolder) {
     if (!facts.isFile()) return "It is no file";
+    const foreign =
+      place.isInProjects && objectionToFolder(surroundings.path.dirname(place.path), surroundings);
+    if (foreign) return foreign;
     return isSigned(place) ? undefined : "The app has not written this file";
   }
   // A link goes itself, never what it leads to.
-  const isVersioned =
-    !factsOf(place.path)?.isSymbolicLink() && existsSync(surroundings.path.join(place.path, ".git"));
-  return isVersioned ? "Somebody keeps its versions with Git" : undefined;
+  if (factsOf(place.path)?.isSymbolicLink()) return undefined;
+  if (mountPoints().has(realpathSync(place.path))) return MOUNTED;
+  return existsSync(surroundings.path.join(place.path, ".git")) ? VERSIONED : undefined;
+}
+
+/** Of a file that a project may have, too: where it lies tells whose it is. */
+function objectionToFolder(folder: string, { path }: Surroundings): string | undefined {
+  if (mountPoints().has(realpathSync(folder))) return MOUNTED;
+  for (let around = folder; ; around = path.dirname(around)) {
+    if (existsSync(path.join(around, ".git"))) return VERSIONED;
+    if (around === path.dirname(around)) return undefined;
+  }
 }
 
 /** Links to the home, or that stand at the top like "/tmp", belong to the system. */

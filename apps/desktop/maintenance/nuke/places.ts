@@ -4,6 +4,7 @@ import {
   desktopBootstrapPath,
   globalOpencodeConfigDir,
   legacyDesktopBootstrapPath,
+  migratedWorkspaceConfigsDir,
   opencodeCacheDirs,
   opencodeDataDirs,
   tidewellConfigDir,
@@ -11,6 +12,8 @@ import {
   tidewellServerConfigPath,
 } from "@tidewell/paths";
 import { workspaceIdForPath } from "../../../server/platform/model/workspace-records.ts";
+import { FIRST_WORKSPACE_NAME } from "../../workspaces/first-launch.ts";
+import { settingsFolder } from "./pending-file-name.ts";
 import { isWithin, type Surroundings } from "./surroundings.ts";
 
 export interface Place {
@@ -21,11 +24,14 @@ export interface Place {
   isCommonName?: boolean;
   /** What the file holds when the product has written it: people name places for it where a file of theirs may lie. */
   sign?: RegExp;
+  /** Projects have a file of this name, too. Where Git keeps versions, it is taken for theirs. */
+  isInProjects?: boolean;
   /** The database that this file is a part of. */
   database?: Place;
 }
 
 const APP_IDENTIFIER = "com.marblefinch.tidewell";
+const BOOTSTRAP_FILE = "desktop-bootstrap.json";
 const SQLITE = /^SQLite format 3\0/;
 
 const SERVER_FILES = {
@@ -44,13 +50,12 @@ const STORAGE_FILES = {
   "opencode-v2/engine-instances.json": /"entries"\s*:\s*\[/,
 };
 /** Other programs have a "baseUrl" in their settings, too. */
-export const BOOTSTRAP_SIGN = /^(?=.*"baseUrl"\s*:)(?=.*"requireSignin"\s*:)/s;
+const BOOTSTRAP_SIGN = /^(?=.*"baseUrl"\s*:)(?=.*"requireSignin"\s*:)/s;
 const RUNTIME_DATABASE_SIGN = /^SQLite format 3\0.*workspace_id TEXT PRIMARY KEY/s;
 const ENGINE_DATABASE_SIGN = /^SQLite format 3\0.*\bsession\b/s;
 
 const PROFILE_FILES = [
   "tidewell-workspaces.json",
-  "workspace-state.json",
   "tidewell-server-tokens.json",
   "tidewell-server-state.json",
   "tidewell-ui-control.json",
@@ -66,6 +71,8 @@ const PROFILE_FILES = [
   "web/app/Local State",
   "web/browser/Local State",
 ];
+/** Of early versions; other programs have a file of this name. */
+const EARLY_PROFILE_FILES = { "workspace-state.json": /"workspaces"\s*:/ };
 /** For a profile in a folder that bears another name than the app's, and may hold anything. */
 const PROFILE_FOLDERS = [
   "tidewell-dev-data",
@@ -86,7 +93,11 @@ export function profilePlaces(surroundings: Surroundings): Place[] {
     isOwn && !isInProject(surroundings, userData)
       ? [userData]
       : PROFILE_FOLDERS.map((entry) => path.join(userData, entry));
-  return [...folders.map(folder), ...PROFILE_FILES.map((entry) => file(path.join(userData, entry)))];
+  return [
+    ...folders.map(folder),
+    ...PROFILE_FILES.map((entry) => file(path.join(userData, entry))),
+    ...filesIn(surroundings, userData, EARLY_PROFILE_FILES),
+  ];
 }
 
 /** Outside the profile. */
@@ -106,18 +117,25 @@ export function bootstrapPlaces({ inputs }: Surroundings) {
   };
 }
 
+/** The environment may name any file; only the usual name tells of itself whose it is. */
+export function bootstrapFile({ path }: Surroundings, place: string): Place {
+  return file(place, path.basename(place) === BOOTSTRAP_FILE ? undefined : BOOTSTRAP_SIGN);
+}
+
 /** Where the app's settings lie, and those of the server. They differ on Windows alone. */
-export function productFolders({ env, path, inputs }: Surroundings): [string, string] {
-  const unnamed = { ...env, TIDEWELL_DESKTOP_BOOTSTRAP_PATH: "", TIDEWELL_DEV_MODE: "" };
-  return [path.dirname(desktopBootstrapPath({ ...inputs, env: unnamed })), tidewellConfigDir(inputs)];
+export function productFolders({ inputs }: Surroundings): [string, string] {
+  return [settingsFolder(inputs), tidewellConfigDir(inputs)];
 }
 
 /** Lie in folders that go, or bear a name that goes. */
-export function preservedPlaces({ home, userData, workspaces, path }: Surroundings): string[] {
+export function preservedPlaces({ home, userData, workspaces, path, inputs }: Surroundings): string[] {
   return [
     path.join(home, ".opencode/bin"),
-    // Documents of the person's own.
+    // Documents of the person's own. A development copy has its first workspace in its profile.
+    path.join(home, FIRST_WORKSPACE_NAME),
     path.join(userData, "velmora-templates"),
+    // Files that have left their projects: there is no other copy.
+    migratedWorkspaceConfigsDir(inputs),
     ...workspaces,
     // What the person and the agent have given each other.
     ...workspaces.flatMap((root) =>
@@ -141,8 +159,8 @@ function serverPlaces(surroundings: Surroundings): Place[] {
     ...databaseFiles(join(dirname(database), "opencode-v2/state/opencode.db"), SQLITE),
     file(tokens, SERVER_FILES["tokens.json"]),
     file(tidewellEnvStorePath(inputs), SERVER_FILES["env.json"]),
-    file(canonical, BOOTSTRAP_SIGN),
-    file(legacy, BOOTSTRAP_SIGN),
+    bootstrapFile(surroundings, canonical),
+    bootstrapFile(surroundings, legacy),
     ...programFolders(own),
     ...own.flatMap((place) => [
       ...filesIn(surroundings, place, { ...SERVER_FILES, ...STORAGE_FILES }),
@@ -174,7 +192,10 @@ function enginePlaces(surroundings: Surroundings): Place[] {
     // In a project it is the project's configuration.
     ...(isInProject(surroundings, config)
       ? []
-      : ["opencode.jsonc", "opencode.json"].map((name) => file(join(config, name)))),
+      : ["opencode.jsonc", "opencode.json"].map((name) => ({
+          ...file(join(config, name)),
+          isInProjects: true,
+        }))),
   ];
 }
 

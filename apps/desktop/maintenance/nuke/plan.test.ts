@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { buildNukeManifest, resolveNukePlan } from "./plan.ts";
+import { settingsFolder } from "./pending-file-name.ts";
+import { buildNukeManifest, pendingNukePath, resolveNukePlan } from "./plan.ts";
 
 const linux = {
   env: {},
@@ -45,12 +46,17 @@ it("holds what app, server and engine keep, and spares workspaces and the organi
 });
 
 it("follows the rules of Windows, wherever it is made", () => {
-  const { deletePaths, preserveBootstrapPath } = buildNukeManifest({
+  const input = {
     env: { APPDATA: "C:\\Roaming", LOCALAPPDATA: "C:\\Local", OPENCODE_CONFIG_DIR: "c:\\roaming\\OPENCODE" },
     homedir: "C:\\Users\\me",
     platform: "win32",
     userDataPath: "C:\\Roaming\\com.marblefinch.tidewell",
-  });
+  };
+  const { deletePaths, preserveBootstrapPath } = buildNukeManifest(input);
+  // Where the app's first steps look for it.
+  const settings = settingsFolder({ env: input.env, homeDir: input.homedir, platform: "win32" });
+  expect(pendingNukePath(input)).toBe(`${settings}\\.nuke-pending.json`);
+  expect(settings).toBe("C:\\Local\\tidewell");
   expect(preserveBootstrapPath).toBe("C:\\Local\\tidewell\\desktop-bootstrap.json");
   for (const path of [
     "C:\\Roaming\\tidewell",
@@ -75,5 +81,25 @@ it("keeps a profile that is apart to itself", () => {
     expect(outside).toEqual([]);
     expect(plan.manifest.deletePaths).toContain(userDataPath);
     expect(plan.pendingPath).toBe(`${userDataPath}/.nuke-pending.json`);
+  }
+});
+
+it("takes a folder that the environment names for a person's when its surroundings don't hide it", () => {
+  for (const [platform, homedir, XDG_CONFIG_HOME, isOurs] of [
+    ["linux", "/nowhere/me", "/nowhere/me/.settings", true],
+    ["linux", "/nowhere/me", "/nowhere/me/.settings/../Documents", false],
+    ["linux", "/nowhere/.homes/me", "/nowhere/.homes/shared", false],
+    ["darwin", "/Nowhere/me", "/nowhere/me/garden/.settings", false],
+    ["darwin", "/Nowhere/me", "/nowhere/me/documents", false],
+  ] as const) {
+    const { deletePaths } = buildNukeManifest({
+      env: { XDG_CONFIG_HOME },
+      homedir,
+      platform,
+      userDataPath: `${homedir}/profile`,
+      workspacePaths: [`${homedir}/Garden`],
+    });
+    const folder = `${XDG_CONFIG_HOME.replace(".settings/../", "")}/opencode`;
+    expect([folder, deletePaths.includes(folder)]).toEqual([folder, isOurs]);
   }
 });

@@ -6,6 +6,7 @@ import { setTimeout } from "node:timers/promises";
 import type { NukeError } from "@tidewell/types";
 import { errorCode, errorMessage } from "../../../server/platform/base/errors.ts";
 import { ifMissing } from "../../../server/platform/base/read-file.ts";
+import { mountPoints } from "./mounts.ts";
 import { objectionTo } from "./objection.ts";
 import type { Place } from "./places.ts";
 import type { NukePlan } from "./plan.ts";
@@ -77,6 +78,7 @@ class Walk {
   failure: unknown;
   readonly #spared: ReadonlySet<string>;
   readonly #touchedBefore: number;
+  readonly #mountPoints = mountPoints();
   #device: bigint | undefined;
 
   constructor(spared: ReadonlySet<string>, { touchedBefore = Infinity }: RemovalOptions) {
@@ -92,7 +94,7 @@ class Walk {
   async #visit(path: string, parent: string, isPlace = false): Promise<boolean> {
     const facts = await lstat(path, { bigint: true }).catch(ifMissing);
     if (!facts) return false;
-    if (this.#spared.has(idOf(facts))) return true;
+    if (this.#spared.has(idOf(facts)) || this.#mountPoints.has(path)) return true;
     if (!facts.isDirectory()) {
       // Unlike the other times, nobody can set this one.
       if (Number(facts.ctimeMs) >= this.#touchedBefore) return true;

@@ -114,13 +114,16 @@ function rulesOf(platform: PathPlatform): PlatformPath {
   return platform === "win32" ? win32 : posix;
 }
 
-/** Whether a place is the folder or lies in it; it looks at the texts only. */
+/**
+ * Whether a place is the folder or lies in it; it looks at the texts only. Most disks of a Mac, too, take small and large
+ * letters for the same.
+ */
 export function isWithin(
   { path, platform }: Pick<Surroundings, "path" | "platform">,
   place: string,
   folder: string,
 ): boolean {
-  const key = (text: string) => (platform === "win32" ? text.toLowerCase() : text);
+  const key = (text: string) => (platform === "linux" ? text : text.toLowerCase());
   const way = path.relative(key(folder), key(place));
   return way === "" || (way !== ".." && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way));
 }

@@ -1,8 +1,13 @@
-import { mkdirSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
-import { installCloudPlugin, removeCloudPlugin, undoInterruptedInstallations } from "./install.ts";
+import {
+  installCloudPlugin,
+  keptFilesWarnings,
+  removeCloudPlugin,
+  undoInterruptedInstallations,
+} from "./install.ts";
 import { changePluginRegistry, installationTrace, withEntry } from "./registry.ts";
 
 /** As an installation leaves it that did not come to its end, by this process. */
@@ -51,4 +56,18 @@ it("undoes nothing that is complete, or that somebody is at work on", async () =
   const left = await installInPart(0);
   await undoInterruptedInstallations(left.config);
   expect(left.files()).toEqual([]);
+});
+
+it("leaves a file to whoever has changed it, and says so", async () => {
+  const path = ".opencode/skills/kit-plugin/one/SKILL.md";
+  const { config, place } = await installInPart(0);
+  const removed = await install();
+  for (const { workspaceRoot } of [place, removed.place]) writeFileSync(join(workspaceRoot, path), "My own");
+  await undoInterruptedInstallations(config);
+  const item = await removeCloudPlugin({ ...removed.place, pluginId: "kit" });
+  for (const { workspaceRoot } of [place, removed.place])
+    expect(existsSync(join(workspaceRoot, path))).toBe(true);
+  expect(await keptFilesWarnings(removed.place, item)).toEqual([
+    `${path} was changed since it was installed and stays as it is.`,
+  ]);
 });

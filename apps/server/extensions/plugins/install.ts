@@ -24,6 +24,7 @@ import {
 } from "./mcp-servers.ts";
 import {
   changedFiles,
+  isThere,
   missingFolders,
   type PlacedFile,
   placeFiles,
@@ -77,6 +78,19 @@ export function removeCloudPlugin({
     await takeOut(place, pluginId, trace);
     return item;
   });
+}
+
+/** What a removal has left to whoever has changed it. */
+export async function keptFilesWarnings(
+  { workspaceRoot }: Pick<PluginPlace, "workspaceRoot">,
+  { files }: InstalledCloudPlugin,
+): Promise<string[]> {
+  const warnings = files.map(async ({ path }) =>
+    path !== null && (await isThere(workspaceRoot, path))
+      ? [`${path} was changed since it was installed and stays as it is.`]
+      : [],
+  );
+  return (await Promise.all(warnings)).flat();
 }
 
 export async function requireInstalledPlugin(
@@ -234,7 +248,12 @@ function installedFile(
 async function takeOut(place: PluginPlace, pluginId: string, trace: InstallationTrace): Promise<void> {
   const { serverConfig, workspaceId, workspaceRoot } = place;
   await replaceEntries(place, trace.mcp, new Map());
-  await removeFiles(workspaceRoot, trace.paths);
+  // A file that somebody has changed since is their work, like a changed MCP entry.
+  const changed = await changedFiles(workspaceRoot, trace.texts);
+  await removeFiles(
+    workspaceRoot,
+    trace.paths.filter((path) => !changed.has(path)),
+  );
   await changePluginRegistry(serverConfig, workspaceId, (current) => ({
     ...current,
     plugins: withEntry(current.plugins, pluginId, undefined),

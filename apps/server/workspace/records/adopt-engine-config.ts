@@ -3,10 +3,11 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import {
   globalEngineConfigEnabled,
+  migratedWorkspaceConfigsDir,
   resolveGlobalOpencodeConfigPath,
   workspaceOpencodeConfigCandidates,
 } from "@tidewell/paths";
@@ -39,10 +40,7 @@ export type DecideOnSettings = (settings: BroughtSettings) => SettingsDecision;
 
 /** Whether there is something to move or to decide about. Every request to the engine asks. */
 export function hasNewSettings(workspaceRoot: string): boolean {
-  return (
-    globalEngineConfigEnabled() &&
-    filesToMove(workspaceRoot, resolveGlobalOpencodeConfigPath()).some((path) => existsSync(path))
-  );
+  return globalEngineConfigEnabled() && filesToMove(workspaceRoot).some((path) => existsSync(path));
 }
 
 /**
@@ -58,7 +56,7 @@ export async function adoptWorkspaceEngineConfig(
   const move: Move = { workspaceRoot, globalPath, decide };
   return moves.run(globalPath, async () => {
     let moved = false;
-    for (const candidate of filesToMove(workspaceRoot, globalPath)) {
+    for (const candidate of filesToMove(workspaceRoot)) {
       if (await moveIntoGlobal(candidate, move)) moved = true;
     }
     return moved;
@@ -66,8 +64,8 @@ export async function adoptWorkspaceEngineConfig(
 }
 
 /** What waits already is older. */
-function filesToMove(workspaceRoot: string, globalPath: string): string[] {
-  return [waitingFolder({ workspaceRoot, globalPath }), workspaceRoot].flatMap((folder) =>
+function filesToMove(workspaceRoot: string): string[] {
+  return [waitingFolder({ workspaceRoot }), workspaceRoot].flatMap((folder) =>
     workspaceOpencodeConfigCandidates(folder),
   );
 }
@@ -109,7 +107,7 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
     console.error(`[tidewell] ${error.message}; ${candidate} stays where it is until that is mended`);
     return false;
   }
-  await rm(candidate, { force: true });
+  await removeCopied(candidate, content);
   console.log(
     decision === "use"
       ? `[tidewell] moved workspace engine config into the global config: ${candidate} -> ${globalPath}`
@@ -125,8 +123,7 @@ async function readCandidate(path: string): Promise<Buffer | undefined> {
     return await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;
-    const unused = `${path}.unused-${Date.now().toString(36)}`;
-    await rename(path, unused);
+    const unused = await setAside(path);
     console.error(`[tidewell] ${error.message}; it is not used, and lies at ${unused}`);
     return undefined;
   }
@@ -140,9 +137,24 @@ async function putAside(candidate: string, content: Buffer, move: Move): Promise
   if (older) await archive(older, move);
   const { mode } = await stat(candidate);
   await writeFileAtomic(waiting, content, { mode: mode & 0o777 });
-  await rm(candidate, { force: true });
+  await removeCopied(candidate, content);
   console.log(`[tidewell] workspace engine config waits for a decision: ${candidate} -> ${waiting}`);
   return true;
+}
+
+/** Of what somebody has saved there meanwhile there is no copy yet: it stays, under a name that the engine doesn't read. */
+async function removeCopied(path: string, content: Buffer): Promise<void> {
+  const unused = await setAside(path).catch(ifMissing);
+  if (!unused) return;
+  const now = await readBoundedRegularFile(unused, { maxBytes: MAX_CONFIG_BYTES }).catch(() => undefined);
+  if (now?.equals(content)) await rm(unused, { force: true });
+  else console.error(`[tidewell] ${path} was changed while it was moved; the newer text lies at ${unused}`);
+}
+
+async function setAside(path: string): Promise<string> {
+  const unused = `${path}.unused-${Date.now().toString(36)}`;
+  await rename(path, unused);
+  return unused;
 }
 
 /** What nobody else could read must not become readable in another file. */
@@ -168,7 +180,7 @@ async function mergeIntoFile(path: string, values: JsonRecord, mode: number | un
 }
 
 async function archive(content: Buffer, move: Move): Promise<void> {
-  const stem = join(archiveFolder(move), archiveName(move));
+  const stem = join(migratedWorkspaceConfigsDir(), archiveName(move));
   // Every copy survives: a second file of the same workspace gets a name of its own.
   for (let copy = 1; ; copy++) {
     const path = copy === 1 ? `${stem}.jsonc` : `${stem}-${copy}.jsonc`;
@@ -178,12 +190,8 @@ async function archive(content: Buffer, move: Move): Promise<void> {
   }
 }
 
-function archiveFolder({ globalPath }: Pick<Move, "globalPath">): string {
-  return join(dirname(globalPath), "migrated-workspace-configs");
-}
-
-function waitingFolder(move: Omit<Move, "decide">): string {
-  return join(archiveFolder(move), "waiting", archiveName(move));
+function waitingFolder(move: Pick<Move, "workspaceRoot">): string {
+  return join(migratedWorkspaceConfigsDir(), "waiting", archiveName(move));
 }
 
 function archiveName({ workspaceRoot }: Pick<Move, "workspaceRoot">): string {
