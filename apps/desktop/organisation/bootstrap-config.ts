@@ -1,6 +1,7 @@
 // `desktop-bootstrap.json`: which control plane this machine belongs to, whether sign-in is required, and the brand.
 // It can hold one-time tokens. The server reads the organisation's link in it.
 import { readFileSync, rmSync, statSync } from "node:fs";
+import { basename } from "node:path";
 import {
   type BootstrapConfigDebug,
   type DesktopBootstrapConfig,
@@ -13,6 +14,7 @@ import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform
 import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
 import { parseJsonc } from "../../server/platform/store/jsonc-text.ts";
 
+const FILE_NAME = "desktop-bootstrap.json";
 const MAX_BYTES = 1024 * 1024;
 const MAX_NAME_LENGTH = 64;
 const PRIVATE = { mode: 0o600 };
@@ -88,7 +90,7 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
       }),
     clear: (): Promise<void> =>
       changeFile(path, async () => {
-        for (const file of [path, legacyPath]) if (file) rmSync(file, { force: true });
+        for (const file of [path, legacyPath]) if (file && isOurs(file)) rmSync(file, { force: true });
       }),
     async debug(): Promise<BootstrapConfigDebug> {
       const facts = {
@@ -120,6 +122,11 @@ function find(path: string): Found | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** The environment may name any file; one with another name has to look like ours before it is removed. */
+function isOurs(path: string): boolean {
+  return basename(path) === FILE_NAME || find(path) !== undefined;
 }
 
 function readText(path: string): string {
