@@ -22,7 +22,8 @@ import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
 import { withDeadline } from "./platform/base/deadline.ts";
 import { envText } from "./platform/base/env.ts";
 import { loopbackServerUrl } from "./platform/base/http-url.ts";
-import { ensureDir, exists, nonBlank } from "./platform/base/util.ts";
+import { ensureDir, exists } from "./platform/base/own-files.ts";
+import { nonBlank } from "./platform/base/values.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 

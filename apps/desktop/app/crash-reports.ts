@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { DesktopDistribution } from "@tidewell/types";
 import { envText, parseFlag } from "../../server/platform/base/env.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import { errorReport, routeKind, transactionReport } from "./crash-report-content.ts";
 import type { Installation } from "./installation.ts";

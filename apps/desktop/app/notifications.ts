@@ -1,6 +1,6 @@
 // Notices of the operating system; a click on one brings the window back.
 import type { DesktopNotificationResult } from "@tidewell/types";
-import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import type { AppWindow, Desk } from "../shell/index.ts";
 import { bringForward } from "./main-window.ts";
 import { runDetachedTask } from "./process-resilience.ts";

@@ -1,6 +1,6 @@
 // Requests of the page that the app answers itself.
 import type { ExternalOpenResult } from "@tidewell/types";
-import { nonBlank } from "../../server/platform/base/util.ts";
+import { nonBlank } from "../../server/platform/base/values.ts";
 import type { Bridge } from "../shell/index.ts";
 import { askMicrophoneAccess, getMicrophoneStatus } from "./media.ts";
 

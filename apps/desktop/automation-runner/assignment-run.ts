@@ -2,7 +2,7 @@
 // answers may end it.
 import { sleep } from "../../server/platform/base/deadline.ts";
 import { errorMessage } from "../../server/platform/base/errors.ts";
-import { isRecord, isText } from "../../server/platform/base/util.ts";
+import { isRecord, isText } from "../../server/platform/base/values.ts";
 import type { AutomationAssignment, RemoteSessionAssignment } from "./assignments.ts";
 import { classifyAutomationExecutionError, serializedError } from "./failures.ts";
 import type { Generation } from "./generation.ts";

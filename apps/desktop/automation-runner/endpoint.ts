@@ -6,7 +6,7 @@ import {
   ensurePlainObject,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../server/platform/base/util.ts";
+} from "../../server/platform/base/values.ts";
 
 export interface RunnerConfiguration {
   /** As `normalizeRunnerBaseUrl` gives it. */

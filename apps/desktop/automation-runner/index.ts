@@ -1,6 +1,6 @@
 // Automations of the organisation that run on this computer.
 import { buildSettings } from "@tidewell/types";
-import { withoutTrailingSlashes } from "../../server/platform/base/util.ts";
+import { withoutTrailingSlashes } from "../../server/platform/base/values.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { RuntimeBoot } from "../server/boot.ts";

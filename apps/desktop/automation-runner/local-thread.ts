@@ -1,6 +1,6 @@
 // Where runs and remote sessions take place: a workspace of the local server, and threads in it like a person's own.
 import { createHeadlessThreadClient, type HeadlessThreadClient } from "@tidewell/headless-threads";
-import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../server/platform/base/util.ts";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../server/platform/base/values.ts";
 import type { Transport } from "../../server/platform/http/transports.ts";
 import { serializedError } from "./failures.ts";
 import { requestJson, runnerFetch } from "./requests.ts";

@@ -5,7 +5,7 @@ import {
   isText,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../server/platform/base/util.ts";
+} from "../../server/platform/base/values.ts";
 import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
 import { externalFetch, loopbackFetch, type Transport } from "../../server/platform/http/transports.ts";
 

@@ -7,7 +7,7 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ComputerUseControl, ComputerUseState } from "@tidewell/types";
-import { isRecord } from "../../server/platform/base/util.ts";
+import { isRecord } from "../../server/platform/base/values.ts";
 import { HelperConnection } from "./helper-connection.ts";
 
 export interface ComputerUseHostOptions {

@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { ComputerUsePermissions, ComputerUseState } from "@tidewell/types";
-import { ensurePlainObject, parseJsonOrNothing, textsIn } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, parseJsonOrNothing, textsIn } from "../../server/platform/base/values.ts";
 import type { Installation } from "../app/installation.ts";
 import { type ComputerUseHost, createComputerUseHost } from "./computer-use-host.ts";
 import { resolveComputerUseExecutable } from "./find-helper.ts";

@@ -1,7 +1,8 @@
 // How programs of this computer find and start what drives the app's user interface.
 import { join } from "node:path";
+import { exists } from "../../server/platform/base/own-files.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { exists, isRecord, type JsonRecord, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 
 const MAX_BYTES = 65_536;
 

@@ -4,8 +4,8 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { equalSecrets } from "../../server/platform/base/digests.ts";
 import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { equalSecrets } from "../../server/platform/base/util.ts";
 import { type AppWindow, callOf } from "../shell/index.ts";
 import { uiControlDiscoveryPath } from "./ui-control-client.ts";
 

@@ -2,7 +2,7 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { isRecord } from "../../server/platform/base/util.ts";
+import { isRecord } from "../../server/platform/base/values.ts";
 import type { App, Bridge } from "../shell/index.ts";
 
 const MAX_BYTES = 64 * 1024 * 1024;

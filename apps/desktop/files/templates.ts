@@ -5,7 +5,8 @@ import { basename, extname, join } from "node:path";
 import type { TemplateCopy, TemplateSave } from "@tidewell/types";
 import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
 import { writeFileAtomic } from "../../server/platform/base/files.ts";
-import { ensurePlainObject, exists } from "../../server/platform/base/util.ts";
+import { exists } from "../../server/platform/base/own-files.ts";
+import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import { textOf } from "../bridge/command-table.ts";
 
 const MAX_BYTES = 50 * 1024 * 1024;

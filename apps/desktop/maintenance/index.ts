@@ -2,7 +2,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { resolveServerConfig } from "../../server/core/config.ts";
-import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";

@@ -3,7 +3,7 @@
 import { execFileSync } from "node:child_process";
 import { windowsSystemBinary } from "../../server/engine/process/process-description.ts";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
-import { isRecord, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 
 /** As the process was when the app started it. */
 export interface OwnedProcessRecord {

@@ -11,7 +11,7 @@ import {
 } from "@tidewell/types";
 import { errorMessage } from "../../server/platform/base/errors.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
 import { parseJsonc } from "../../server/platform/store/jsonc-text.ts";
 
 const FILE_NAME = "desktop-bootstrap.json";

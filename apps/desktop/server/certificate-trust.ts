@@ -7,7 +7,7 @@ import { deadlineSignal } from "../../server/platform/base/deadline.ts";
 import { envText } from "../../server/platform/base/env.ts";
 import { parseUrl } from "../../server/platform/base/http-url.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { textsIn } from "../../server/platform/base/util.ts";
+import { textsIn } from "../../server/platform/base/values.ts";
 import type { Transport } from "../../server/platform/http/transports.ts";
 import type { CertificateProblem } from "../shell/index.ts";
 

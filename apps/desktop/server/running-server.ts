@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import type { EmbeddedServerHandle } from "../../server/embedded.ts";
 import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import { ensurePlainObject, type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
 
 const ANSWER_MS = 30_000;
 const HEALTH_MS = 3000;

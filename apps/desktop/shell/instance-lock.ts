@@ -4,7 +4,7 @@ import { chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promise
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { errorCode } from "../../server/platform/base/errors.ts";
-import { isRecord } from "../../server/platform/base/util.ts";
+import { isRecord } from "../../server/platform/base/values.ts";
 
 export interface Launch {
   argv: string[];

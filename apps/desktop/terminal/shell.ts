@@ -4,7 +4,7 @@ import { access, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { type IPty, spawn } from "@lydell/node-pty";
-import { ensurePlainObject, nonBlank } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, nonBlank } from "../../server/platform/base/values.ts";
 
 const TERM = "xterm-256color";
 const LEAST = { cols: 20, rows: 5 };

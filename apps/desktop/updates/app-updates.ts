@@ -1,7 +1,7 @@
 // The updates of the app that runs here.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { nonBlank } from "../../server/platform/base/util.ts";
+import { nonBlank } from "../../server/platform/base/values.ts";
 import { externalFetch } from "../../server/platform/http/transports.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";

@@ -5,7 +5,7 @@ import { buildSettings } from "@tidewell/types";
 import { errorMessage } from "../../server/platform/base/errors.ts";
 import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { ensurePlainObject, withoutTrailingSlashes } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, withoutTrailingSlashes } from "../../server/platform/base/values.ts";
 import type { UpdateClient } from "../shell/index.ts";
 import { compareVersions, stableVersion } from "./versions.ts";
 

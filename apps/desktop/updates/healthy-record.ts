@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 import type { Flavor, UpdatedApp } from "./channels.ts";
 import { stableVersion } from "./versions.ts";
 

@@ -5,7 +5,7 @@ import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { asText, ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { asText, ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 import { downloadVerified, type VerifiedDownload } from "../shell/index.ts";
 import {
   installerFileName,

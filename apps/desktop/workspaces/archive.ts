@@ -8,12 +8,13 @@ import { type Entry, fromBufferPromise, type ZipFile as ZipReader } from "yauzl"
 import { ZipFile } from "yazl";
 import { assertAbsolute, resolveWithinRoot } from "../../server/platform/base/contain.ts";
 import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { ensureDir } from "../../server/platform/base/own-files.ts";
 import {
   ifMissing,
   readBoundedRegularFile,
   readBoundedRegularTextFile,
 } from "../../server/platform/base/read-file.ts";
-import { ensureDir, isRecord, nonBlank, parseJsonOrNothing } from "../../server/platform/base/util.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 import { projectCommandsDir } from "../../server/workspace/records/files.ts";
 import { listCommands } from "../../server/workspace/resources/commands.ts";
 import { stripSensitiveWorkspaceExportData } from "../../server/workspace/resources/export-safety.ts";

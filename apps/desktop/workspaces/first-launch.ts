@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { liesWithin } from "../../server/platform/base/contain.ts";
 import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
-import { ensurePlainObject } from "../../server/platform/base/util.ts";
+import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import type { ListFile } from "./list-file.ts";
 
 export const FIRST_WORKSPACE_NAME = "Velmora Chat";

@@ -4,7 +4,7 @@ import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.
 import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
 import { plainLine } from "../../server/platform/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { parseJsonOrNothing, textsIn } from "../../server/platform/base/util.ts";
+import { parseJsonOrNothing, textsIn } from "../../server/platform/base/values.ts";
 import type { AskAboutSettings } from "../../server/platform/model/types.ts";
 import {
   engineFileEffects,

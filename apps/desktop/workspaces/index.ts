@@ -7,7 +7,7 @@ import {
   tidewellServerConfigPath,
 } from "@tidewell/paths";
 import { assertAbsolute } from "../../server/platform/base/contain.ts";
-import { nonBlank } from "../../server/platform/base/util.ts";
+import { nonBlank } from "../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";

@@ -4,14 +4,14 @@ import { dirname, join } from "node:path";
 import type { DesktopWorkspaceList } from "@tidewell/types";
 import { ApiError } from "../../server/platform/base/errors.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
+import { exists } from "../../server/platform/base/own-files.ts";
 import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
 import {
-  exists,
   isRecord,
   type JsonRecord,
   nonBlank,
   parseJsonOrNothing,
-} from "../../server/platform/base/util.ts";
+} from "../../server/platform/base/values.ts";
 import {
   buildWorkspaceInfos,
   persistedWorkspaceEntry,

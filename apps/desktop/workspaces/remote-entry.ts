@@ -1,6 +1,6 @@
 // Entries of workspaces on other computers, under the ids that the local server gives them.
 import type { DesktopWorkspace } from "@tidewell/types";
-import { type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
+import { type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
 import { CARRIED_FIELDS, workspaceIdForRemote } from "../../server/platform/model/workspace-records.ts";
 import {
   parseTidewellWorkspaceIdFromUrl,

@@ -2,7 +2,7 @@
 import { basename, isAbsolute, resolve } from "node:path";
 import { normalizeWorkspaceRootPath } from "@tidewell/paths";
 import type { DesktopWorkspace, DesktopWorkspaceList } from "@tidewell/types";
-import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/util.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
 import { CARRIED_FIELDS, workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
 import { remoteId } from "./remote-entry.ts";
 

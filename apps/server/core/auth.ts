@@ -1,7 +1,7 @@
 // Who calls: the host by its own header, clients by a bearer token with a scope.
 import { randomUUID } from "node:crypto";
+import { equalSecrets, hashToken } from "../platform/base/digests.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { equalSecrets, hashToken } from "../platform/base/util.ts";
 import { bearerToken } from "../platform/http/http.ts";
 import { perConfigState } from "../platform/model/per-config.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";

@@ -1,6 +1,6 @@
 // The command line of the server program.
 
-import { parseList } from "../platform/base/util.ts";
+import { parseList } from "../platform/base/values.ts";
 import type { ApprovalMode } from "../platform/model/types.ts";
 
 /** What was asked for; the in-process start hands in the same record. */

@@ -2,17 +2,11 @@
 import { readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { tidewellServerConfigPath } from "@tidewell/paths";
+import { shortId } from "../platform/base/digests.ts";
 import { parseFlag } from "../platform/base/env.ts";
 import { errorCode } from "../platform/base/errors.ts";
-import {
-  isRecord,
-  isText,
-  type JsonRecord,
-  nonBlank,
-  parseList,
-  readJsonFile,
-  shortId,
-} from "../platform/base/util.ts";
+import { readJsonFile } from "../platform/base/own-files.ts";
+import { isRecord, isText, type JsonRecord, nonBlank, parseList } from "../platform/base/values.ts";
 import type { ServerConfig, TokenSource, WorkspaceInfo } from "../platform/model/types.ts";
 import {
   buildWorkspaceInfos,

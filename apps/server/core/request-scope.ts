@@ -1,6 +1,6 @@
 // What belongs to one request while it is answered: its log line, its finishing step, its failures.
 import { ApiError, errorMessage, formatError } from "../platform/base/errors.ts";
-import { isRecord } from "../platform/base/util.ts";
+import { isRecord } from "../platform/base/values.ts";
 import { closingJsonResponse } from "../platform/http/closing-response.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";

@@ -2,10 +2,11 @@
 import { timingSafeEqual } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
+import { hashToken, shortId } from "../platform/base/digests.ts";
 import { ApiError, errorCode, errorMessage } from "../platform/base/errors.ts";
 import { jsonFileText } from "../platform/base/files.ts";
 import { KeyedChain } from "../platform/base/keyed-chain.ts";
-import { hashToken, isRecord, nonBlank, parseJsonOrNothing, shortId } from "../platform/base/util.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "../platform/base/values.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";

@@ -1,8 +1,9 @@
 // How a browser that opens the web app gets the client token: as a rule with the page, or once for the address that
 // the start prints.
+
+import { equalSecrets, shortId } from "../platform/base/digests.ts";
 import { envText } from "../platform/base/env.ts";
 import { loopbackServerUrl } from "../platform/base/http-url.ts";
-import { equalSecrets, shortId } from "../platform/base/util.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 
 export function pageCarriesToken(): boolean {

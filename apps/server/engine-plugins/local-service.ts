@@ -1,7 +1,7 @@
 // Asks programs on this computer that speak JSON and know the asker by a token: the local server, and the desktop app.
 import { withDeadline } from "../platform/base/deadline.ts";
 import { readBoundedRegularTextFile } from "../platform/base/read-file.ts";
-import { asText, ensurePlainObject, nonBlank, parseJsonOrNothing } from "../platform/base/util.ts";
+import { asText, ensurePlainObject, nonBlank, parseJsonOrNothing } from "../platform/base/values.ts";
 import { readBoundedBody } from "../platform/http/bounded-body.ts";
 
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;

@@ -2,7 +2,7 @@
 // and ignores the others. Whatever fails here, the engine still starts and its turns go on.
 import * as z from "zod";
 import { withDeadline } from "../platform/base/deadline.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
 
 export interface EnginePlugin {
   tools?: Record<string, PluginTool>;

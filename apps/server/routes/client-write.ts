@@ -2,8 +2,9 @@
 import { requireClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { writtenPath } from "../platform/base/contain.ts";
+import { shortId } from "../platform/base/digests.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { type JsonRecord, shortId } from "../platform/base/util.ts";
+import type { JsonRecord } from "../platform/base/values.ts";
 import { ensureWritable, jsonResponse } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
 import { approvalDetails } from "../workspace/changes/approval-details.ts";

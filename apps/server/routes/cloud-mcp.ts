@@ -17,7 +17,7 @@ import {
 } from "../organisation/cloud/reconcile.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { LOOPBACK_HOSTS, parseUrl } from "../platform/base/http-url.ts";
-import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody, readJsonBodyIfAny } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

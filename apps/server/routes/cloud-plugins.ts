@@ -18,7 +18,7 @@ import {
 import { planServers } from "../extensions/plugins/mcp-servers.ts";
 import { reachOf } from "../extensions/plugins/reach.ts";
 import { readInstalledCloudPlugins } from "../extensions/plugins/registry.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
+import { ensurePlainObject } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

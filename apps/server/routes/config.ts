@@ -13,7 +13,7 @@ import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtim
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { assertSettingDepth } from "../platform/base/json-depth.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import {

@@ -10,7 +10,7 @@ import {
 } from "../organisation/cloud/catalogs/skill-catalog.ts";
 import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
 import { writeConnectState } from "../organisation/cloud/entry/connect-state.ts";
-import { type JsonRecord, nonBlank } from "../platform/base/util.ts";
+import { type JsonRecord, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";

@@ -9,7 +9,7 @@ import {
 } from "../organisation/providers/resource-changes.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { KeyedChain } from "../platform/base/keyed-chain.ts";
-import { ensurePlainObject } from "../platform/base/util.ts";
+import { ensurePlainObject } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

@@ -4,7 +4,8 @@ import { appendFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { envText } from "../platform/base/env.ts";
 import { ApiError, errorMessage } from "../platform/base/errors.ts";
-import { ensureDir, isRecord } from "../platform/base/util.ts";
+import { ensureDir } from "../platform/base/own-files.ts";
+import { isRecord } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 

@@ -6,7 +6,7 @@ import {
 } from "../extensions/actions/registry.ts";
 import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";

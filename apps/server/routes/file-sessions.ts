@@ -4,7 +4,7 @@ import { z } from "zod";
 import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { ensurePlainObject, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import {

@@ -34,7 +34,7 @@ import {
   refreshTideWellConnectMcpAppHostCatalog,
 } from "../organisation/cloud/connections/connections.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { EngineKind } from "../platform/model/engine-kind.ts";
 import { McpAppHostError } from "../platform/model/mcp-app-host-error.ts";

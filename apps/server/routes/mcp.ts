@@ -23,7 +23,7 @@ import {
 import { getLocalManagedMcpConnection, listLocalManagedMcpConnectionsSafe } from "../mcp/managed/vault.ts";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, type JsonRecord } from "../platform/base/util.ts";
+import { ensurePlainObject, type JsonRecord } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
 import type { ReloadTrigger } from "../platform/model/types.ts";

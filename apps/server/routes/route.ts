@@ -3,7 +3,7 @@ import { z } from "zod";
 import { requireClientScope } from "../core/auth.ts";
 import { type AccessLevel, addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { asText, ensurePlainObject, nonBlank } from "../platform/base/util.ts";
+import { asText, ensurePlainObject, nonBlank } from "../platform/base/values.ts";
 import { ensureWritable, readJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, TokenScope, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspace } from "./resolve.ts";

@@ -3,7 +3,7 @@ import type { RouteHandler } from "../core/route-table.ts";
 import { deadlineSignal } from "../platform/base/deadline.ts";
 import { envText } from "../platform/base/env.ts";
 import { ApiError } from "../platform/base/errors.ts";
-import { withoutTrailingSlashes } from "../platform/base/util.ts";
+import { withoutTrailingSlashes } from "../platform/base/values.ts";
 import { readBoundedBody } from "../platform/http/bounded-body.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { externalFetch } from "../platform/http/transports.ts";

@@ -7,7 +7,7 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
-import { shortId } from "../platform/base/util.ts";
+import { shortId } from "../platform/base/digests.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";

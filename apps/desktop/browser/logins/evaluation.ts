@@ -6,8 +6,9 @@ import { tmpdir } from "node:os";
 import { basename, dirname, resolve } from "node:path";
 import { type FirefoxStoreCookie, writeFirefoxStore } from "@tidewell/browser-logins/files";
 import { liesWithin, realTarget } from "../../../server/platform/base/contain.ts";
+import { ensureDir } from "../../../server/platform/base/own-files.ts";
 import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { asText, ensureDir, ensurePlainObject, nonBlank } from "../../../server/platform/base/util.ts";
+import { asText, ensurePlainObject, nonBlank } from "../../../server/platform/base/values.ts";
 import { type LoginSources, type PublicSource, publicSource } from "./sources.ts";
 
 /** The `sid` cookie of a person who has signed in again. */

@@ -11,7 +11,7 @@ import {
   registrableDomain,
 } from "@tidewell/browser-logins";
 import { type CookieDatabase, openCookieDatabase } from "@tidewell/browser-logins/files";
-import { asText } from "../../../server/platform/base/util.ts";
+import { asText } from "../../../server/platform/base/values.ts";
 import { Enrolment, type EnrolmentOptions, type SyncResult } from "./enrolment.ts";
 import {
   CANCELLED,

@@ -2,7 +2,7 @@
 import { registrableDomain } from "@tidewell/browser-logins";
 import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { asText, isRecord, isText, parseJsonOrNothing } from "../../../server/platform/base/util.ts";
+import { asText, isRecord, isText, parseJsonOrNothing } from "../../../server/platform/base/values.ts";
 import type { ManagedCookie } from "./managed-cookies.ts";
 import { type PublicSource, publicSource } from "./sources.ts";
 

@@ -3,7 +3,7 @@
 import { runInNewContext } from "node:vm";
 import { Ajv2020, type Options } from "ajv/dist/2020.js";
 import { errorCode, errorMessage } from "../../../server/platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../../server/platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../../server/platform/base/values.ts";
 import { WebMcpBrokerError } from "./failure.ts";
 import { cloneJson, jsonBytes } from "./json.ts";
 

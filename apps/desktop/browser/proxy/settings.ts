@@ -1,6 +1,6 @@
 // The proxy of the built-in browser: as it is asked for, and as it may be shown.
 import type { BrowserProxySettings } from "@tidewell/types";
-import { isRecord, nonBlank, parseList, textsIn } from "../../../server/platform/base/util.ts";
+import { isRecord, nonBlank, parseList, textsIn } from "../../../server/platform/base/values.ts";
 
 export interface Upstream {
   scheme: "http" | "socks5";

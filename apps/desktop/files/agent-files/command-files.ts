@@ -5,8 +5,9 @@ import { globalOpencodeConfigDir } from "@tidewell/paths";
 import type { ExecResult } from "@tidewell/types";
 import { resolveWithinRoot } from "../../../server/platform/base/contain.ts";
 import { writeFileAtomic } from "../../../server/platform/base/files.ts";
+import { ensureDir } from "../../../server/platform/base/own-files.ts";
 import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { ensureDir, type JsonRecord, nonBlank } from "../../../server/platform/base/util.ts";
+import { type JsonRecord, nonBlank } from "../../../server/platform/base/values.ts";
 import { textOf } from "../../bridge/command-table.ts";
 import { done, refused } from "../exec-result.ts";
 

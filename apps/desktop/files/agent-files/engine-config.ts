@@ -4,8 +4,8 @@ import { globalOpencodeConfigDir, workspaceOpencodeConfigCandidates } from "@tid
 import type { ExecResult } from "@tidewell/types";
 import { resolveWithinRoot } from "../../../server/platform/base/contain.ts";
 import { writeFileAtomic } from "../../../server/platform/base/files.ts";
+import { ensureDir, exists } from "../../../server/platform/base/own-files.ts";
 import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { ensureDir, exists } from "../../../server/platform/base/util.ts";
 import { done } from "../exec-result.ts";
 
 const MAX_BYTES = 16 * 1024 * 1024;

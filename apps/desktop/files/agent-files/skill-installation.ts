@@ -3,8 +3,9 @@ import { cp, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promi
 import { basename, dirname, join, resolve } from "node:path";
 import type { ExecResult } from "@tidewell/types";
 import { liesWithin, realTarget, resolveWithinRoot } from "../../../server/platform/base/contain.ts";
+import { shortId } from "../../../server/platform/base/digests.ts";
+import { ensureDir, exists } from "../../../server/platform/base/own-files.ts";
 import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { ensureDir, exists, shortId } from "../../../server/platform/base/util.ts";
 import { projectLevels } from "../../../server/workspace/resources/skills.ts";
 import { done, refused } from "../exec-result.ts";
 import { isFolder, SKILL_FILE } from "./skill-roots.ts";

@@ -4,8 +4,8 @@ import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
+import { exists } from "../../../server/platform/base/own-files.ts";
 import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { exists } from "../../../server/platform/base/util.ts";
 import { projectLevels } from "../../../server/workspace/resources/skills.ts";
 
 export const SKILL_FILE = "SKILL.md";

@@ -6,9 +6,9 @@ import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import type { DesktopApplication } from "@tidewell/types";
+import { mapWithConcurrency } from "../../../server/platform/base/concurrency.ts";
 import { errorMessage } from "../../../server/platform/base/errors.ts";
 import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { mapWithConcurrency } from "../../../server/platform/base/util.ts";
 import { findIcon } from "./icons.ts";
 import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
 

@@ -4,7 +4,7 @@ import { dirname, isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { OpenedFile } from "@tidewell/types";
 import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { exists } from "../../../server/platform/base/util.ts";
+import { exists } from "../../../server/platform/base/own-files.ts";
 import type { Desk } from "../../shell/index.ts";
 import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
 

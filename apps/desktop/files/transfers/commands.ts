@@ -1,6 +1,6 @@
 // Requests and transfers that the page hands to the desktop.
 import { join } from "node:path";
-import { ensurePlainObject, isText } from "../../../server/platform/base/util.ts";
+import { ensurePlainObject, isText } from "../../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 import { type CommandHandlers, textOf } from "../../bridge/command-table.ts";
 import {

@@ -1,7 +1,7 @@
 // A request that the page sends through the desktop, which has neither cookies nor a cache.
 import type { DesktopFetchAnswer } from "@tidewell/types";
 import { deadlineSignal } from "../../../server/platform/base/deadline.ts";
-import { asText, ensurePlainObject, isRecord } from "../../../server/platform/base/util.ts";
+import { asText, ensurePlainObject, isRecord } from "../../../server/platform/base/values.ts";
 import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
 import { fetchAgentContextDiagnosticsResponse } from "../../server/diagnostics-fetch.ts";
 import { fetchFiniteDesktopHttp } from "./finite-http-fetch.ts";

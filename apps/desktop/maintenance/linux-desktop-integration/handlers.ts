@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { errorMessage } from "../../../server/platform/base/errors.ts";
 import { writeFileAtomic } from "../../../server/platform/base/files.ts";
+import { exists } from "../../../server/platform/base/own-files.ts";
 import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { exists, isRecord } from "../../../server/platform/base/util.ts";
+import { isRecord } from "../../../server/platform/base/values.ts";
 import { entryLines, SCHEME_MIME_TYPE } from "./desktop-entry.ts";
 
 export interface CommandResult {

@@ -10,7 +10,7 @@ import type {
 } from "@tidewell/types";
 import { errorMessage } from "../../../server/platform/base/errors.ts";
 import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { exists } from "../../../server/platform/base/util.ts";
+import { exists } from "../../../server/platform/base/own-files.ts";
 import type { App, Desk } from "../../shell/index.ts";
 import type { Flavor } from "../../updates/index.ts";
 import {

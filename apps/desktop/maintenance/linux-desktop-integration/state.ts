@@ -5,7 +5,7 @@ import {
   nonBlank,
   parseJsonOrNothing,
   textsIn,
-} from "../../../server/platform/base/util.ts";
+} from "../../../server/platform/base/values.ts";
 import { readEntryFile } from "./handlers.ts";
 
 export interface IntegrationState {

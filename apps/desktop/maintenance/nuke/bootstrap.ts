@@ -3,7 +3,7 @@
 import { rm } from "node:fs/promises";
 import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord, nonBlank } from "../../../server/platform/base/util.ts";
+import { isRecord, nonBlank } from "../../../server/platform/base/values.ts";
 import { parseJsonc } from "../../../server/platform/store/jsonc-text.ts";
 import { objectionTo } from "./objection.ts";
 import { bootstrapFile } from "./places.ts";

@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import type { NukeError } from "@tidewell/types";
 import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord, nonBlank, parseJsonOrNothing, textsIn } from "../../../server/platform/base/util.ts";
+import { isRecord, nonBlank, parseJsonOrNothing, textsIn } from "../../../server/platform/base/values.ts";
 import { type NukePlan, pendingNukePath, resolveNukePlan } from "./plan.ts";
 import { removePlace, removePlaces } from "./removal.ts";
 import type { NukeInput } from "./surroundings.ts";

@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { readBoundedRegularFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord, parseJsonOrNothing } from "../../../server/platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../../server/platform/base/values.ts";
 import type { IconImage, ReadIconImage } from "./icon-image.ts";
 
 export interface CachedIcon {

@@ -1,6 +1,6 @@
 // An organisation's settings and brand, from a connect link into this machine's configuration.
 import type { BrandIconResult, ConnectLinkClaims, DesktopBootstrapConfig } from "@tidewell/types";
-import { nonBlank } from "../../../server/platform/base/util.ts";
+import { nonBlank } from "../../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 
 export type ApplyBrandIcon = (url: string) => Promise<BrandIconResult>;

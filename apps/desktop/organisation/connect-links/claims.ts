@@ -1,7 +1,7 @@
 // What an organisation states in a connect link, checked field by field.
 import type { ConnectLinkClaims, ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
 import { LOOPBACK_HOSTS, parseUrl } from "../../../server/platform/base/http-url.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/util.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/values.ts";
 
 export interface ClaimOptions {
   /** Addresses of this computer may be plain http. */

@@ -6,7 +6,7 @@ import {
   isRecord,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../../server/platform/base/util.ts";
+} from "../../../server/platform/base/values.ts";
 import { readBoundedBody } from "../../../server/platform/http/bounded-body.ts";
 import type { Transport } from "../../../server/platform/http/transports.ts";
 import { type ClaimOptions, checkClaims, isSecureUrl, refusal } from "./claims.ts";

@@ -2,7 +2,7 @@
 import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
 import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { parseJsonOrNothing, textsIn } from "../../../server/platform/base/util.ts";
+import { parseJsonOrNothing, textsIn } from "../../../server/platform/base/values.ts";
 
 export interface ConnectLinkReplayGuard {
   has(tokenId: string): Promise<boolean>;

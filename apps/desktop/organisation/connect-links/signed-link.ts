@@ -2,7 +2,7 @@
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
 import { buildSettings, type ConnectLinkVerifyResult } from "@tidewell/types";
 import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "../../../server/platform/base/util.ts";
+import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "../../../server/platform/base/values.ts";
 import { type ClaimOptions, checkClaims, refusal } from "./claims.ts";
 import { parseConnectLink } from "./link.ts";
 

@@ -1,5 +1,5 @@
 // What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { matchesWildcard } from "../../platform/base/wildcard.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import type { Transport } from "../../platform/http/transports.ts";

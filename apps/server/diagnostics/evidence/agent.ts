@@ -1,7 +1,9 @@
 // The workspace's default agent: as the engine resolved it, or else as this server configured it.
 import { join } from "node:path";
 import type { PromptEvidence } from "@tidewell/types";
-import { exists, hashToken, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { hashToken } from "../../platform/base/digests.ts";
+import { exists } from "../../platform/base/own-files.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { EngineAgent } from "../../platform/model/permissions.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readJsoncFile } from "../../platform/store/jsonc.ts";

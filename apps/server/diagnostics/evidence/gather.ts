@@ -2,7 +2,7 @@
 // the cloud last, so that no credential goes out once the caller has left.
 import { buildTidewellRuntimeConfigObjectFromSnapshot } from "../../engine/configuration/runtime-config-file.ts";
 import { readLinkedOrvikOrigin } from "../../organisation/cloud/entry/linked-origin.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

@@ -5,7 +5,7 @@ import {
   type McpLayerInventory,
 } from "../../mcp/entries/layer-inventory.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
-import { ensurePlainObject } from "../../platform/base/util.ts";
+import { ensurePlainObject } from "../../platform/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";

@@ -3,7 +3,7 @@
 import { buildSettings } from "@tidewell/types";
 import { isLoopbackName } from "../../organisation/cloud/connections/app-host-endpoint.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord, parseList, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, parseList, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import { diagnosticCloudMcpPath } from "../text-safety.ts";
 import type { CloudCatalogProbeInput, CloudProbeRefusalCode, CloudTrustSource } from "./contracts.ts";
 

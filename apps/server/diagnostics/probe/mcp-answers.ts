@@ -7,7 +7,7 @@ import {
   readMessages,
 } from "@tidewell/mcp-exchange";
 import { errorCode } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { REQUIRED_CLOUD_TOOL_IDS } from "./contracts.ts";
 import { ProbeFailure } from "./failure-classification.ts";
 

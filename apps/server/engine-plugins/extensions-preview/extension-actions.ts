@@ -1,6 +1,6 @@
 // The server's extension actions, each as a tool of its own.
 import * as z from "zod";
-import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { askServer } from "../local-service.ts";
 import type { PluginTool } from "../plugin-host.ts";
 import { callAction } from "./call-action.ts";

@@ -1,6 +1,6 @@
 // For the first generation of the engine, whose configuration names the gateway's providers.
 import { gatewayBase } from "../../engine/v2/quota.ts";
-import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord } from "../../platform/base/values.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { explainQuota } from "./explain.ts";
 

@@ -1,6 +1,6 @@
 // For the second generation of the engine, which hands the gateway's providers to the plugin, each with its address.
 import { gatewayBase } from "../../engine/v2/quota.ts";
-import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord } from "../../platform/base/values.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { explainQuota } from "./explain.ts";
 

@@ -1,6 +1,6 @@
 // The server's own calls to an engine, of either generation: address, login, folder, time limit, size limit.
 import { withDeadline } from "../../platform/base/deadline.ts";
-import { parseJsonOrNothing } from "../../platform/base/util.ts";
+import { parseJsonOrNothing } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";

@@ -5,7 +5,7 @@ import {
   type DesktopConfig,
   type DesktopExecutionPolicy,
 } from "@tidewell/types";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 
 export interface ExecutionRule {
   action: "shell" | "webfetch" | "websearch";

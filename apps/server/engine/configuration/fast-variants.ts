@@ -1,6 +1,6 @@
 // Cloud models store their "Fast" choice as one compact marker. The first-generation engine does not know
 // it and gets the variants written out.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 
 const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
 

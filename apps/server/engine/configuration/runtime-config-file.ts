@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtOnce } from "../../platform/base/files.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLockAtOnce } from "../../platform/store/file-lock.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";

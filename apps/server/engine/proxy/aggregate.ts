@@ -2,7 +2,7 @@
 // permissions and questions that wait for a reply.
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";

@@ -4,7 +4,7 @@ import { requireClient } from "../../core/auth.ts";
 import type { RequestScope } from "../../core/request-scope.ts";
 import type { TokenService } from "../../core/tokens.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { nonBlank } from "../../platform/base/util.ts";
+import { nonBlank } from "../../platform/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../platform/model/workspace-lookup.ts";

@@ -2,7 +2,7 @@
 // proves that the session belongs to the workspace through which it was asked for.
 import { canonicalPath } from "../../platform/base/contain.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

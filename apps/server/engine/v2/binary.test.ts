@@ -6,7 +6,7 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { exists } from "../../platform/base/util.ts";
+import { exists } from "../../platform/base/own-files.ts";
 import type { EngineV2Artifacts } from "./artifacts.ts";
 import { installOpencodeV2Binary, platformKey } from "./binary.ts";
 

@@ -6,7 +6,8 @@ import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/pro
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { exists, isRecord } from "../../platform/base/util.ts";
+import { exists } from "../../platform/base/own-files.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch, type Transport } from "../../platform/http/transports.ts";
 import { ENGINE_V2_ARTIFACTS, type EngineV2Artifact, type EngineV2Artifacts } from "./artifacts.ts";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { EngineV2Model, EngineV2ProviderSpec } from "./providers.ts";
 import { gatewayBase } from "./quota.ts";
 

@@ -8,7 +8,7 @@ import { sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
 import { serverUrl } from "../../platform/base/http-url.ts";
-import { isRecord, parseJsonOrNothing, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import { callEngine } from "../calls/call.ts";
 import { tidewellGatewayQuotaV2PluginPath } from "../configuration/plugin-paths.ts";
 import { EngineProcess, type EngineProcessOptions } from "../process/engine-process.ts";

@@ -3,7 +3,7 @@
 import { sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ensurePlainObject, isRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord } from "../../platform/base/values.ts";
 import { isPluginEntry } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {

@@ -1,5 +1,5 @@
 // Translates one MCP entry of the managed engine configuration for the second-generation engine.
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 
 interface SharedMembers {
   codemode?: boolean;

@@ -3,7 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 

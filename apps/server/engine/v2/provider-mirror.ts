@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";

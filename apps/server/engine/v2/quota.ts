@@ -1,7 +1,7 @@
 // Recognises the model providers behind the organisation's AI gateway, and the gateway's usage-limit answers.
 import { hasGatewayUsageLimitHttpMarker, isGatewayUsageLimitError } from "@tidewell/types";
 import { withDeadline } from "../../platform/base/deadline.ts";
-import { isRecord, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { isRecord, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 
 const MAX_BODY_BYTES = 16_384;

@@ -6,7 +6,7 @@ import { canonicalPath } from "../../platform/base/contain.ts";
 import { sleep } from "../../platform/base/deadline.ts";
 import { parseFrontmatter } from "../../platform/base/front-matter.ts";
 import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import type { CloudSkillSyncResult } from "./cloud-skills.ts";
 
 const TIMEOUT_MS = 5000;

@@ -5,7 +5,7 @@ import { lookup } from "mime-types";
 import { readConnectCloudMcp } from "../../organisation/cloud/entry/connect-state.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { readBoundedRegularFile } from "../../platform/base/read-file.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { externalFetch, type Transport } from "../../platform/http/transports.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { ActionCall, ExtensionAction } from "./contracts.ts";

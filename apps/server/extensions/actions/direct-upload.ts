@@ -10,7 +10,7 @@ import {
   nonBlank,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../platform/base/util.ts";
+} from "../../platform/base/values.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { readAnswerJson, readAnswerText, refusedBy } from "./remote-answer.ts";
 

@@ -12,7 +12,7 @@ import {
   type JsonRecord,
   nonBlank,
   withoutTrailingSlashes,
-} from "../../platform/base/util.ts";
+} from "../../platform/base/values.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

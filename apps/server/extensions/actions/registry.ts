@@ -5,7 +5,7 @@ import {
   googleWorkspaceCloudRequired,
 } from "../../organisation/cloud/connect-snapshot.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import {

@@ -1,6 +1,6 @@
 // What remote services answer to an action: read up to a limit, and fit to be handed on when it is a refusal.
 import { ApiError } from "../../platform/base/errors.ts";
-import { parseJsonOrNothing } from "../../platform/base/util.ts";
+import { parseJsonOrNothing } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 

@@ -5,7 +5,7 @@ import { isAbsolute, resolve } from "node:path";
 import { liesWithin } from "../../platform/base/contain.ts";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
 /** For each file, and for all files of one call together. */

@@ -8,7 +8,7 @@ import {
   nonBlank,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../platform/base/util.ts";
+} from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";

@@ -2,14 +2,14 @@
 // somebody has changed since is no longer the plugin's.
 import { listMcp, listMcpFromRuntimeSnapshot } from "../../mcp/entries/listing.ts";
 import { editMcp } from "../../mcp/entries/workspace-mcp.ts";
+import { hashToken } from "../../platform/base/digests.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import {
   ensurePlainObject,
-  hashToken,
   isRecord,
   type JsonRecord,
   parseJsonOrNothing,
-} from "../../platform/base/util.ts";
+} from "../../platform/base/values.ts";
 import { markPluginEntry, withoutOrigin } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { validateMcpConfig, validateUserMcpName } from "../../workspace/resources/validators.ts";

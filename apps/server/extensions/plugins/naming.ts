@@ -1,5 +1,5 @@
 // What plugins and their components are called on disk.
-import { hashToken } from "../../platform/base/util.ts";
+import { hashToken } from "../../platform/base/digests.ts";
 
 /** As long as the name of a skill may be. */
 const MAX_NAME_LENGTH = 64;

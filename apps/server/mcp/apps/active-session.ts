@@ -3,7 +3,7 @@ import { assertWorkspaceOwnsProxiedSessionRead } from "../../engine/proxy/owners
 import type { EngineV2Connection } from "../../engine/v2/controller.ts";
 import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
 import { canonicalPath } from "../../platform/base/contain.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { refusal } from "./host.ts";

@@ -17,7 +17,7 @@ import {
 import { z } from "zod";
 import { deadlineSignal, withDeadline } from "../../platform/base/deadline.ts";
 import { LOOPBACK_HOSTS, parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import {
   assertLocalManagedMcpUrl,
   createLocalManagedMcpGuardedFetch,

@@ -3,7 +3,7 @@
 import { discard } from "@tidewell/mcp-exchange";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeMcpConfig } from "../../platform/store/engine-config.ts";

@@ -1,6 +1,6 @@
 // The engine's two static configuration files: the user's global one and the workspace's own.
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { readOpencodeConfig } from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 

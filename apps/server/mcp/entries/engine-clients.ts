@@ -9,7 +9,7 @@ import {
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject } from "../../platform/base/util.ts";
+import { ensurePlainObject } from "../../platform/base/values.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "../managed/gateway.ts";

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import { inspectMcpLayersFromRuntimeSnapshot, type McpLayerInventoryOptions } from "./layer-inventory.ts";
 
 const CLOUD = "tidewell-cloud";

@@ -1,6 +1,6 @@
 // Every MCP entry of every configuration layer, for diagnostics. It asks no engine and names no winner: which entry
 // of a name is in force only the engine knows.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { RuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { readJsoncFile } from "../../platform/store/jsonc.ts";

@@ -1,5 +1,5 @@
 // What the engine's own permission model, as its two static files set it, decides about MCP tools.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import { diagnoseMcpToolDeniesFromConfigs, toolDenyFinder } from "./tool-denies.ts";
 
 const SEARCH = "tidewell-cloud_search_capabilities";

@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord, isText, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { isRecord, isText, parseJsonOrNothing } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/engine-config.ts";
 import type {

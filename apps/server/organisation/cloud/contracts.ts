@@ -1,6 +1,6 @@
 // What the modules of the organisation's cloud share: constants and records. It imports none of them.
 import type { McpToolDeny } from "../../mcp/entries/tool-denies.ts";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 
 export * from "../../platform/model/cloud-names.ts";

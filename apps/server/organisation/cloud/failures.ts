@@ -2,7 +2,7 @@
 import type { EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
 import type { McpToolDeny } from "../../mcp/entries/tool-denies.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import {
   sanitizeDiagnosticString,
   sanitizeDiagnosticValue,

@@ -1,6 +1,6 @@
 // Writes the cloud's entry: one for all workspaces, in the engine's configuration, with a copy in the Connect state.
 import { isDeepStrictEqual } from "node:util";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,

@@ -4,7 +4,7 @@ import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { errorMessage } from "../../platform/base/errors.ts";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import { managedPolicyActionSchema, type PolicyAction } from "./actions.ts";
 
 const CHANNEL = "tidewell.managed-policy";

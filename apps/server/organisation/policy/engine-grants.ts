@@ -7,7 +7,7 @@ import type { DesktopExecutionPolicy } from "@tidewell/types";
 import { executionRules } from "../../engine/configuration/execution-rules.ts";
 import { parseFrontmatter } from "../../platform/base/front-matter.ts";
 import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { matchesWildcard } from "../../platform/base/wildcard.ts";
 import { MAX_CONFIG_BYTES, readJsoncFile } from "../../platform/store/jsonc.ts";
 

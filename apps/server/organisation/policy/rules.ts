@@ -2,7 +2,7 @@
 import { posix } from "node:path";
 import type { DesktopConfig, DesktopExecutionPolicy } from "@tidewell/types";
 import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { matchesWildcard } from "../../platform/base/wildcard.ts";
 import { isReading, type PolicyAction } from "./actions.ts";
 

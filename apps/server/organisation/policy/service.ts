@@ -3,8 +3,9 @@
 
 import { randomBytes } from "node:crypto";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
+import { equalSecrets } from "../../platform/base/digests.ts";
 import { ApiError } from "../../platform/base/errors.ts";
-import { ensurePlainObject, equalSecrets, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
 import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

@@ -2,7 +2,7 @@
 // whole fetch, so that a partial list never takes providers away.
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject } from "../../platform/base/util.ts";
+import { ensurePlainObject } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch, type Transport } from "../../platform/http/transports.ts";
 import {

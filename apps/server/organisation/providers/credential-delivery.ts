@@ -2,10 +2,11 @@
 // gone. Delivery comes before a reload: an engine keeps the credential with which it has built its client.
 import { callEngine } from "../../engine/calls/call.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
+import { hashToken } from "../../platform/base/digests.ts";
 import { envNumber } from "../../platform/base/env.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { hashToken, type JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";

@@ -3,7 +3,7 @@ import { type EngineAddress, engineAddress } from "../../engine/calls/call.ts";
 import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
-import { nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { findManagedEngineWorkspace } from "../../platform/model/workspace-records.ts";
 

@@ -6,7 +6,7 @@ import {
 import { isEngineExpected } from "../../engine/process/expected-engine.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { assertSettingDepth } from "../../platform/base/json-depth.ts";
-import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";

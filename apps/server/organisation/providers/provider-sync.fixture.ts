@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { RolloverOutcome } from "../../engine/process/pool/types.ts";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";

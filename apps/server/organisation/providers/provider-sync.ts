@@ -3,10 +3,10 @@
 // older one ends without effect at its next look.
 import { shouldDeferInPlaceEngineReload } from "../../engine/process/pool/engine-reload-defer.ts";
 import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
+import { hashToken } from "../../platform/base/digests.ts";
 import { envNumber } from "../../platform/base/env.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { hashToken } from "../../platform/base/util.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";

@@ -2,7 +2,7 @@
 // be the last one before the server is killed; the ledger then still knows what to remove.
 import { writeTidewellRuntimeConfigFile } from "../../engine/configuration/runtime-config-file.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
-import type { JsonRecord } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import type { Transport } from "../../platform/http/transports.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import {

@@ -6,8 +6,8 @@ import { basename, dirname, join } from "node:path";
 import { canonicalPath, realTarget } from "./contain.ts";
 import { ApiError } from "./errors.ts";
 import { KeyedChain } from "./keyed-chain.ts";
+import { ensureDir, exists } from "./own-files.ts";
 import { fileTooLarge, ifMissing, notRegularFile, readBoundedRegularFile } from "./read-file.ts";
-import { ensureDir, exists } from "./util.ts";
 
 export interface AtomicWriteOptions {
   /** Permission bits from the first byte on; without them an existing file keeps its own. */

@@ -1,7 +1,7 @@
 // The YAML block that may open a Markdown file: between a "---" line and the next one.
 import { isScalar, parseDocument, stringify, visit } from "yaml";
 import { ApiError } from "./errors.ts";
-import { isRecord, type JsonRecord } from "./util.ts";
+import { isRecord, type JsonRecord } from "./values.ts";
 
 /** Two "---" lines directly after one another open nothing. */
 const BLOCK = /^\uFEFF?---\r?\n(?!---(?:\r?\n|$))([\s\S]*?)\r?\n---(?:\r?\n)?/;

@@ -2,7 +2,7 @@
 
 import { ApiError } from "../base/errors.ts";
 import { countJsonValues } from "../base/json-check.ts";
-import { ensurePlainObject, type JsonRecord } from "../base/util.ts";
+import { ensurePlainObject, type JsonRecord } from "../base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { bodyTooLarge } from "./body-source.ts";
 import { readBoundedBody } from "./bounded-body.ts";

@@ -1,6 +1,6 @@
 // The server's one logging facility: structured records to standard output and to the log file.
 import { hostname } from "node:os";
-import { shortId } from "../base/util.ts";
+import { shortId } from "../base/digests.ts";
 import type { ServerConfig, WarnErrorLogger } from "../model/types.ts";
 import { SERVER_VERSION } from "../model/versions.ts";
 import { resolveServerLogFileSink, type ServerLogFileSink } from "./log-file.ts";

@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
 import { ApiError } from "../base/errors.ts";
-import { isRecord, nonBlank } from "../base/util.ts";
+import { isRecord, nonBlank } from "../base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
 /** What a configuration says of one workspace. */

@@ -1,5 +1,5 @@
 // The engine's configuration as it may be shown: with every credential hidden.
-import { isRecord } from "../base/util.ts";
+import { isRecord } from "../base/values.ts";
 import { parseJsonc } from "../store/jsonc-text.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 

@@ -2,7 +2,7 @@
 // whatever the row holds.
 
 import { errorMessage } from "../base/errors.ts";
-import { isRecord } from "../base/util.ts";
+import { isRecord } from "../base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { normalizeRuntimeOpencodeConfig, type RuntimeOpencodeConfig } from "./engine-config-merge.ts";
 import { databaseFileExists, readPassively, runtimeDbPath } from "./runtime-db.ts";

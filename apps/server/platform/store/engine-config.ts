@@ -2,7 +2,7 @@
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
 import { errorMessage } from "../base/errors.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
-import { isRecord, type JsonRecord } from "../base/util.ts";
+import { isRecord, type JsonRecord } from "../base/values.ts";
 import { perConfigState } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
 import {

@@ -5,7 +5,7 @@ import { tidewellEnvStorePath } from "@tidewell/paths";
 import { errorMessage } from "../base/errors.ts";
 import { jsonFileText } from "../base/files.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
-import { isRecord } from "../base/util.ts";
+import { isRecord } from "../base/values.ts";
 import { perConfig } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { type ChangeListener, SharedFile } from "./shared-file.ts";

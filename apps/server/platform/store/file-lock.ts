@@ -6,7 +6,7 @@ import Database from "libsql";
 import { canonicalPath } from "../base/contain.ts";
 import { ApiError, errorCode } from "../base/errors.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
-import { ensureDir } from "../base/util.ts";
+import { ensureDir } from "../base/own-files.ts";
 import { keepFilePrivate, whenUnlocked } from "./runtime-db.ts";
 
 const changes = new KeyedChain();

@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "libsql";
 import { describe, expect, test } from "vitest";
-import { isRecord, type JsonRecord } from "../base/util.ts";
+import { isRecord, type JsonRecord } from "../base/values.ts";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
 import { byHand, testHome } from "./store.fixture.ts";
 

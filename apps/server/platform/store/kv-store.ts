@@ -1,7 +1,7 @@
 // Tables of the runtime database that hold one JSON document per row.
 import type { Statement } from "libsql";
 import { KeyedChain } from "../base/keyed-chain.ts";
-import { isRecord } from "../base/util.ts";
+import { isRecord } from "../base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import {
   databaseFileExists,

@@ -7,7 +7,8 @@ import { tidewellConfigDir } from "@tidewell/paths";
 import Database from "libsql";
 import { envText } from "../base/env.ts";
 import { errorCode } from "../base/errors.ts";
-import { ensureDir, nonBlank } from "../base/util.ts";
+import { ensureDir } from "../base/own-files.ts";
+import { nonBlank } from "../base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 
 export type RuntimeDatabase = Database.Database;

@@ -2,10 +2,12 @@
 import { appendFile, chmod, rename, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { tidewellServerDataDir } from "@tidewell/paths";
+import { hashToken } from "../../platform/base/digests.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { changeFile } from "../../platform/base/files.ts";
+import { ensureDir, exists } from "../../platform/base/own-files.ts";
 import { ifMissing, notRegularFile, readFileEnd } from "../../platform/base/read-file.ts";
-import { ensureDir, exists, hashToken, isRecord, parseJsonOrNothing } from "../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { tokenMark } from "./token-mark.ts";

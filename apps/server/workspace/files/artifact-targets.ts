@@ -2,7 +2,7 @@
 import { isAbsolute, relative, sep } from "node:path";
 import { liesWithin, realTarget } from "../../platform/base/contain.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { artifactPreviewForPath, contentTypeForPath, type Preview } from "./file-types.ts";
 import { joinAllowed, MAX_PATH_LENGTH, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 import { kindOf, statWithin } from "./real-place.ts";

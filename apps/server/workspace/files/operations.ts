@@ -2,8 +2,9 @@
 import { lstat, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { ensureDir } from "../../platform/base/own-files.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
-import { ensureDir, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
+import { ensurePlainObject, nonBlank } from "../../platform/base/values.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 

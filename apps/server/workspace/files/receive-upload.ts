@@ -5,8 +5,9 @@ import { join } from "node:path";
 import { type Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import busboy from "busboy";
+import { shortId } from "../../platform/base/digests.ts";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ensureDir, shortId } from "../../platform/base/util.ts";
+import { ensureDir } from "../../platform/base/own-files.ts";
 
 const TEMPORARY_FILE = /^\.upload-.+\.tmp$/;
 /** An upload that has not grown for so long was cut short by a crash. */

@@ -4,8 +4,8 @@ import { chmod, rename, stat, utimes } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { changedMeanwhile, changeFile, writeFileAtomic } from "../../platform/base/files.ts";
+import { ensureDir } from "../../platform/base/own-files.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
-import { ensureDir } from "../../platform/base/util.ts";
 import { invalidPath } from "./paths.ts";
 import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 

@@ -2,7 +2,7 @@
 // external-directory permissions. Everything else in that map is hidden here, and kept.
 import { homedir } from "node:os";
 import { ApiError } from "../../platform/base/errors.ts";
-import { type JsonRecord, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { type JsonRecord, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
 import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";

@@ -5,7 +5,7 @@ import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
 import { ApiError } from "../../platform/base/errors.ts";
 import { editTextFile } from "../../platform/base/files.ts";
-import { isRecord } from "../../platform/base/util.ts";
+import { isRecord } from "../../platform/base/values.ts";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { MAX_CONFIG_BYTES, readJsoncFile } from "../../platform/store/jsonc.ts";
 import {

@@ -16,7 +16,7 @@ import { ApiError } from "../../platform/base/errors.ts";
 import { editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularFile } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "../../platform/store/jsonc-text.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";

@@ -1,6 +1,6 @@
 // The engine configuration that a workspace runs with, as far as the server knows it.
 
-import { isRecord, type JsonRecord } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";

@@ -3,7 +3,8 @@ import { access } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { ApiError } from "../../platform/base/errors.ts";
-import { ensureDir, ensurePlainObject, nonBlank } from "../../platform/base/util.ts";
+import { ensureDir } from "../../platform/base/own-files.ts";
+import { ensurePlainObject, nonBlank } from "../../platform/base/values.ts";
 import type { ReloadReason } from "../../platform/model/types.ts";
 import { adoptWorkspaceEngineConfig, type DecideOnSettings } from "./adopt-engine-config.ts";
 

@@ -2,7 +2,7 @@
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/util.ts";
+import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";

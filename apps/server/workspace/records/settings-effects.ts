@@ -2,7 +2,7 @@
 // addresses, code that is loaded, and what the agent may do without asking.
 import { parseUrl } from "../../platform/base/http-url.ts";
 import { commandLine, plainLine } from "../../platform/base/plain-line.ts";
-import { isRecord, isText, type JsonRecord, textsIn } from "../../platform/base/util.ts";
+import { isRecord, isText, type JsonRecord, textsIn } from "../../platform/base/values.ts";
 
 /** These run nothing, reach nobody and allow nothing. */
 const HARMLESS = new Set([

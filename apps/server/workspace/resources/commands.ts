@@ -3,12 +3,13 @@ import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
+import { mapWithConcurrency } from "../../platform/base/concurrency.ts";
 import { assertNameLength, canonicalPath, resolveWithinRoot } from "../../platform/base/contain.ts";
 import { errorCode, errorMessage } from "../../platform/base/errors.ts";
 import { changeFile, editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
 import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
 import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { type JsonRecord, mapWithConcurrency } from "../../platform/base/util.ts";
+import type { JsonRecord } from "../../platform/base/values.ts";
 import { projectCommandsDir } from "../records/files.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
 

@@ -3,6 +3,7 @@ import type { Dirent } from "node:fs";
 import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { mapWithConcurrency } from "../../platform/base/concurrency.ts";
 import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "../../platform/base/contain.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { writeFileAtomic } from "../../platform/base/files.ts";
@@ -11,8 +12,8 @@ import {
   parseFrontmatter,
   withoutByteOrderMark,
 } from "../../platform/base/front-matter.ts";
+import { exists } from "../../platform/base/own-files.ts";
 import { fileTooLarge, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { exists, mapWithConcurrency } from "../../platform/base/util.ts";
 import { projectSkillsDir } from "../records/files.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 

@@ -1,7 +1,7 @@
 // Which names and shapes the server accepts for skills, commands, plugins and MCP entries.
 import { ApiError } from "../../platform/base/errors.ts";
 import { assertSettingDepth } from "../../platform/base/json-depth.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/util.ts";
+import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 
 type Given = string | null | undefined;
 

@@ -1,5 +1,5 @@
 // Tells a dead engine from a request that failed for another reason.
-import { isRecord } from "../../../platform/base/util.ts";
+import { isRecord } from "../../../platform/base/values.ts";
 
 const CODES = [
   "ECONNREFUSED",

@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import type { JsonRecord } from "../../../platform/base/util.ts";
+import type { JsonRecord } from "../../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
 import { testHome } from "../../../platform/store/store.fixture.ts";

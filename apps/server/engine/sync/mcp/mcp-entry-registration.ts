@@ -2,7 +2,7 @@
 // one, which cuts off whatever uses it: so it gets only what it has not got, and not while a session is busy.
 import { sleep } from "../../../platform/base/deadline.ts";
 import { envNumber } from "../../../platform/base/env.ts";
-import { isRecord } from "../../../platform/base/util.ts";
+import { isRecord } from "../../../platform/base/values.ts";
 import { withoutOrigin } from "../../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";

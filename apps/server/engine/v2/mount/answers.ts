@@ -2,7 +2,7 @@
 // events cover every workspace.
 import { canonicalPath } from "../../../platform/base/contain.ts";
 import { ApiError } from "../../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../../platform/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../../platform/http/http.ts";
 import type { Actor } from "../../../platform/model/types.ts";

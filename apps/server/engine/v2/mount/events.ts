@@ -2,7 +2,7 @@
 import { realpath } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { canonicalPath } from "../../../platform/base/contain.ts";
-import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
 import { chunksOf } from "../../calls/request.ts";

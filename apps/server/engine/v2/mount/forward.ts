@@ -2,7 +2,7 @@
 // folder and shows its own configuration: what a client may reach and see of it is decided here.
 import { canonicalPath } from "../../../platform/base/contain.ts";
 import { ApiError } from "../../../platform/base/errors.ts";
-import { isRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
 import { decodePathSegment, ensureWritable } from "../../../platform/http/http.ts";
 import type { Actor, ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {

@@ -1,5 +1,5 @@
 // Short-lived answers of the cloud, one for each configuration that it was asked with.
-import { hashToken } from "../../../platform/base/util.ts";
+import { hashToken } from "../../../platform/base/digests.ts";
 import type { Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 

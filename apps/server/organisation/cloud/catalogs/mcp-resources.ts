@@ -10,7 +10,7 @@ import {
   readResponse,
 } from "@tidewell/mcp-exchange";
 import { deadlineSignal } from "../../../platform/base/deadline.ts";
-import { isRecord, type JsonRecord } from "../../../platform/base/util.ts";
+import { isRecord, type JsonRecord } from "../../../platform/base/values.ts";
 import type { Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { stringHeaders } from "../entry/desired-config.ts";

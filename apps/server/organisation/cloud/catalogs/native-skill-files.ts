@@ -7,7 +7,7 @@ import {
   type CloudNativeSkill,
   type CloudNativeSkillState,
 } from "../../../engine/v2/cloud-skills.ts";
-import { hashToken } from "../../../platform/base/util.ts";
+import { hashToken } from "../../../platform/base/digests.ts";
 import type { CloudSkillBody } from "./skill-bodies.ts";
 
 const STAGE_PREFIX = ".stage-";

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
 import { withDeadline } from "../../../platform/base/deadline.ts";
-import { parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { parseJsonOrNothing } from "../../../platform/base/values.ts";
 import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { type McpResourceReader, openMcpResourceReader } from "./mcp-resources.ts";

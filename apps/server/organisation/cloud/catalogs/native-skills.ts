@@ -8,8 +8,9 @@ import {
   cloudSkillsFolder,
   emptyCloudNativeSkillState,
 } from "../../../engine/v2/cloud-skills.ts";
+import { hashToken } from "../../../platform/base/digests.ts";
 import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
-import { hashToken, isRecord, nonBlank } from "../../../platform/base/util.ts";
+import { isRecord, nonBlank } from "../../../platform/base/values.ts";
 import type { Transport } from "../../../platform/http/transports.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";

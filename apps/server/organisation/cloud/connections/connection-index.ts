@@ -1,6 +1,7 @@
 // The organisation's connections as the cloud lists them: remote MCP servers that its administrators set up.
 import { z } from "zod";
-import { hashToken, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { hashToken } from "../../../platform/base/digests.ts";
+import { parseJsonOrNothing } from "../../../platform/base/values.ts";
 import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import { readMcpResourceText } from "../catalogs/mcp-resources.ts";
 import type { CloudMcpDesiredConfig, ConnectMcpCatalogDiagnostic } from "../contracts.ts";

@@ -1,6 +1,7 @@
 // Keeps the organisation's connections: for the App host as a private catalog, and for the model those that an
 // administrator exposed to it directly, as entries of the engine's configuration.
-import { hashToken, type JsonRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { hashToken } from "../../../platform/base/digests.ts";
+import { type JsonRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
 import type { Transport } from "../../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";

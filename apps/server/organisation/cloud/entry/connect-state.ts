@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { ApiError, errorCode } from "../../../platform/base/errors.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "../../../platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../../platform/base/read-file.ts";
-import { isRecord, parseJsonOrNothing } from "../../../platform/base/util.ts";
+import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/engine-config.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";

@@ -2,7 +2,7 @@
 // from another.
 import { createHmac, randomBytes } from "node:crypto";
 import { stableText } from "../../../engine/sync/mcp/mcp-fingerprint.ts";
-import { isRecord } from "../../../platform/base/util.ts";
+import { isRecord } from "../../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig, readRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
 import {

@@ -1,7 +1,7 @@
 // Addresses of the cloud's MCP endpoint: their one form, and which of them may serve every workspace.
 import { buildSettings } from "@tidewell/types";
 import { LOOPBACK_HOSTS, parseUrl } from "../../../platform/base/http-url.ts";
-import { withoutTrailingSlashes } from "../../../platform/base/util.ts";
+import { withoutTrailingSlashes } from "../../../platform/base/values.ts";
 import { readLinkedOrvikOrigin } from "./linked-origin.ts";
 
 /** Ends the path of every such address. */

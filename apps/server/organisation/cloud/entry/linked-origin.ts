@@ -3,7 +3,7 @@
 import { desktopBootstrapPath } from "@tidewell/paths";
 import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
 import { parseUrl } from "../../../platform/base/http-url.ts";
-import { isRecord, nonBlank } from "../../../platform/base/util.ts";
+import { isRecord, nonBlank } from "../../../platform/base/values.ts";
 import { readJsoncFile } from "../../../platform/store/jsonc.ts";
 
 const MAX_BOOTSTRAP_BYTES = 1024 * 1024;

@@ -1,8 +1,9 @@
 // Asks the cloud's endpoint itself for the tools that the agent needs. When it can't be reached this way, the
 // engine's own connection may still be good, so that alone says nothing against the entry.
 import { discard, INITIALIZED, introduction, limitAnswers, McpExchange } from "@tidewell/mcp-exchange";
+import { hashToken } from "../../../platform/base/digests.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
-import { hashToken, isRecord, nonBlank } from "../../../platform/base/util.ts";
+import { isRecord, nonBlank } from "../../../platform/base/values.ts";
 import { externalFetch } from "../../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {

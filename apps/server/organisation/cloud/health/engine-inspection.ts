@@ -7,7 +7,7 @@ import {
 import type { EngineClient } from "../../../engine/proxy/client.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/sync/mcp/mcp-evidence.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, textsIn } from "../../../platform/base/util.ts";
+import { isRecord, type JsonRecord, textsIn } from "../../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {
   sanitizeDiagnosticString,

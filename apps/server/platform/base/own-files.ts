@@ -1,0 +1,50 @@
+// Folders and files that the program keeps for itself.
+import { access, mkdir, readFile, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { errorCode } from "./errors.ts";
+
+/**
+ * Makes a folder, and those around it that are missing. Node's own way never ends where a file system takes no new
+ * folders, as below "/proc".
+ */
+export async function ensureDir(path: string, mode?: number): Promise<void> {
+  const make = () => mkdir(path, { mode }).catch(ifFolder(path));
+  try {
+    await make();
+  } catch (error) {
+    const parent = dirname(path);
+    if (errorCode(error) !== "ENOENT" || parent === path) throw error;
+    await ensureDir(parent, mode);
+    await make();
+  }
+}
+
+function ifFolder(path: string): (failure: unknown) => Promise<void> {
+  return async (failure) => {
+    const found = await stat(path).catch(() => undefined);
+    if (!found?.isDirectory()) throw failure;
+  };
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** The parsed file, or undefined if there is none. A file that does not parse fails and is named. */
+export async function readJsonFile(path: string): Promise<unknown> {
+  let text: string;
+  try {
+    text = await readFile(path, "utf8");
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+  try {
+    return JSON.parse(text.replace(/^\uFEFF/, ""));
+  } catch (cause) {
+    throw new Error(`${path} is not valid JSON`, { cause });
+  }
+}
