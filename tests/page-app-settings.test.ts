@@ -22,19 +22,33 @@ const DESKTOP = `{
     tidewellServerInfo: { running: true, baseUrl: location.origin, ownerToken: "client-token", hostToken: "host-token" },
     getDesktopBootstrapConfig: { requireSignin: false },
     organisationSessionRead: null,
+    appBuildInfo: { tidewellDevMode: false },
     automationRunnerActivity: { running: null, needsSignIn: false },
   });
   let logins = { policyAllowed: true, configured: false, status: "not_configured", selectedSites: [] };
+  let downloaded = null;
   const source = { id: "s1", browser: "firefox", label: "Firefox", profile: "Work" };
   globalThis.__TIDEWELL_DESKTOP__ = {
     invokeDesktop: (name, ...args) => commands[name](...args),
     automationRunner: { onCredentialRejected: nothing },
     terminal: { onData: nothing, onExit: nothing, write: async () => {} },
     shell: answering("shell", {}),
+    browser: answering("browser", {
+      getState: { activeTabId: null, activeTabIdByOwner: {}, visibleSessionId: null, tabs: [] },
+      setVisibleSession: null,
+      hide: null,
+    }),
     updater: answering("updater", {
       getChannel: { channel: "stable", currentVersion: "1.0.0" },
-      check: { available: true, latestVersion: "1.1.0" },
-      download: { ok: true },
+      check: (channel, version, options) => ({
+        available: true,
+        latestVersion: "1.1.0",
+        ...(options?.preserveStaged && { stagedVersion: downloaded }),
+      }),
+      download: () => {
+        downloaded = "1.1.0";
+        return { ok: true };
+      },
       installAndRestart: { ok: true },
     }),
     recovery: answering("recovery", {
@@ -77,6 +91,11 @@ test("the app's own entries do what they say, and one without its feature stays 
   await click(page, "Use");
   await click(page, "Restart with 0.9.0");
   await shows(page, "That one is gone.");
+
+  await click(page, "Browser logins");
+  await click(page, "Updates");
+  await click(page, "Look for updates");
+  await shows(page, "Version 1.1.0 is here.");
 
   await click(page, "Browser logins");
   await click(page, "Choose a browser");

@@ -192,6 +192,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     workspaceStore,
     runtimeManager,
     uiControl,
+    brand,
   });
   const relaunch = () => {
     app.relaunch();

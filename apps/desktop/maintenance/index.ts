@@ -23,6 +23,7 @@ export interface MaintenanceNeeds {
   workspaceStore: Pick<WorkspaceStore, "listLocalWorkspacePaths">;
   runtimeManager: RuntimeManager;
   uiControl: NukeServices["uiControlServer"];
+  brand: Pick<NukeServices, "removeWindowsBrandShortcut">;
 }
 
 type MaintenanceCommand =
@@ -35,7 +36,7 @@ type MaintenanceCommand =
 const PROMPT_MS = 500;
 
 export function createMaintenance(needs: MaintenanceNeeds) {
-  const { app, desk, identity, installation, workspaceStore, runtimeManager, uiControl } = needs;
+  const { app, desk, identity, installation, workspaceStore, runtimeManager, uiControl, brand } = needs;
   const { env, platform } = process;
   const appImage = appImageOf({ app, env, platform });
   const integration = createLinuxDesktopIntegration({
@@ -43,6 +44,7 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     desk,
     appName: identity.appName,
     distribution: identity.distribution.flavor,
+    isThrowAway: identity.launch.enabled,
     resourcesPath: installation.rootPath,
   });
   const inputFor = async (options?: unknown): Promise<NukeInput> => ({
@@ -56,6 +58,7 @@ export function createMaintenance(needs: MaintenanceNeeds) {
   const services: NukeServices = {
     runtimeManager,
     uiControlServer: uiControl,
+    removeWindowsBrandShortcut: brand.removeWindowsBrandShortcut,
     clearPartition: (name) => openPartition(name === "default" ? "app" : name, app).clear(),
     scheduleCleanupWorker: createWorkerSchedule({
       workerScript: join(installation.programFolder, "nuke-worker.js"),

@@ -22,12 +22,13 @@ async function desktop() {
     }
     return { ok: true, stdout: "", stderr: "" };
   };
-  const start = (appImage: string, version = "1.0.0", isPackaged = true) =>
+  const start = (appImage: string, version = "1.0.0", isPackaged = true, isThrowAway = false) =>
     createLinuxDesktopIntegration({
       app: { isPackaged, version },
       desk: { messageBox },
       appName: "Velmora",
       distribution: "public",
+      isThrowAway,
       resourcesPath: join(home, "resources"),
       env: { APPIMAGE: appImage },
       platform: "linux",
@@ -106,4 +107,12 @@ it("does nothing for a copy that isn't one file", async () => {
   for (const integration of [start("relative"), start(""), start("/a", "1", false)]) {
     expect(await integration.install()).toMatchObject({ ok: false, status: { state: "unsupported" } });
   }
+});
+
+it("is refused for a throw-away profile", async () => {
+  const { start } = await desktop();
+  const integration = start("/a", "1", true, true);
+  const refusal = "Desktop integration is disabled for test profiles.";
+  await expect(integration.install()).rejects.toThrow(refusal);
+  await expect(integration.remove()).rejects.toThrow(refusal);
 });

@@ -36,6 +36,8 @@ export interface LinuxDesktopIntegrationOptions {
   desk: Pick<Desk, "messageBox">;
   appName: string;
   distribution: Flavor;
+  /** The profile is soon gone, and a launcher would outlive it. */
+  isThrowAway: boolean;
   /** The app's own files. */
   resourcesPath: string;
   env?: NodeJS.ProcessEnv;
@@ -57,7 +59,7 @@ const UNSUPPORTED: DesktopIntegrationStatus = {
 };
 
 export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOptions) {
-  const { app, desk, appName, distribution, resourcesPath } = options;
+  const { app, desk, appName, distribution, isThrowAway, resourcesPath } = options;
   const { env = process.env, platform = process.platform, homeDir = homedir() } = options;
   const { runCommand = defaultCommandRunner } = options;
   const appImage = appImageOf({ app, env, platform });
@@ -85,6 +87,10 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
   const readEntry = async (path: string) => {
     const text = await readEntryFile(path);
     return text === undefined ? undefined : new DesktopEntry(text);
+  };
+
+  const assertLasting = () => {
+    if (isThrowAway) throw new Error("Desktop integration is disabled for test profiles.");
   };
 
   async function getStatus(): Promise<DesktopIntegrationStatus> {
@@ -134,6 +140,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
   }
 
   async function install({ useExternalLauncher = false } = {}): Promise<DesktopIntegrationResult> {
+    assertLasting();
     const before = await getStatus();
     const refuse = (error: string) => ({ ok: false, status: before, error }) as const;
     if (!appImage) return refuse("Desktop integration is available only for packaged Linux AppImages.");
@@ -182,6 +189,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
   }
 
   async function remove(): Promise<DesktopIntegrationResult> {
+    assertLasting();
     const before = await getStatus();
     const refuse = (error: string) => ({ ok: false, status: before, error }) as const;
     if (!appImage) return refuse("Desktop integration is unavailable.");

@@ -19,6 +19,8 @@ export interface NukeServices {
     "dispose" | "prepareFreshRuntime" | "sandboxCleanupTidewellContainers"
   >;
   uiControlServer: { stop(): Promise<unknown> };
+  /** Of what carries the organisation's name in the Start Menu. */
+  removeWindowsBrandShortcut(): Promise<void>;
   /** Of the app's own windows and of the built-in browser, by the names in the manifest. */
   clearPartition(name: string): Promise<void>;
   /** Starts what goes on once the app has ended, and then opens it again. */
@@ -93,7 +95,7 @@ type QuiesceStep = [label: string, limitMs: number, step: () => Promise<unknown>
 
 /** A step past its limit goes on; the next one doesn't wait for it. */
 function quiesceSteps(services: NukeServices, { scopeToProfile, manifest }: NukePlan): QuiesceStep[] {
-  const { runtimeManager, uiControlServer, clearPartition } = services;
+  const { runtimeManager, uiControlServer, removeWindowsBrandShortcut, clearPartition } = services;
   const clearAll = async () => {
     for (const name of manifest.partitions) await clearPartition(name);
   };
@@ -107,6 +109,7 @@ function quiesceSteps(services: NukeServices, { scopeToProfile, manifest }: Nuke
       : ([
           ["sandbox-docker-cleanup", 24_000, () => runtimeManager.sandboxCleanupTidewellContainers()],
         ] satisfies QuiesceStep[])),
+    ["windows-brand-shortcut", 5_000, removeWindowsBrandShortcut],
     ["chromium-storage", 8_000, clearAll],
   ];
 }

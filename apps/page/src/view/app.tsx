@@ -115,6 +115,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
             <Icon name="sidebar" />
           </button>
           <h1 dir="auto">{title}</h1>
+          {isOfAutomation(title) && <span class="origin">Started by an automation</span>}
           {terminals && (
             <button
               type="button"
@@ -127,7 +128,6 @@ function Main({ state, ...props }: AppProps & { state: State }) {
               <Icon name="terminal" />
             </button>
           )}
-          {isOfAutomation(title) && <span class="origin">Started by an automation</span>}
           {browser && (
             <button
               type="button"

@@ -54,10 +54,13 @@ function NextVersion({ needs, desktop }: Props) {
   useEffect(() => desktop.updater.onDownloadProgress((progress) => setPercent(progress.percent)), []);
   const check = () =>
     task.run(async () => {
-      const { available, latestVersion, stagedVersion, reason } = record(await desktop.updater.check());
+      // What is downloaded already stays as it is.
+      const answer = record(await desktop.updater.check(undefined, undefined, { preserveStaged: true }));
+      const { available, latestVersion, stagedVersion, reason } = answer;
       if (text(reason)) throw new Error(explain(reason));
       setVersion(text(latestVersion));
-      setStep(available === true ? "available" : text(stagedVersion) ? "downloaded" : "latest");
+      if (available !== true) setStep("latest");
+      else setStep(stagedVersion === latestVersion ? "downloaded" : "available");
     });
   const download = () =>
     task.run(async () => {
