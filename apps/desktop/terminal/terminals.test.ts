@@ -86,7 +86,7 @@ test("what happens while the page loads anew is told to the new one", async () =
   run("term_1", "echo be''fore $$.");
   await says(/before \d+\./);
   const shell = Number(/before (\d+)\./.exec(heard.output)?.[1]);
-  run("term_1", "read line; echo mean''while; exit 4");
+  run("term_1", "read line; echo mean''while; sleep 1; exit 4");
   page.emit("navigated", { url: "", inPlace: false });
   Object.assign(heard, { output: "" });
   run("term_1", "");
