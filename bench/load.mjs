@@ -3,8 +3,11 @@ import { connect } from "node:net";
 
 const CONNECTIONS = 32;
 
-/** Requests per second, and how long the slowest hundredth took at least, in milliseconds. */
-export async function measureLoad(port, request, seconds) {
+/**
+ * Requests per second, how long the slowest hundredth took at least, in milliseconds, and the server's processor time
+ * for each, in microseconds, from what `processorTime` reads.
+ */
+export async function measureLoad(port, request, seconds, processorTime = async () => 0) {
   const times = [];
   const sockets = Array.from({ length: CONNECTIONS }, () => {
     const socket = connect({ port, host: "127.0.0.1", noDelay: true }, send);
@@ -26,13 +29,15 @@ export async function measureLoad(port, request, seconds) {
   });
   // The first second warms up.
   await new Promise((resolve) => setTimeout(resolve, 1000));
+  const usedBefore = await processorTime();
   times.length = 0;
   const start = performance.now();
   await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
+  const cost = ((await processorTime()) - usedBefore) / times.length;
   const rate = times.length / ((performance.now() - start) / 1000);
   for (const socket of sockets) socket.destroy();
   times.sort((a, b) => a - b);
-  return { rate, p99: times[Math.floor(times.length * 0.99)] };
+  return { rate, cost, p99: times[Math.floor(times.length * 0.99)] };
 }
 
 function isWhole(answer) {

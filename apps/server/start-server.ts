@@ -1,5 +1,6 @@
 // One running server: its services, its routes, its listener. The engine belongs to whoever launches it.
 import { createDispatcher, type Dispatcher, type EngineMounts } from "./core/dispatch.ts";
+import type { RequestScope } from "./core/request-scope.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
@@ -111,38 +112,31 @@ async function resumeTasks(services: ServerServices, list: ServiceList, dispatch
 }
 
 function createEngineMounts(services: ServerServices): EngineMounts {
-  const { config } = services;
-  const redactConfiguration = redactManagedRuntimeConfigContent;
+  const { config, tokens, engineV2Preview } = services;
   const policy = managedDesktopPolicy(config);
-  /** What must hold before a request that may pass reaches an engine. */
-  const gateOf = (workspaceId: string | undefined) => async (request: Request, path: string) => {
-    await policy.assertRequest(request, path, true);
-    if (workspaceId !== undefined) await settleNewSettings(config, workspaceId);
-  };
+  // Copying all services for every request would cost more than the mount itself.
+  const contextOf = (scope: RequestScope, workspaceId: string | undefined) => ({
+    config,
+    tokens,
+    taskRecovery: services.taskRecovery,
+    redactConfiguration: redactManagedRuntimeConfigContent,
+    scope,
+    /** What must hold before a request that may pass reaches an engine. */
+    async assertPolicy(request: Request, path: string) {
+      await policy.assertRequest(request, path, true);
+      if (workspaceId !== undefined) await settleNewSettings(config, workspaceId);
+    },
+  });
   return {
     workspace: (scope, { workspaceId, restPath: proxyPath }) =>
-      proxyWorkspaceOpencodeMount({
-        ...services,
-        assertPolicy: gateOf(workspaceId),
-        redactConfiguration,
-        scope,
-        workspaceId,
-        proxyPath,
-      }),
+      proxyWorkspaceOpencodeMount({ ...contextOf(scope, workspaceId), workspaceId, proxyPath }),
     workspaceV2: (scope, { workspaceId, restPath: proxyPath }) =>
       proxyWorkspaceOpencodeV2Mount({
-        ...services,
-        assertPolicy: gateOf(workspaceId),
-        scope,
+        ...contextOf(scope, workspaceId),
+        engineV2Preview,
         workspaceId,
         proxyPath,
       }),
-    unscoped: (scope) =>
-      proxyUnscopedOpencodeMount({
-        ...services,
-        assertPolicy: gateOf(config.workspaces[0]?.id),
-        redactConfiguration,
-        scope,
-      }),
+    unscoped: (scope) => proxyUnscopedOpencodeMount(contextOf(scope, config.workspaces[0]?.id)),
   };
 }

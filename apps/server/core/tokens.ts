@@ -103,7 +103,9 @@ export class TokenService {
   /** An event stream or download ends when its token is revoked. A write that is under way is finished. */
   endWithToken(request: Request, tokenHash: string): void {
     const isRead = request.method === "GET" || request.method === "HEAD";
-    if (!isRead || !(request instanceof IncomingRequest) || !this.#issued(tokenHash)) return;
+    if (!isRead || !(request instanceof IncomingRequest)) return;
+    // The configured token, which nobody revokes, needs no look at the file.
+    if (this.#isClientToken(tokenHash) || !this.#issued(tokenHash)) return;
     const reads = this.#openReads.get(tokenHash) ?? new Set();
     this.#openReads.set(tokenHash, reads.add(request));
     // Another server may revoke it.

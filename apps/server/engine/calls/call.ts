@@ -106,8 +106,10 @@ export function sendCall(address: EngineAddress, path: string, call: EngineCall 
   const headers: EngineHeaders = new Map();
   if (body !== undefined) headers.set("content-type", "application/json");
   if (address.authHeader) headers.set("authorization", address.authHeader);
+  const scoped = scopedUrl(address, path, headers, query);
   const request: EngineRequest = {
-    ...scopedUrl(address, path, headers, query),
+    url: scoped.url,
+    headers: scoped.headers,
     method,
     body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
     signal: signal ?? undefined,

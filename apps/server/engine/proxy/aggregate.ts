@@ -40,7 +40,13 @@ export async function proxyEngineAggregateRead(
     (answer) => answer !== undefined,
   );
   const primary = answers.find(({ connection }) => connection.role === "primary");
-  if (!primary) throw new ApiError(502, "opencode_unreachable", "No OpenCode engine is available");
+  if (!primary) {
+    // It was replaced while it was asked: the one that took over answers.
+    const serving = pool.connections();
+    const isReplaced = serving[0] && serving[0].generationId !== connections[0]?.generationId;
+    if (isReplaced) return proxyEngineAggregateRead({ ...input, connections: serving });
+    throw new ApiError(502, "opencode_unreachable", "No OpenCode engine is available");
+  }
   if (!primary.response.ok) return primary.response;
   const payloads = answers.map(({ payload }) => payload);
   if (kind === "status") return jsonResponse(mergedStatuses(payloads));

@@ -55,9 +55,10 @@ export function createWorkspaceOpencodeClient(
   const serving = () => targetFor(config, workspace, options.sessionId) ?? address;
   const call =
     (method: string): ClientCall =>
-    async (path, callOptions) => {
+    async (path, callOptions = {}) => {
       const target = serving();
-      const request = { ...callOptions, method, maxBytes: MAX_ANSWER_BYTES, fetch: options.fetch };
+      const { query, body, signal } = callOptions;
+      const request = { method, query, body, signal, maxBytes: MAX_ANSWER_BYTES, fetch: options.fetch };
       const result = await readResult(() => callEngine(target, path, request));
       // What an engine could not answer any more, the one that took over can.
       const isCutOff = method === "GET" && !result.response && serving().baseUrl !== target.baseUrl;
@@ -115,7 +116,7 @@ async function readResult(send: () => Promise<EngineAnswer>): Promise<EngineResu
   if (text === null) return { error: new Error("The engine's answer broke off or is too long"), response };
   try {
     if (!ok) return { error: errorBody(text), response };
-    return { ...(text && { data: JSON.parse(text) }), response };
+    return { data: text ? JSON.parse(text) : undefined, response };
   } catch (error) {
     return { error, response };
   }

@@ -15,9 +15,9 @@ export interface EngineTarget extends EngineAddress {
 export function engineTarget(config: ServerConfig, workspace: WorkspaceInfo): EngineTarget | null {
   // Callers hold copies, which still name the engine of the time when they were made.
   const current = config.workspaces.find(({ id }) => id === workspace.id) ?? workspace;
-  const connection = resolveWorkspaceOpencodeConnection(config, current);
-  const baseUrl = connection.baseUrl?.trim();
-  return baseUrl ? { ...connection, baseUrl, directory: resolveOpencodeDirectory(current) } : null;
+  const { baseUrl: address, authHeader, mount } = resolveWorkspaceOpencodeConnection(config, current);
+  const baseUrl = address?.trim();
+  return baseUrl ? { baseUrl, authHeader, mount, directory: resolveOpencodeDirectory(current) } : null;
 }
 
 /** Read it at every use: start-up, engine changes and the configuration change what it gives. */
@@ -25,10 +25,12 @@ export function resolveWorkspaceOpencodeConnection(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): WorkspaceEngineConnection {
-  const baseUrl = workspace.baseUrl || config.opencodeBaseUrl;
   const hosted = hostedConnection(workspace);
-  const authHeader = hosted?.authHeader ?? engineAuthHeader(config, workspace);
-  return { ...(baseUrl && { baseUrl }), ...hosted, ...(authHeader && { authHeader }) };
+  return {
+    baseUrl: workspace.baseUrl || config.opencodeBaseUrl || undefined,
+    authHeader: hosted?.authHeader ?? engineAuthHeader(config, workspace),
+    mount: hosted?.mount,
+  };
 }
 
 /** What a new local workspace takes over, so that it reaches the engine in use. */

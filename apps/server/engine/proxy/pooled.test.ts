@@ -124,6 +124,22 @@ test("a stream ends with its engine, with a change of engines and with a frame t
   expect(server.pool?.eventProxyCount()).toBe(0);
 });
 
+test("a list that was asked of an engine just before it is replaced comes from the one that takes over", async () => {
+  const asked = new Promise<ServerResponse>((resolve) => {
+    engine.on.set("/permission", (_request, response) => {
+      engine.on.delete("/permission");
+      resolve(response);
+    });
+  });
+  const answer = server.request("/workspace/a/opencode/permission");
+  const unanswered = await asked;
+  engine.on.set("/permission", (_request, response) => sendJson(response, []));
+  const next = await rollOver();
+  next.on.set("/permission", (_request, response) => sendJson(response, [{ id: "per_1" }]));
+  unanswered.destroy();
+  expect(await (await answer).json()).toEqual([{ id: "per_1" }]);
+});
+
 test("a client that stops reading loses its stream instead of filling the memory", async () => {
   const stalled = await server.request("/workspace/a/opencode/event");
   const frame = `data: ${"x".repeat(1024 * 1024)}\n\n`;

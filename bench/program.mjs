@@ -1,0 +1,104 @@
+// The built server with the development engine, in a process and a home of its own, for comparisons run by hand.
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+
+const ROOT = resolve(import.meta.dirname, "..");
+const TOKENS = { client: "benchmark-client-token", host: "benchmark-host-token" };
+
+/** As the desktop app runs it. `workspaces` is their number; `headers` go with every request. */
+export async function startProgram({ workspaces = 1, headers = {} } = {}) {
+  const home = await mkdtemp(join(tmpdir(), "tidewell-bench-"));
+  const folders = Array.from({ length: workspaces }, (_, index) => join(home, `work-${index}`));
+  for (const folder of folders) await mkdir(folder);
+  const child = fork(import.meta.filename, [home, ...folders], {
+    env: { PATH: process.env.PATH, HOME: home, TMPDIR: home, TIDEWELL_ENGINE_V2_PREVIEW: "off" },
+    execArgv: ["--expose-gc"],
+    stdio: ["ignore", "ignore", "inherit", "ipc"],
+  });
+  const stop = async () => {
+    if (child.exitCode === null && child.signalCode === null) {
+      child.send("stop");
+      await once(child, "exit");
+    }
+    await rm(home, { recursive: true, force: true });
+  };
+  const started = await Promise.race([once(child, "message"), once(child, "exit")]);
+  const [{ url, ids }] = started;
+  if (!url) {
+    await stop();
+    throw new Error("The server did not start");
+  }
+
+  /**
+   * @param {string} method
+   * @param {string} path
+   * @param {{ body?: unknown, as?: string, signal?: AbortSignal }} [options] `as` names a token or is one
+   */
+  const request = (method, path, { body, as = "client", signal } = {}) =>
+    fetch(url + path, {
+      method,
+      signal,
+      headers: {
+        ...headers,
+        authorization: `Bearer ${as === "host" ? TOKENS.client : (TOKENS[as] ?? as)}`,
+        ...(as === "host" && { "x-tidewell-host-token": TOKENS.host }),
+        ...(body !== undefined && { "content-type": "application/json" }),
+      },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+  return {
+    ...{ home, folders, url, ids, pid: child.pid, request, stop },
+    /** The JSON value of an answer that must be a success. */
+    async call(method, path, options) {
+      const response = await request(method, path, options);
+      const text = await response.text();
+      if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${text.slice(0, 300)}`);
+      return text ? JSON.parse(text) : undefined;
+    },
+    /** The engine's own address, past the server. */
+    async engine() {
+      const { entries } = JSON.parse(await readFile(join(home, "engine-instances.json"), "utf8"));
+      const { url, authProbe } = entries.find(({ role }) => role === "primary");
+      return { url, authorization: authProbe };
+    },
+    /** Bytes that are in use after a collection of what is not. */
+    async memory() {
+      child.send("memory");
+      return (await once(child, "message"))[0].memory;
+    },
+  };
+}
+
+if (process.send && process.argv[1] === import.meta.filename) await serve(...process.argv.slice(2));
+
+async function serve(home, ...workspaces) {
+  const { startEmbeddedServer } = await import(pathToFileURL(join(ROOT, "dist/index.js")).href);
+  const server = await startEmbeddedServer({
+    configPath: join(home, "server.json"),
+    workspaces,
+    port: 0,
+    token: TOKENS.client,
+    hostToken: TOKENS.host,
+    approvalMode: "auto",
+    logRequests: false,
+    manageOpencode: true,
+    opencodeBin: join(ROOT, "tools/dev-engine/opencode"),
+    resumeInterruptedTasks: true,
+  });
+  const stop = () => server.stop().then(() => process.exit(0));
+  process.on("disconnect", stop);
+  process.on("message", async (message) => {
+    if (message === "stop") return stop();
+    for (let turn = 0; turn < 3; turn++) {
+      await new Promise((done) => setTimeout(done, 50));
+      global.gc?.();
+    }
+    const { heapUsed, external } = process.memoryUsage();
+    process.send?.({ memory: heapUsed + external });
+  });
+  process.send?.({ url: server.url, ids: server.config.workspaces.map(({ id }) => id) });
+}
