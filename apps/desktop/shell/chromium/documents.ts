@@ -3,7 +3,7 @@
 import type { PageRequest, ResponseHeaders } from "../partition.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import type { ChromiumPage } from "./chromium-page.ts";
-import type { ProtocolEvents } from "./protocol.ts";
+import type { Commands, ProtocolEvents } from "./protocol.ts";
 
 type Paused = ProtocolEvents["Fetch.requestPaused"];
 type PageOf = (frameId: string) => ChromiumPage | undefined;
@@ -96,7 +96,11 @@ export class Documents {
   }
 }
 
-function fail(chromium: Chromium, requestId: string, errorReason = "Aborted"): void {
+function fail(
+  chromium: Chromium,
+  requestId: string,
+  errorReason: Commands["Fetch.failRequest"][0]["errorReason"] = "Aborted",
+): void {
   void chromium.send("Fetch.failRequest", { requestId, errorReason });
 }
 
