@@ -1,5 +1,5 @@
 // The pool with real engine processes: two of them while one finishes its work, and a new one for a dead one.
-import { mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -36,12 +36,13 @@ async function startPool() {
   await writeFile(join(engineHome, "start.json"), "[]");
   const template = {
     bin: resolve("tools/dev-engine/opencode"),
-    cwd: folder,
+    cwd: join(engineHome, "start"),
     runtimeConfigPath: join(engineHome, "runtime.json"),
     env: { DEV_ENGINE_DIR: engineHome },
     reservedPorts: () => pool.connections().map(({ baseUrl }) => Number(new URL(baseUrl).port)),
   };
   await writeFile(template.runtimeConfigPath, "{}");
+  await mkdir(template.cwd);
   const [workspace] = config.workspaces;
   if (!workspace) throw new Error("The server has no workspace");
 
@@ -102,6 +103,7 @@ async function startPool() {
   };
   return {
     pool,
+    cwd: template.cwd,
     request,
     reload: () => pool.requestRollover({ reason: "test", workspace, manual: true }),
     /** A new session with a turn that lasts until it is aborted. */
@@ -153,8 +155,9 @@ it("finishes a running turn on the old engine while everything new goes to the n
   await expect.poll(() => isAlive(newPid)).toBe(false);
 });
 
-it("replaces an engine that was killed, at the third request that fails", async () => {
-  const { pool, request, starts, pids } = await startPool();
+it("replaces an engine that was killed, at the third request that fails, although its folder has gone", async () => {
+  const { pool, cwd, request, starts, pids } = await startPool();
+  await rm(cwd, { recursive: true });
   const { id } = await request("POST", "/session", { title: "kept" });
   const [pid = 0] = await starts();
   process.kill(pid, "SIGKILL");

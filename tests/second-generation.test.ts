@@ -1,7 +1,7 @@
 // The second generation's engine beside a server that is killed, with the built program and real processes.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
 import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
 import { call } from "./support/server.ts";
@@ -12,9 +12,6 @@ test("three killed servers leave no engine, and the task of the first one goes o
   timeout: 120_000,
 }, async () => {
   const pids = new Set<number>();
-  onTestFinished(() => {
-    for (const pid of pids) if (isAlive(pid)) process.kill(pid, "SIGKILL");
-  });
   const server = await startEmbeddedProgram({
     env: {
       TIDEWELL_ENGINE_V2_PREVIEW: "chat",

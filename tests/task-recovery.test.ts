@@ -1,5 +1,5 @@
 // Tasks that a restart of the whole server interrupts, with real engine processes.
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -170,9 +170,7 @@ test("a stop ends in time for the desktop, which waits ten seconds, although the
   const prompt = { parts: [{ type: "text", text: "/slow 60000" }] };
   await program.request(0, "POST", `/opencode/session/${body.id}/prompt_async`, prompt);
   await until(async () => (await program.request(0, "GET", "/opencode2/api/session/active")).status === 200);
-  const records = await readFile(join(program.home, "opencode-v2/engine-instances.json"), "utf8");
-  const second: { pid: number }[] = JSON.parse(records).entries;
-  const engines = [...(await program.engines()), ...second.map(({ pid }) => pid)];
+  const engines = [...(await program.engines()), ...(await program.secondEngines())];
   expect(engines).toHaveLength(2);
   for (const pid of engines) process.kill(pid, "SIGSTOP");
 

@@ -16,8 +16,8 @@ import {
   type EngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "./engine/sync/mcp/mcp-state.ts";
+import { removeLeftConfigurations } from "./engine/v2/config-folder.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
-import { forgetMirroredProviders } from "./engine/v2/provider-mirror.ts";
 import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
 import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
@@ -103,8 +103,7 @@ export function createServices(
     deferStart: true,
   });
   list.add({ start: () => engineV2Preview.start(), stop: () => engineV2Preview.stop().catch(() => {}) });
-  const forgetKeys = () => (engineV2Preview.connection() ? undefined : forgetMirroredProviders(config));
-  list.add({ stop: env.onChange(forgetKeys) });
+  list.add({ stop: env.onChange(() => removeLeftConfigurations(config)) });
 
   const approvals = new ApprovalService(config.approval);
   hostQuestion.set(config, askHostAboutSettings(approvals));

@@ -2,7 +2,7 @@
 // on with interrupted tasks.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import Database from "libsql";
@@ -24,8 +24,10 @@ export interface EmbeddedProgram {
   request(workspace: number, method: string, path: string, body?: unknown): Promise<Answer>;
   /** Until the server has written down that a task runs, which is what a later run goes by. */
   taskIsRecorded(): Promise<void>;
-  /** The process ids of all engines that ever started. */
+  /** The process ids of all engines of the first generation that ever started. */
   engines(): Promise<number[]>;
+  /** Those of the second generation that the server has on record. */
+  secondEngines(): Promise<number[]>;
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the engine notes
   engineLog(name: "processes" | "calls"): Promise<any[]>;
 }
@@ -95,11 +97,17 @@ export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {})
       database.close();
     },
     engines: async () => (await engineLog("processes")).map(({ pid }) => pid),
+    async secondEngines() {
+      const text = await readFile(join(home, "opencode-v2/engine-instances.json"), "utf8").catch(() => "{}");
+      const { entries = [] }: { entries?: { pid: number }[] } = JSON.parse(text);
+      return entries.map(({ pid }) => pid);
+    },
     engineLog,
   };
   onTestFinished(async () => {
     await server.kill("SIGKILL");
-    for (const pid of await server.engines()) if (isAlive(pid)) process.kill(pid, "SIGKILL");
+    const engines = [...(await server.engines()), ...(await server.secondEngines())];
+    for (const pid of engines) if (isAlive(pid)) process.kill(pid, "SIGKILL");
   });
   await server.start();
   return server;

@@ -1,5 +1,5 @@
-// Cloud models store their "Fast" choice as one compact marker. The first-generation engine does not know
-// it and gets the variants written out.
+// Cloud models store their "Fast" choice as one compact marker. The engines do not know it and get the variants
+// written out.
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 
 const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
@@ -44,16 +44,21 @@ export function materializeLegacyFastProviders(
 
 function writeOutVariants(model: unknown): unknown {
   if (!isRecord(model) || !isRecord(model.variants)) return model;
-  const { [CATALOG_FAST_VARIANT]: marker, ...others } = model.variants;
-  if (!isRecord(marker) || marker.disabled !== true || !marker.tidewellNativeFast) return model;
-  if (!Array.isArray(marker.reasoningEfforts)) return model;
+  return { ...model, variants: writtenOutVariants(model.variants) };
+}
+
+/** Those of one model. */
+export function writtenOutVariants(variants: JsonRecord): JsonRecord {
+  const { [CATALOG_FAST_VARIANT]: marker, ...others } = variants;
+  if (!isRecord(marker) || marker.disabled !== true || !marker.tidewellNativeFast) return variants;
+  if (!Array.isArray(marker.reasoningEfforts)) return variants;
   const efforts = marker.reasoningEfforts.filter((effort) => typeof effort === "string");
-  const variants = Object.fromEntries([
+  const writtenOut = Object.fromEntries([
     ...efforts.map((effort) => [effort, { reasoningEffort: effort }]),
     ...efforts.map((effort) => [fastVariantId(effort), { reasoningEffort: effort, serviceTier: "priority" }]),
     [fastVariantId(), { serviceTier: "priority" }],
   ]);
-  return { ...model, variants: { ...variants, ...others } };
+  return { ...writtenOut, ...others };
 }
 
 function mapValues<From, To>(record: Record<string, From>, change: (value: From) => To): Record<string, To> {

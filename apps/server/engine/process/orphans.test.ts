@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,6 +14,7 @@ import { testRecord } from "./registry.fixture.ts";
 import {
   buildEngineAuthProbeHeader,
   type EngineRegistryRecord,
+  engineRegistryFilePath,
   readEngineRegistry,
   registerEngineInstance,
 } from "./registry.ts";
@@ -111,6 +112,13 @@ describe.skipIf(process.platform === "win32")("the reap at start-up", () => {
     expect((await reapOrphanEngineInstances(config)).killed).toEqual([engine.pid]);
     await engine.exited;
     expect(await readEngineRegistry(config)).toEqual([]);
+  });
+
+  it("ends an engine of an earlier run that had the same process id, as in a container", async () => {
+    const engine = await startEngine();
+    const entry = { ...(await record(engine)), id: "earlier", ownerPid: process.pid };
+    await writeFile(engineRegistryFilePath(config), JSON.stringify({ entries: [entry] }));
+    expect((await reapOrphanEngineInstances(config)).killed).toEqual([engine.pid]);
   });
 
   it("ends an engine that hangs and ignores the request to stop", async () => {

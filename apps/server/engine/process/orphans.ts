@@ -15,7 +15,12 @@ import {
   findProcess,
   windowsSystemBinary,
 } from "./process-description.ts";
-import { type EngineRegistryRecord, readEngineRegistry, removeEngineInstances } from "./registry.ts";
+import {
+  type EngineRegistryRecord,
+  hasLivingServer,
+  readEngineRegistry,
+  removeEngineInstances,
+} from "./registry.ts";
 
 export interface EngineReapOptions {
   engine?: EngineKind;
@@ -71,8 +76,7 @@ export async function reapOrphanEngineInstances(
 
 /** A server that was killed while it started an engine left its own process id there; the port leads to the engine. */
 async function withProcess(record: EngineRegistryRecord): Promise<EngineRegistryRecord> {
-  const { pid: recordedPid, ownerPid, role } = record;
-  if (recordedPid !== ownerPid || role !== "starting" || processAlive(ownerPid)) return record;
+  if (record.pid !== record.ownerPid || record.role !== "starting" || hasLivingServer(record)) return record;
   const pid = await findProcess(`serve --hostname ${parseUrl(record.url)?.hostname} --port ${record.port}`);
   return pid === undefined ? record : { ...record, pid };
 }
@@ -82,7 +86,7 @@ async function judgeEngine(
   healthPath: string,
   probeTimeoutMs: number,
 ): Promise<Verdict> {
-  if (record.ownerPid === process.pid || processAlive(record.ownerPid)) return "spared";
+  if (hasLivingServer(record)) return "spared";
   if (!processAlive(record.pid)) return "dropped";
   const description = await describeProcess(record.pid);
   if (description && !matchesEngineRecord(description, record)) return "dropped";

@@ -4,7 +4,9 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtOnce } from "../../platform/base/files.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
+import { processAlive } from "../../platform/base/process-alive.ts";
 import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/values.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLockAtOnce } from "../../platform/store/file-lock.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
@@ -30,23 +32,32 @@ export interface EngineRegistryRecord {
 }
 
 /** Each generation of the engine has a registry of its own. */
-export function engineRegistryFilePath(config: ServerConfig, engine: "v1" | "v2" = "v1"): string {
+export function engineRegistryFilePath(config: ServerConfig, engine: EngineKind = "v1"): string {
   const folder = runtimeStorageDir(config);
   return join(engine === "v1" ? folder : join(folder, "opencode-v2"), "engine-instances.json");
 }
 
 export async function readEngineRegistry(
   config: ServerConfig,
-  engine?: "v1" | "v2",
+  engine?: EngineKind,
 ): Promise<EngineRegistryRecord[]> {
   return readRegistryFile(engineRegistryFilePath(config, engine));
+}
+
+/** Ids of the records that this very process has written. */
+const ownRecords = new Set<string>();
+
+/** In a container every run may have the same process id: then a record of another run is nobody's. */
+export function hasLivingServer({ id, ownerPid }: EngineRegistryRecord): boolean {
+  return ownerPid === process.pid ? ownRecords.has(id) : processAlive(ownerPid);
 }
 
 export function registerEngineInstance(
   config: ServerConfig,
   record: EngineRegistryRecord,
-  engine?: "v1" | "v2",
+  engine?: EngineKind,
 ): Promise<void> {
+  if (record.ownerPid === process.pid) ownRecords.add(record.id);
   const path = engineRegistryFilePath(config, engine);
   return mutateRegistry(path, (records) => [...records.filter(({ id }) => id !== record.id), record]);
 }
@@ -57,14 +68,14 @@ export function updateEngineInstanceRole(config: ServerConfig, id: string, role:
   );
 }
 
-export function removeEngineInstance(config: ServerConfig, id: string, engine?: "v1" | "v2"): Promise<void> {
+export function removeEngineInstance(config: ServerConfig, id: string, engine?: EngineKind): Promise<void> {
   return removeEngineInstances(config, [id], engine);
 }
 
 export function removeEngineInstances(
   config: ServerConfig,
   ids: readonly string[],
-  engine?: "v1" | "v2",
+  engine?: EngineKind,
 ): Promise<void> {
   const path = engineRegistryFilePath(config, engine);
   return mutateRegistry(path, (records) => records.filter(({ id }) => !ids.includes(id)));

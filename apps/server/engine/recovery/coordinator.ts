@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
 import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation } from "./engine-calls.ts";
@@ -74,7 +75,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   }
 
   /** By themselves, or because the start has found them left by the run before. What they were at goes on. */
-  noteEnginesEnded(engine: "v1" | "v2"): void {
+  noteEnginesEnded(engine: EngineKind): void {
     // The stop has noted already what ran.
     if (this.#stopping) return;
     for (const task of this.#tasks.values()) if (task.record.engine === engine) interrupt(task);
@@ -91,7 +92,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
    */
   async forward(
     workspace: WorkspaceInfo,
-    engine: "v1" | "v2",
+    engine: EngineKind,
     path: string,
     request: Request,
     send: Send,

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { EngineV2ConfigFile, renderOpencodeV2Config } from "./config-file.ts";
+import { EngineV2ConfigFile, nativeModelVariants, renderOpencodeV2Config } from "./config-file.ts";
 
 const provider = { id: "p", name: "P", apiKey: "key", models: [] };
 
@@ -52,6 +52,16 @@ it("describes a model by what its record says", () => {
     },
   });
   expect(Object.keys(document)).toEqual(["$schema", "providers"]);
+});
+
+it("offers the fast choice of a cloud model", () => {
+  const marker = { disabled: true, tidewellNativeFast: 1, reasoningEfforts: ["low"] };
+  const variants = nativeModelVariants({ __tidewell_catalog_fast_v1: marker });
+  expect(variants).toEqual([
+    { id: "low", settings: { providerOptions: { reasoningEffort: "low" } } },
+    { id: "low-fast", settings: { providerOptions: { reasoningEffort: "low", serviceTier: "priority" } } },
+    { id: "fast", settings: { providerOptions: { serviceTier: "priority" } } },
+  ]);
 });
 
 it("loads the gateway plugin for gateway providers only", () => {

@@ -4,6 +4,7 @@ import { pathToFileURL } from "node:url";
 import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { writtenOutVariants } from "../configuration/fast-variants.ts";
 import type { EngineV2Model, EngineV2ProviderSpec } from "./providers.ts";
 import { gatewayBase } from "./quota.ts";
 
@@ -87,7 +88,7 @@ export function renderOpencodeV2Config(input: EngineV2ConfigInput): JsonRecord {
  * as ordinary ones.
  */
 export function nativeModelVariants(variants: JsonRecord): JsonRecord[] {
-  return Object.entries(variants).flatMap(([id, variant]) => {
+  return Object.entries(writtenOutVariants(variants)).flatMap(([id, variant]) => {
     if (!isRecord(variant) || variant.disabled === true) return [];
     const { disabled: _disabled, ...providerOptions } = variant;
     return [{ id, settings: { providerOptions } }];

@@ -6,6 +6,7 @@ import {
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { EnvService } from "../../platform/store/env-store.ts";
+import { removeLeftConfigurations } from "./config-folder.ts";
 import { createEngineV2Preview, type EngineV2Preview } from "./controller.ts";
 import {
   createEngineV2Storage,
@@ -178,6 +179,21 @@ it("keeps the engine's providers and keys as they are configured", async () => {
   await preview.setEnabled(true);
   await mirrored();
   expect(preview.status()).toMatchObject({ mirroredProviderIds: [], catalogModelIds: [] });
+});
+
+it("shares its files with another server's engine, which keeps what it was told", async () => {
+  await writeGlobalRuntimeOpencodeConfig(storage.config, () => ({ provider: { p: provider("m") } }));
+  create();
+  await mirrored();
+  const other = createEngineV2Preview({ config: { ...storage.config }, env, logger: { log } });
+  await until(() => other.status().running);
+  await other.ensureWorkspaceReady(storage.folder);
+  await other.stop();
+  await removeLeftConfigurations(storage.config);
+  const { url = "", password } = preview.connection() ?? {};
+  const authorization = `Basic ${Buffer.from(`opencode:${password}`).toString("base64")}`;
+  const answer = await fetch(`${url}/api/provider`, { headers: { authorization } });
+  expect(await answer.text()).toContain('"id":"p"');
 });
 
 describe("the engine's MCP connections", () => {

@@ -2,6 +2,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "../../platform/base/errors.ts";
+import { serverUrl } from "../../platform/base/http-url.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,
@@ -17,6 +18,7 @@ import { resolveOpencodeModelsUrl } from "../process/models-url.ts";
 import { reapOrphanEngineInstances } from "../process/orphans.ts";
 import { noteEnginesEnded } from "../recovery/index.ts";
 import { type CloudNativeSkillSync, engineV2StateFolder } from "./cloud-skills.ts";
+import { engineV2ConfigFolder, removeLeftConfigurations } from "./config-folder.ts";
 import { type EngineV2BinarySource, findEngineV2Binary } from "./find-binary.ts";
 import {
   createManagedOpencodeV2Server,
@@ -55,6 +57,7 @@ export interface ServingEngineV2 {
 export async function endLeftEngines(config: ServerConfig): Promise<void> {
   const reaped = await reapOrphanEngineInstances(config, { engine: "v2" }).catch(() => undefined);
   if (reaped && reaped.killed.length > 0) noteEnginesEnded(config, "v2");
+  await removeLeftConfigurations(config).catch(() => {});
 }
 
 export class EngineV2Run {
@@ -200,7 +203,9 @@ async function startRecordedEngineV2(
   const record = new EngineRecord(config, { engine: "v2", role: "primary", serverRunId: String, bin });
   const start = async () => {
     const port = await findFreePort("127.0.0.1", [config.port]);
-    return createManagedOpencodeV2Server({ ...options, port, record });
+    record.expect(serverUrl("127.0.0.1", port), "");
+    const configDirectory = await engineV2ConfigFolder(config, record.id);
+    return createManagedOpencodeV2Server({ ...options, configDirectory, port, record });
   };
   try {
     const handle = await start().catch((error) => {

@@ -33,6 +33,8 @@ export interface EngineV2StartOptions {
   bin: string;
   /** The engine's state folder. */
   rootDir: string;
+  /** For its configuration alone; without it a folder in `rootDir`. */
+  configDirectory?: string;
   hostname?: string;
   /** 0 lets the engine choose, so that nothing can find it before it has told. */
   port?: number;
@@ -72,13 +74,19 @@ export async function createManagedOpencodeV2Server(
   options: EngineV2StartOptions,
 ): Promise<ManagedEngineV2Handle> {
   const { bin: command, rootDir, hostname = "127.0.0.1", port = 0, env, record, signal } = options;
+  const { configDirectory = join(rootDir, "config") } = options;
   const password = randomBytes(24).toString("base64url");
-  const configFile = await prepareStateFolder(rootDir, options.permissions);
+  const configFile = await prepareStateFolder(rootDir, configDirectory, options.permissions);
   signal?.throwIfAborted();
   const process = {
     command,
     args: ["serve", "--hostname", hostname, "--port", String(port)],
-    env: childEnvironment(rootDir, password, env),
+    env: {
+      ...childEnvironment(env),
+      OPENCODE_PASSWORD: password,
+      OPENCODE_DB: join(rootDir, "opencode.db"),
+      OPENCODE_CONFIG_DIR: configDirectory,
+    },
     url: serverUrl(hostname, port),
     authProbe: buildEngineAuthProbeHeader(USERNAME, password),
     record,
@@ -186,9 +194,9 @@ class ManagedEngineV2 extends EngineProcess {
 
 async function prepareStateFolder(
   rootDir: string,
+  configDirectory: string,
   permissions: EngineV2PermissionSource | undefined,
 ): Promise<EngineV2ConfigFile> {
-  const configDirectory = join(rootDir, "config");
   const pluginDirectory = join(rootDir, "gateway-quota-plugin");
   for (const path of [rootDir, configDirectory]) await makePrivateDirectory(path);
   await mkdir(pluginDirectory, { recursive: true, mode: 0o700 });
@@ -206,18 +214,11 @@ async function prepareStateFolder(
   return configFile;
 }
 
-function childEnvironment(
-  rootDir: string,
-  password: string,
-  env: Record<string, string> = {},
-): NodeJS.ProcessEnv {
+function childEnvironment(env: Record<string, string> = {}): NodeJS.ProcessEnv {
   const modelsUrl = withoutTrailingSlashes(env.OPENCODE_MODELS_URL || process.env.OPENCODE_MODELS_URL || "");
   return {
     ...engineV2Environment(env),
     ...(env.OPENCODE_CONFIG && { OPENCODE_CONFIG: env.OPENCODE_CONFIG }),
-    OPENCODE_PASSWORD: password,
-    OPENCODE_DB: join(rootDir, "opencode.db"),
-    OPENCODE_CONFIG_DIR: join(rootDir, "config"),
     ...(modelsUrl && { OPENCODE_MODELS_URL: modelsUrl }),
   };
 }

@@ -1,7 +1,5 @@
 // Keeps the engine's model providers and their keys as the managed configuration has them, and knows when the
 // engine has taken them over.
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import { sleep } from "../../platform/base/deadline.ts";
 import { errorMessage } from "../../platform/base/errors.ts";
 import { isRecord } from "../../platform/base/values.ts";
@@ -9,7 +7,6 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
-import { engineV2StateFolder } from "./cloud-skills.ts";
 import type { EngineV2Answer, ManagedEngineV2Handle } from "./launcher.ts";
 import { catalogModelIds, type EngineV2ProviderSpec, mapRuntimeProvidersToV2Specs } from "./providers.ts";
 
@@ -40,11 +37,6 @@ export interface ProviderMirrorOptions {
   report: MirrorReport;
   /** Ends every wait. */
   signal: AbortSignal;
-}
-
-/** For a change of credentials while no engine runs: one whose server was killed has left its configuration. */
-export async function forgetMirroredProviders(config: ServerConfig): Promise<void> {
-  await rm(join(engineV2StateFolder(config), "config", "opencode.json"), { force: true });
 }
 
 export class ProviderMirror {

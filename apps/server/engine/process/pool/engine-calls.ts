@@ -126,9 +126,13 @@ export async function waitForHealthy(pool: PoolState, handle: ManagedEngineHandl
   throw new Error("Standby OpenCode engine did not report healthy");
 }
 
-export async function isHealthy(pool: PoolState, handle: ManagedEngineHandle): Promise<boolean> {
+export async function isHealthy(
+  pool: PoolState,
+  handle: ManagedEngineHandle,
+  timeoutMs = HEALTH_TIMEOUT_MS,
+): Promise<boolean> {
   try {
-    return (await ask(pool, handle, "/global/health", { timeoutMs: HEALTH_TIMEOUT_MS })).ok;
+    return (await ask(pool, handle, "/global/health", { timeoutMs })).ok;
   } catch {
     return false;
   }

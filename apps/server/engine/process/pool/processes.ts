@@ -2,7 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { MAX_TIMER_MS, withDeadline } from "../../../platform/base/deadline.ts";
 import { errorMessage } from "../../../platform/base/errors.ts";
+import { exists } from "../../../platform/base/own-files.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import { runtimeStorageDir } from "../../../platform/store/runtime-db.ts";
 import { EngineRecord } from "../engine-record.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { startRecordedEngine } from "../recorded-start.ts";
@@ -54,7 +56,8 @@ async function spawnEngine(
   if (!hooks.spawn) {
     const options = {
       bin: template.bin,
-      cwd: template.cwd,
+      // A workspace's folder may have gone since. The others are served from anywhere.
+      cwd: (await exists(template.cwd)) ? template.cwd : runtimeStorageDir(config),
       env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
       variables: template.variables,
       excludedPorts: template.reservedPorts(),

@@ -72,6 +72,27 @@ it("leaves an engine alone that answers when it is asked for its health", async 
   expect(engineAt(0).alive).toBe(false);
 });
 
+it("replaces an engine that takes requests and answers none, however soon their clients leave", async () => {
+  const { pool, engineAt, engines } = await start();
+  const ask = () => {
+    const target = pool.routeRequest("GET", "/session")?.target;
+    if (target) pool.beginRequest(target, "GET", "/session")();
+  };
+  engineAt(0).healthy = false;
+  ask();
+  await vi.advanceTimersByTimeAsync(20_000);
+  pool.reportRequestSuccess(engineAt(0).url);
+  ask();
+  await vi.advanceTimersByTimeAsync(29_999);
+  ask();
+  await settle();
+  expect(engines).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1);
+  ask();
+  await until(() => serves(engines[1]));
+  expect(engineAt(0).alive).toBe(false);
+});
+
 it("lets go of the sessions of an engine that has died", async () => {
   const { pool, engines, engineAt, failRequests } = await start();
   const [{ generationId = "" } = {}] = pool.connections();

@@ -1,7 +1,9 @@
 // Replaces a primary engine that has died or stopped answering. Requests report how they fared; when three in
-// a row find nobody at the other end, the engine is asked for its health, and replaced unless it is well.
+// a row find nobody at the other end, or none is answered for long, the engine is asked for its health, and replaced
+// unless it is well.
 import { errorMessage } from "../../../platform/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { isEngineConnectionFailure } from "./connection-failure.ts";
 import { isHealthy } from "./engine-calls.ts";
@@ -20,10 +22,16 @@ import { type EngineGeneration, log, PoolDisposedError, type PoolState, primaryO
 import { minSpawnIntervalMs } from "./tunables.ts";
 
 const FAILURE_THRESHOLD = 3;
+/** Without an answer to any request. */
+const SILENCE_MS = 30_000;
+/** For the health of a silent engine: one that only has much to do must not lose its turns. */
+const PATIENCE_MS = 30_000;
 
 export class Recovery {
   readonly #pool: PoolState;
   #failures = 0;
+  /** When the first request was sent that nothing has been answered after. */
+  #silentSince: number | undefined;
   #lastStartAt = Number.NEGATIVE_INFINITY;
   #running: Promise<void> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
@@ -34,8 +42,19 @@ export class Recovery {
     this.#pool = pool;
   }
 
+  /** For each request to the primary. One that hangs takes them all and fails none. */
+  noteRequest(): void {
+    const now = this.#now();
+    this.#silentSince ??= now;
+    if (now - this.#silentSince < SILENCE_MS) return;
+    this.#silentSince = undefined;
+    void this.#examine();
+  }
+
   reportSuccess(baseUrl: string): void {
-    if (this.#isPrimary(baseUrl)) this.#failures = 0;
+    if (!this.#isPrimary(baseUrl)) return;
+    this.#failures = 0;
+    this.#silentSince = undefined;
   }
 
   reportFailure(baseUrl: string, error: unknown, workspace: WorkspaceInfo): void {
@@ -66,6 +85,14 @@ export class Recovery {
   #untilNextStart(): number {
     const sinceLastStart = this.#now() - this.#lastStartAt;
     return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;
+  }
+
+  async #examine(): Promise<void> {
+    const { config } = this.#pool;
+    const primary = primaryOf(this.#pool);
+    if (!primary || (await isHealthy(this.#pool, primary.handle, PATIENCE_MS))) return;
+    const workspace = findManagedEngineWorkspace(config.workspaces);
+    if (workspace) this.#recover(workspace);
   }
 
   #recover(workspace: WorkspaceInfo): void {
