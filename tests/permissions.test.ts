@@ -1,8 +1,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { agentToken } from "../apps/server/core/auth.ts";
 import { FakeEngine, sendJson } from "../apps/server/engine/proxy/proxy.fixture.ts";
+import { agentToken } from "../apps/server/platform/model/agent-token.ts";
 import { startTestServer } from "./support/server.ts";
 
 async function startWithEngine() {

@@ -34,11 +34,22 @@ test("a start that fails says so in one sentence, after what it did not understa
     join(home, "runtime.sqlite"),
     "no database at all, but longer than the header of one".repeat(20),
   );
-  const args = ["--workspace", home, "--approval", "never", "--tokn", "hidden", "--port=1"];
+  const args = [
+    "--workspace",
+    home,
+    "--approval",
+    "never",
+    "--workspace",
+    "site",
+    "--tokn",
+    "hidden",
+    "--port=1",
+  ];
   const { exit, output } = await spawnProgram({ home, args });
   expect(await exit).toBe(1);
   expect(output.stderr.split("\n")).toEqual([
     '--approval is either manual or auto, not "never"; it is ignored.',
+    '--workspace "site" is looked for beside server.json; give the whole path for another place.',
     "Unknown option --tokn is ignored; --help lists the options.",
     '--port takes its value as the next argument; "=" is not understood.',
     expect.stringMatching(/runtime\.sqlite is damaged; put back a copy, or move it away .*\.$/),

@@ -23,7 +23,7 @@ export interface EmbeddedServerOptions extends CliArgs {
   localManagedMcpVaultKey?: () => Promise<Uint8Array>;
   /** Go on with conversations that a crash or restart interrupted. */
   resumeInterruptedTasks?: boolean;
-  /** The program has ended engines that its last run left behind: what they were at was not given up by anybody. */
+  /** The program has ended engines that its last run left behind: nobody had stopped their conversations on purpose. */
   endedLeftEngines?: boolean;
   /** Without it the host decides on settings that a workspace's folder brings, as on the writes of clients. */
   askAboutSettings?: AskAboutSettings;

@@ -1,7 +1,6 @@
 // The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
 import { randomUUID } from "node:crypto";
 import { tidewellServerDataDir } from "@tidewell/paths";
-import { agentToken } from "./core/auth.ts";
 import {
   keepTidewellRuntimeConfigFileFresh,
   writeTidewellRuntimeConfigFile,
@@ -25,6 +24,7 @@ import { loopbackServerUrl } from "./platform/base/http-url.ts";
 import { ensureDir, exists } from "./platform/base/own-files.ts";
 import { nonBlank } from "./platform/base/values.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
+import { agentToken } from "./platform/model/agent-token.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 
 export interface ManagedEngineOptions {

@@ -173,7 +173,7 @@ export class ServerRun {
     const failures = [
       // First, while the engine still runs: recovery notes which conversations are under way.
       ...(await failureOf(() => stopTaskRecovery(this.#config))),
-      // Together: what hangs takes its time, and whoever stops the server has little.
+      // At the same time: either may take seconds, and whoever stops the server waits for both.
       ...(await Promise.all([this.#engine?.release() ?? [], failureOf(() => this.#server?.stop())])).flat(),
     ];
     this.#engine?.stopFileRefresh();

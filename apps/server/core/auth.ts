@@ -1,19 +1,12 @@
 // Who calls: the host by its own header, clients by a bearer token with a scope.
-import { randomUUID } from "node:crypto";
 import { equalSecrets, hashToken } from "../platform/base/digests.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { bearerToken } from "../platform/http/http.ts";
-import { perConfigState } from "../platform/model/per-config.ts";
+import { agentToken } from "../platform/model/agent-token.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
 import type { TokenService } from "./tokens.ts";
 
 const SCOPE_RANKS: Record<TokenScope, number> = { viewer: 1, collaborator: 2, owner: 3 };
-
-/**
- * The token of the server's own engine, and so of everything that the agent starts. It allows what a collaborator's
- * does, but no answer to what the agent asks a person.
- */
-export const agentToken = perConfigState(() => `twa_${randomUUID().replaceAll("-", "")}`);
 
 export async function requireClient(
   request: Request,

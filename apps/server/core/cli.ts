@@ -1,5 +1,6 @@
 // The command line of the server program.
 
+import { isAbsolute } from "node:path";
 import { parseList } from "../platform/base/values.ts";
 import type { ApprovalMode } from "../platform/model/types.ts";
 
@@ -134,6 +135,9 @@ function valueFault(option: string, value: string | undefined): string | undefin
   }
   if (option === "--log-format" && value !== "json" && value !== "pretty") {
     return `is either pretty or json, not "${value}"; it counts as pretty`;
+  }
+  if (option === "--workspace" && value !== "" && !isAbsolute(value)) {
+    return `"${value}" is looked for beside server.json; give the whole path for another place`;
   }
   return undefined;
 }

@@ -84,6 +84,12 @@ describe("sources", () => {
     expect(config).toMatchObject({ hostTokenSource: "generated", hostToken: expect.stringMatching(/./) });
   });
 
+  it("give a token without the blanks around it, which no client could send", async () => {
+    save({ hostToken: "file\n" });
+    setEnv({ TIDEWELL_TOKEN: " env " });
+    expect(await resolveWith()).toMatchObject({ token: "env", hostToken: "file" });
+  });
+
   it.each([
     [{ TIDEWELL_PORT: "abc" }, { port: 8787 }],
     [{ TIDEWELL_READONLY: "on" }, { readOnly: false }],

@@ -232,9 +232,9 @@ function flagFromJson(value: unknown): boolean | undefined {
   return typeof value === "boolean" ? value : parseFlag(text(value));
 }
 
-/** The first text that is not blank, as it was given. */
+/** The first text that is not blank, without the blanks around it: no client could send a token with them. */
 function firstFilled(...values: unknown[]): string | undefined {
-  return values.filter(isText).find((value) => value.trim() !== "");
+  return values.map(nonBlank).find((value) => value !== undefined);
 }
 
 function text(value: unknown): string | undefined {

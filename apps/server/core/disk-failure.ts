@@ -11,15 +11,19 @@ const readOnlyDisk: Refusal = (place) =>
   new ApiError(403, "disk_read_only", `This can't be saved: the disk of ${place} can only be read.`);
 const fullDisk: Refusal = () =>
   new ApiError(507, "disk_full", "This can't be saved: the disk is full. Make room and try again.");
+const lockedDatabase: Refusal = () =>
+  new ApiError(503, "file_busy", "Another program has locked the server's settings. End it or try again.");
 
 const REFUSALS = new Map<string, Refusal>([
   ["EACCES", notPermitted],
   ["EPERM", notPermitted],
+  ["SQLITE_CANTOPEN", notPermitted],
   ["EROFS", readOnlyDisk],
   ["SQLITE_READONLY", readOnlyDisk],
   ["ENOSPC", fullDisk],
   ["EDQUOT", fullDisk],
   ["SQLITE_FULL", fullDisk],
+  ["SQLITE_BUSY", lockedDatabase],
 ]);
 /** Programs and connections are refused with the same codes as files. */
 const NO_FILE_CALL = /^(spawn|connect|listen|bind|kill)/;

@@ -23,15 +23,15 @@ const FILE_TROUBLE: Record<string, string> = {
 /** `config` is there once it has been read. */
 export function describeStartFailure(failure: unknown, config: ServerConfig | undefined): string {
   const code = errorCode(failure) ?? "";
+  const path = failure instanceof Error && "path" in failure ? failure.path : undefined;
   if (config) {
     const [, text] = DATABASE_ADVICE.find(([pattern]) => pattern.test(code)) ?? [];
-    if (text) return `${runtimeDbPath(config)} ${text}.`;
+    if (text) return `${path ?? runtimeDbPath(config)} ${text}.`;
     if (code === "ERR_SOCKET_BAD_PORT" || ["listen", "getaddrinfo"].includes(callOf(failure))) {
       const address = `${config.host}, port ${config.port}`;
       return `The server can't listen on ${address} (${code}); name others with --host and --port.`;
     }
   }
-  const path = failure instanceof Error && "path" in failure ? failure.path : undefined;
   if (callOf(failure).startsWith("spawn")) {
     return `The engine ${path} can't be started (${code}); name a program with TIDEWELL_OPENCODE_BIN.`;
   }

@@ -1,6 +1,6 @@
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { relative } from "node:path";
+import { delimiter, dirname, relative } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "./engine-output.ts";
@@ -119,6 +119,14 @@ describe("a started engine", () => {
       { name: "OPENCODE_SERVER_USERNAME", value: "<redacted>", redacted: true },
       { name: "TIDEWELL_SERVER_TOKEN", value: "<redacted>", redacted: true },
     ]);
+  });
+
+  it("is found also when the person's variables hold a search path", async () => {
+    vi.stubEnv("PATH", dirname(DEV_ENGINE_BIN) + delimiter + process.env.PATH);
+    const variables = async () => ({ MINE: "1", PATH: "/mine" });
+    await start([], { bin: "opencode", variables });
+    const [started] = await home.log<StartedProcess>("processes");
+    expect(started?.env).toMatchObject({ MINE: "1", PATH: `/mine${delimiter}${process.env.PATH}` });
   });
 
   it("is killed when it ignores the request to stop", async () => {

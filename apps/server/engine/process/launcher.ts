@@ -1,6 +1,6 @@
 // Starts one engine process, with credentials of its own, and hands it over when it is ready.
 import { randomUUID } from "node:crypto";
-import { resolve } from "node:path";
+import { delimiter, resolve } from "node:path";
 import { serverUrl } from "../../platform/base/http-url.ts";
 import { EngineProcess } from "./engine-process.ts";
 import type { EngineRecord } from "./engine-record.ts";
@@ -120,7 +120,7 @@ async function startManagedOpencodeServer(
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };
-  const variables = await options.variables?.();
+  const variables = withOwnSearchPath(await options.variables?.());
   const engine = new EngineProcess({
     command,
     args,
@@ -135,6 +135,13 @@ async function startManagedOpencodeServer(
   const execution = { command, args, cwd: options.cwd, env: describeEnvironment(added) };
   const { pid = null, isAlive, exited, close } = engine;
   return { url, username, password, pid, execution, isAlive, exited, close };
+}
+
+/** A search path among the person's variables comes first, not alone: the engine itself might not be found. */
+function withOwnSearchPath(variables: Record<string, string> = {}): Record<string, string> {
+  if (variables.PATH === undefined) return variables;
+  const folders = [variables.PATH, process.env.PATH].filter(Boolean);
+  return { ...variables, PATH: folders.join(delimiter) };
 }
 
 function randomSecret(): string {

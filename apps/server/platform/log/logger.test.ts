@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { expect, test } from "vitest";
+import { agentToken } from "../model/agent-token.ts";
 import { testConfig } from "../model/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../model/types.ts";
 import { createServerLogger, logRequest } from "./logger.ts";
@@ -63,7 +64,7 @@ test("the file gets the whole record without known secrets, standard output the 
   const message = "Token secret, host secret-of-the-host";
   logger.log("warn", message, {
     Authorization: "Bearer abc",
-    nested: { texts: ["engine-secret-set-later", "workspace-secret"] },
+    nested: { texts: ["engine-secret-set-later", "workspace-secret", agentToken(settings)] },
   });
   expect(lines).toEqual([message]);
   const record = JSON.parse(file[0] ?? "");
@@ -76,7 +77,7 @@ test("the file gets the whole record without known secrets, standard output the 
     attributes: {
       "process.pid": process.pid,
       Authorization: "<redacted>",
-      nested: { texts: ["<redacted>", "<redacted>"] },
+      nested: { texts: ["<redacted>", "<redacted>", "<redacted>"] },
     },
     resource: { "service.name": "tidewell-server" },
   });

@@ -1,6 +1,7 @@
 // The server's one logging facility: structured records to standard output and to the log file.
 import { hostname } from "node:os";
 import { shortId } from "../base/digests.ts";
+import { agentToken } from "../model/agent-token.ts";
 import type { ServerConfig, WarnErrorLogger } from "../model/types.ts";
 import { SERVER_VERSION } from "../model/versions.ts";
 import { resolveServerLogFileSink, type ServerLogFileSink } from "./log-file.ts";
@@ -130,7 +131,6 @@ function configuredSecrets(config: ServerConfig): string[] {
     workspace.opencodePassword,
     workspace.tidewellToken,
   ]);
-  return [token, hostToken, webSignInCode, opencodePassword, ...ofWorkspaces].filter(
-    (secret) => secret !== undefined,
-  );
+  const own = [token, hostToken, agentToken(config), webSignInCode, opencodePassword];
+  return [...own, ...ofWorkspaces].filter((secret) => secret !== undefined);
 }

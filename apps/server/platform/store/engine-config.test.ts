@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
+import Database from "libsql";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { testConfig } from "../model/config.fixture.ts";
 import {
@@ -17,6 +18,7 @@ import {
   writeManagedDesktopPolicy,
   writeRuntimeOpencodeConfig,
 } from "./engine-config.ts";
+import { runtimeDbCacheStats } from "./kv-store.ts";
 import { byHand, type TestHome, testHome } from "./store.fixture.ts";
 
 function listen(listener: RuntimeConfigWriteListener): void {
@@ -218,18 +220,23 @@ describe("the fold of engine-wide settings", () => {
     expect((await readGlobalRuntimeOpencodeConfig(config)).plugin).toContain("queued");
   });
 
-  test("leaves a row alone that another program writes meanwhile", async () => {
+  test("takes what another program writes meanwhile, not what it has replaced", async () => {
     const home = testHome();
     storeByHand(home, [["A", rowA, 10]]);
-    const newer = { plugin: ["newer"] };
-    listen((_, id) => {
-      if (id !== ENGINE_GLOBAL_RUNTIME_CONFIG_ID) return;
-      const update =
-        "UPDATE runtime_opencode_configs SET config_json = ?, updated_at = 11 WHERE workspace_id = 'A'";
-      byHand(home.database, (db) => db.prepare(update).run(JSON.stringify(newer)));
-    });
-    await migrateWorkspaceRuntimeConfigToEngineGlobal(home.config);
-    expect(await readRuntimeOpencodeConfig(home.config, "A")).toEqual(newer);
+    const newer = { provider: { P: { options: "newer" } } };
+    const other = new Database(home.database);
+    onTestFinished(() => void other.close());
+    other.exec("BEGIN IMMEDIATE");
+    other
+      .prepare("UPDATE runtime_opencode_configs SET config_json = ?, updated_at = 11")
+      .run(JSON.stringify(newer));
+    const fold = migrateWorkspaceRuntimeConfigToEngineGlobal(home.config);
+    // It has seen the old row by now and waits to write.
+    await vi.waitUntil(() => runtimeDbCacheStats(home.database).connectionEntries > 0);
+    other.exec("COMMIT");
+    await fold;
+    expect(await readGlobalRuntimeOpencodeConfig(home.config)).toEqual(newer);
+    expect(await readRuntimeOpencodeConfig(home.config, "A")).toEqual({});
   });
 
   test("does nothing on a read-only server or an empty home", async () => {

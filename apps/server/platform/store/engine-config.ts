@@ -167,20 +167,24 @@ export function migrateWorkspaceRuntimeConfigToEngineGlobal(
   config: ServerConfig,
 ): Promise<{ changed: boolean }> {
   return writes.run(config, async () => {
-    const sources = (await listRuntimeOpencodeConfigRows(config)).filter(
+    const listed = (await listRuntimeOpencodeConfigRows(config)).filter(
       (row) => !isEngineGlobalRuntimeConfigId(row.workspaceId) && holdsEngineWideSettings(row.value),
     );
-    if (sources.length === 0 || config.readOnly) return { changed: false };
+    if (listed.length === 0 || config.readOnly) return { changed: false };
 
-    const fold = keepingPolicy((current) => foldIntoEngineGlobal(current, sources));
     const strip = keepingPolicy(withoutEngineWideSettings);
-    const changes = await rows.transact(config, (table) => [
-      replaceRow(table, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, fold),
-      ...sources
-        // Another process wrote it after the listing: its new values stay where they are until the next fold.
-        .filter(({ workspaceId, updatedAt }) => table.getRow(workspaceId)?.updatedAt === updatedAt)
-        .map(({ workspaceId }) => replaceRow(table, workspaceId, strip)),
-    ]);
+    const changes = await rows.transact(config, (table) => {
+      // Read again: another process may have written since.
+      const sources = listed.map(({ workspaceId, ...seen }) => {
+        const { value, updatedAt } = table.getRow(workspaceId) ?? seen;
+        return { value, updatedAt: updatedAt ?? 0 };
+      });
+      const fold = keepingPolicy((current) => foldIntoEngineGlobal(current, sources));
+      return [
+        replaceRow(table, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, fold),
+        ...listed.map(({ workspaceId }) => replaceRow(table, workspaceId, strip)),
+      ];
+    });
     for (const change of changes) announce(config, change);
     return { changed: changes.some(({ changed }) => changed) };
   });

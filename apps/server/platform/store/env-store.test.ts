@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -185,4 +186,19 @@ test("internal keys are listed but never given to child processes", async () => 
   expect(await keys()).toEqual(["MINE", "TIDEWELL_API_KEY", "TIDEWELL_TOKEN"]);
   expect(await EnvService.readForInjection(` ${path} `)).toEqual({ MINE: "m" });
   expect(await EnvService.readForInjection(join(folder, "missing.json"))).toEqual({});
+});
+
+test("a variable that no process can be started with is left out, and named without its value", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const longest = "x".repeat(128 * 1024 - "FITS=".length - 1);
+  await env.upsertMany([
+    { key: "FITS", value: longest },
+    { key: "LONG", value: `${longest}x` },
+    { key: "CUT", value: "secret\0" },
+  ]);
+  const variables = await EnvService.readForInjection(path);
+  expect(Object.keys(variables)).toEqual(["FITS"]);
+  expect(spawnSync(process.execPath, ["-e", ""], { env: variables }).error).toBeUndefined();
+  expect(warn.mock.calls.map(([text]) => /gets (\w+):/.exec(text)?.[1])).toEqual(["CUT", "LONG"]);
+  expect(warn.mock.calls.join()).not.toContain("secret");
 });

@@ -205,8 +205,20 @@ export class EnvService {
    */
   static async readForInjection(path?: string): Promise<Record<string, string>> {
     const values = await new EnvService({ path: path?.trim() }).usableValues();
-    return Object.fromEntries([...values].filter(([key]) => !isInternalEnvKey(key)));
+    return Object.fromEntries(
+      [...values].filter(([key, value]) => !isInternalEnvKey(key) && canBeHandedOver(key, value)),
+    );
   }
+}
+
+/** What Linux takes as one variable: name, "=", value and a closing null character. */
+const MAX_VARIABLE_BYTES = 128 * 1024;
+
+/** A single variable that the system refuses would keep the child process from starting at all. */
+function canBeHandedOver(key: string, value: string): boolean {
+  if (!value.includes("\0") && Buffer.byteLength(`${key}=${value}`) < MAX_VARIABLE_BYTES) return true;
+  console.warn(`[tidewell:env] No program gets ${key}: its value is too long or holds a null character.`);
+  return false;
 }
 
 function withEntries(variables: readonly EnvRecord[], entries: readonly EnvEntry[]): EnvRecord[] {

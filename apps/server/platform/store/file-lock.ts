@@ -2,12 +2,11 @@
 // with its holder, however that ends.
 import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
-import Database from "libsql";
 import { canonicalPath } from "../base/contain.ts";
 import { ApiError, errorCode } from "../base/errors.ts";
 import { KeyedChain } from "../base/keyed-chain.ts";
 import { ensureDir } from "../base/own-files.ts";
-import { keepFilePrivate, whenUnlocked } from "./runtime-db.ts";
+import { keepFilePrivate, openDatabase, type RuntimeDatabase, whenUnlocked } from "./runtime-db.ts";
 
 const changes = new KeyedChain();
 
@@ -45,10 +44,10 @@ export function withFileLockAtOnce<T>(path: string, work: () => T): T {
 }
 
 /** SQLite knows how to lock a file on every system. Nothing is ever written to this one. */
-function openLock(path: string, timeout: number): Database.Database {
+function openLock(path: string, timeout: number): RuntimeDatabase {
   const place = `${path}.lock`;
   keepFilePrivate(place);
-  const lock = new Database(place, { timeout });
+  const lock = openDatabase(place, timeout);
   // Not by `pragma`, which would keep the file open, and with it the lock, until its memory is collected.
   lock.exec("PRAGMA journal_mode = MEMORY");
   return lock;

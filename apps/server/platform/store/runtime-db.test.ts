@@ -57,10 +57,11 @@ test("an existing database and its companions are closed to others on open", asy
   connection.close();
 });
 
-test("an open that failed is tried again", async () => {
+test("an open that failed names the file and is tried again", async () => {
   const { database } = testHome();
   mkdirSync(database, { recursive: true });
-  await expect(runtimeDb(database)).rejects.toThrow();
+  const failure = { code: "SQLITE_CANTOPEN", path: database };
+  await expect(runtimeDb(database)).rejects.toMatchObject(failure);
   expect(mode(database)).not.toBe(0o600);
   rmdirSync(database);
   const [first, second] = await Promise.all([runtimeDb(database), runtimeDb(database)]);

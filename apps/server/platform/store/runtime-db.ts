@@ -45,10 +45,20 @@ export function hasSharedConnection(path: string): boolean {
 export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDatabase> {
   await ensureDir(dirname(path), 0o700);
   keepFilePrivate(path);
-  const database = new Database(path, { timeout: BLOCKING_WAIT_MS });
+  const database = openDatabase(path, BLOCKING_WAIT_MS);
   // A credential that was removed must not stand on in the unused parts of the file.
   database.pragma("secure_delete = ON");
   return database;
+}
+
+/** The library's own failure has no code and tells no path. */
+export function openDatabase(path: string, timeout: number, address = path): RuntimeDatabase {
+  try {
+    return new Database(address, { timeout });
+  } catch (cause) {
+    if (errorCode(cause)) throw cause;
+    throw Object.assign(new Error(`${path} can't be opened`, { cause }), { code: "SQLITE_CANTOPEN", path });
+  }
 }
 
 /** Tries again while another program has the file locked; in between the server goes on. */
@@ -115,7 +125,7 @@ function readAndClose<T>(
   read: (database: RuntimeDatabase) => T,
 ): Promise<T> {
   return whenUnlocked(() => {
-    const database = new Database(`${pathToFileURL(path).href}?mode=${mode}`, { timeout: BLOCKING_WAIT_MS });
+    const database = openDatabase(path, BLOCKING_WAIT_MS, `${pathToFileURL(path).href}?mode=${mode}`);
     try {
       return read(database);
     } finally {

@@ -1,5 +1,5 @@
-// A small file that several programs of one user read and change, such as two servers and the desktop app. Nobody
-// trusts their memory: a read looks whether the file has changed, a change begins with what it says now.
+// A small file that several programs of one user read and change, such as two servers and the desktop app. Each read
+// first looks whether the file has changed, and each change starts from what it says now.
 import { readFileSync, statSync, unwatchFile, watchFile } from "node:fs";
 import { writeFileAtomic } from "../base/files.ts";
 import { notRegularFile } from "../base/read-file.ts";
@@ -33,7 +33,7 @@ const LOOK_INTERVAL_MS = 500;
 /** Two changes in a shorter time may bear the same one. */
 const CLOCK_STEP_MS = 100;
 
-/** Reads without waiting, as the database beside it does: the file is small, and whoever asks has a request to answer. */
+/** Reads synchronously, as the database beside it does: the file is small, and a request waits for it. */
 export class SharedFile<T> {
   readonly #options: SharedFileOptions<T>;
   readonly #listeners = new Set<ChangeListener>();
