@@ -34,8 +34,12 @@ test("what needs the host asks for its token once; then a person's own change wa
   await click(page, "Write one");
   await fill(page, "Name", "weekly");
   await fill(page, "Text", "Summarise the week of $ARGUMENTS");
+  const reloads = async () =>
+    (await program.engineCalls()).filter(({ path }) => path === "/instance/dispose").length;
+  const before = await reloads();
   await click(page, "Save");
   await shows(page, "weekly");
+  await until("the engine reads the commands again", async () => (await reloads()) > before);
   const { items } = (await program.call("GET", "/approvals", { as: "host" })).body;
   expect(items).toMatchObject([{ summary: "Upsert command foreign" }]);
   await program.call("POST", `/approvals/${items[0].id}`, { as: "host", body: { reply: "deny" } });

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { FakeEngine, sendJson } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import { agentToken } from "../apps/server/platform/model/agent-token.ts";
-import { startTestServer } from "./support/server.ts";
+import { startProgram } from "./support/program.ts";
+import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
 async function startWithEngine() {
   const engine = await FakeEngine.start();
@@ -40,6 +41,40 @@ test("a run mode is saved, and confirmed by the engine or tried again", async ()
   expect(retried).toMatchObject({ mode: "run-everything", changed: false, refresh: "reloaded" });
   expect((await setMode("run-everything")).body).toMatchObject({ refresh: "skipped", refreshPending: false });
   expect(engine.seen("/instance/dispose")).toHaveLength(2);
+});
+
+test("what holds in all workspaces reaches those, too, that the engine knows already", async () => {
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const { ids, call } = await startProgram({
+    args: ["--approval", "auto", ...folders.flatMap((folder) => ["--workspace", folder])],
+    env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" },
+  });
+  const rules = async () => {
+    const answers = ids.map((id) => call("GET", `/workspace/${id}/permissions/effective`));
+    return (await Promise.all(answers)).map(({ body: { rows } }) => {
+      const [shell, , , , outside] = rows;
+      return [shell.action, outside.exceptions];
+    });
+  };
+  expect(await rules()).toEqual([
+    ["ask", 0],
+    ["ask", 0],
+  ]);
+  const first = `/workspace/${ids[0]}`;
+  await call("PUT", `${first}/permissions/mode`, { body: { mode: "run-everything" } });
+  await until(async () => (await rules()).every(([shell]) => shell === "allow"));
+  await call("PUT", `${first}/permissions/mode`, { body: { mode: "approve" } });
+  await until(async () => (await rules()).every(([shell]) => shell === "ask"));
+
+  // What the engine could not confirm it takes up without being asked again.
+  await call("POST", `${first}/opencode/__dev/fail`, { body: { path: "/agent", status: 503 } });
+  const { body } = await call("PUT", `${first}/permissions/mode`, { body: { mode: "default" } });
+  expect(body).toMatchObject({ refresh: "deferred", refreshPending: true });
+  await until(async () => !(await call("GET", `${first}/permissions/mode`)).body.refreshPending);
+
+  await call("PUT", `${first}/authorized-folders`, { body: { folders: ["/shared"] } });
+  await call("POST", `${first}/engine/reload`, { body: { allWorkspaces: true } });
+  await until(async () => (await rules()).every(([, folders]) => folders === 1));
 });
 
 test("a run mode never changes under a running task, nor for a viewer", async () => {

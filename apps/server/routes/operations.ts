@@ -1,8 +1,8 @@
 // What the host and clients do with the running engine: ask whether it is busy, and have it read its
 // configuration again.
 import { describeRuntimeActivity } from "../engine/sync/activity.ts";
-import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
-import { jsonResponse } from "../platform/http/http.ts";
+import { reloadOpencodeEngine, reloadOtherWorkspaces } from "../engine/sync/reload.ts";
+import { jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
@@ -17,12 +17,12 @@ export function registerOperationRoutes(
   });
 
   const rule = { writes: false, scope: "collaborator" } as const;
-  route("POST /workspace/:id/engine/reload", rule, async ({ config, workspace }) => {
+  route("POST /workspace/:id/engine/reload", rule, async ({ config, workspace, request }) => {
+    const { allWorkspaces } = await readOptionalJsonBody(request);
+    const reason = "operation_route";
     // Also ok when a busy engine takes the change up later: the pool sees to that.
-    await reloadOpencodeEngine(config, workspace, engineMcpState, {
-      reason: "operation_route",
-      manual: true,
-    });
+    await reloadOpencodeEngine(config, workspace, engineMcpState, { reason, manual: true });
+    if (allWorkspaces === true) void reloadOtherWorkspaces(config, workspace, engineMcpState, reason);
     return jsonResponse({ ok: true });
   });
 }

@@ -1,6 +1,6 @@
 // The workspace that a request names, ready to be worked in.
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
-import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
+import { reloadOpencodeEngine, reloadOtherWorkspaces } from "../engine/sync/reload.ts";
 import { errorMessage } from "../platform/base/errors.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -9,6 +9,8 @@ import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts"
 import { hasNewSettings } from "../workspace/records/adopt-engine-config.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
+
+const BOOTSTRAP_REASON = "workspace_bootstrap";
 
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const workspace = await resolveWorkspaceWithoutBootstrap(config, id);
@@ -34,13 +36,17 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
   if (reasons.length === 0) return;
   await reloadBaselineRefresher.get(config)?.(workspace.id, reasons);
   reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
+  // The folder's settings hold for all workspaces now.
+  if (reloadReasons.includes("config")) {
+    void reloadOtherWorkspaces(config, workspace, undefined, BOOTSTRAP_REASON);
+  }
 }
 
 /** The request does not wait for it. */
 function reloadOpencodeEngineAfterInternalBootstrap(config: ServerConfig, workspace: WorkspaceInfo): void {
   if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim()) return;
   // By itself the pool looks only at the file that the server writes for the engine.
-  const options = { reason: "workspace_bootstrap", manual: true };
+  const options = { reason: BOOTSTRAP_REASON, manual: true };
   reloadOpencodeEngine(config, workspace, undefined, options).catch((error) => {
     const message = `Bootstrap engine reload failed for workspace ${workspace.id}.`;
     createServerLogger(config).log("error", message, {

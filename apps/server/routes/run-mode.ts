@@ -1,9 +1,16 @@
 // How freely the agent may use tools in a workspace: clients read and change it, and the engine confirms it.
 import { resolve } from "node:path";
+import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { z } from "zod";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
+import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
+import { rolloverOutcomeApplied } from "../engine/process/pool/types.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
-import { reloadOpencodeEngineInPlace } from "../engine/sync/reload.ts";
+import {
+  reloadOpencodeEngine,
+  reloadOpencodeEngineInPlace,
+  reloadOtherWorkspaces,
+} from "../engine/sync/reload.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
@@ -35,6 +42,8 @@ const UNSUPPORTED = {
 
 const REFRESH_PENDING =
   "Saved to the workspace config; engine refresh is pending. Wait for idle sessions and retry, or reload the workspace.";
+
+const RELOAD_REASON = "run_mode";
 
 interface RunModes extends RunModeServices {
   /** Files whose saved run mode no engine has confirmed yet. */
@@ -77,6 +86,11 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
           async answer() {
             const refresh = await confirmRunMode(config, workspace, runModes, path);
             const isPending = refresh === "deferred";
+            if (isPending) refreshLater(config, workspace, runModes, path);
+            // With one file for all workspaces the mode has changed in each of them.
+            if (changed && globalEngineConfigEnabled()) {
+              void reloadOtherWorkspaces(config, workspace, runModes.engineMcpState, RELOAD_REASON);
+            }
             return {
               ...(await runModeState(workspace, runModes)),
               changed,
@@ -143,6 +157,22 @@ async function refreshEngine(
   } catch {
     return false;
   }
+}
+
+/** An engine of our own takes the mode up without interrupting what has begun; nobody has to ask again. */
+function refreshLater(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  runModes: RunModes,
+  path: string,
+): void {
+  if (!enginePoolForConfig(config)) return;
+  const options = { reason: RELOAD_REASON, manual: true, awaitPostRefreshSync: false };
+  reloadOpencodeEngine(config, workspace, runModes.engineMcpState, options).then(
+    (outcome) => rolloverOutcomeApplied(outcome) && runModes.unconfirmed.delete(path),
+    // It stays unconfirmed, which clients are told.
+    () => {},
+  );
 }
 
 function usesOwnDirectory(workspace: WorkspaceInfo): boolean {

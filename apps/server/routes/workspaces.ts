@@ -7,6 +7,7 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
+import { reloadOtherWorkspaces } from "../engine/sync/reload.ts";
 import { shortId } from "../platform/base/digests.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -148,7 +149,9 @@ async function addLocalFolder(
   const id = workspaceIdForPath(path);
   const isServed = config.workspaces.some((workspace) => workspace.id === id);
   if (!isServed) await forgetWorkspaceFolder(config, id);
-  await prepareWorkspaceFolder(config, { id, path });
+  const { changed } = await prepareWorkspaceFolder(config, { id, path });
+  // Settings that the folder has brought hold for all workspaces.
+  if (changed) void reloadOtherWorkspaces(config, { id }, undefined, "workspace_create");
   await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
   return {
     id,

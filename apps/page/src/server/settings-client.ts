@@ -14,6 +14,10 @@ export class HostTokenMissing extends Error {
   }
 }
 
+/** What the engine has read when it began with a workspace. The first two hold in all of them. */
+const READ_ONCE =
+  /^(\/workspace\/[^/]+)\/(?:(authorized-folders|plugins)|skills|commands|cloud-plugins|claude-plugins)(?:\/|$)/;
+
 export interface SettingsClient {
   read(path: string): Promise<unknown>;
   /** A request that changes nothing, but carries something. */
@@ -56,14 +60,24 @@ export function createSettingsClient(
       throw new HostTokenMissing(true);
     }
   };
+  /** The engine finishes what it is at; nobody waits for it. */
+  const haveReadAgain = (path: string, change: unknown) => {
+    const [, base, forAll] = READ_ONCE.exec(path) ?? [];
+    if (!base || record(change).dryRun === true) return;
+    const body = { allWorkspaces: forAll !== undefined };
+    ask(current(), "POST", `${base}/engine/reload`, { body }).catch(() => {});
+  };
   return {
     read: async (path) => ask(current(), "GET", path),
     ask: async (method, path, body) => ask(current(), method, path, { body }),
     async change(method, path, body, options) {
       // Where everything is allowed nobody has to be the host.
-      if (isOwner() || (await asksNobody(current())))
-        return write(current(), method, path, { body, headers: {}, ...options });
-      return checked(write(current(), method, path, { body, headers: hostHeaders(), ...options }));
+      const isFree = isOwner() || (await asksNobody(current()));
+      const headers = isFree ? {} : hostHeaders();
+      const writing = write(current(), method, path, { body, headers, ...options });
+      const answer = await (isFree ? writing : checked(writing));
+      haveReadAgain(path, body);
+      return answer;
     },
     asHost: async (method, path, body) =>
       checked(ask(current(), method, path, { body, headers: hostHeaders() })),

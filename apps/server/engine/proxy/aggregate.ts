@@ -71,7 +71,7 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
       signal: deadlineSignal(READ_TIMEOUT_MS),
     });
     if (response.ok) {
-      return { connection, response, payload: parseJsonOrNothing(await readText(response).catch(() => "")) };
+      return { connection, response, payload: parseJsonOrNothing(await readText(response)) };
     }
     // Only the primary's refusal is passed on.
     if (connection.role !== "primary") discardBody(response);

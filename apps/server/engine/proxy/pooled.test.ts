@@ -132,11 +132,13 @@ test("a list that was asked of an engine just before it is replaced comes from t
     });
   });
   const answer = server.request("/workspace/a/opencode/permission");
-  const unanswered = await asked;
+  const unfinished = await asked;
+  // An answer that breaks off says nothing, least of all that nothing waits.
+  unfinished.writeHead(200).write("[");
   engine.on.set("/permission", (_request, response) => sendJson(response, []));
   const next = await rollOver();
   next.on.set("/permission", (_request, response) => sendJson(response, [{ id: "per_1" }]));
-  unanswered.destroy();
+  unfinished.destroy();
   expect(await (await answer).json()).toEqual([{ id: "per_1" }]);
 });
 

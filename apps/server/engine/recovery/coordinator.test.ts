@@ -116,6 +116,7 @@ describe("after a restart", () => {
   test("a crash leaves resumable what it cut off, and not what the user had stopped in another way", async () => {
     const first = await startRecovery(config, engine);
     for (const id of ["cut", "stopped"]) await first.write(id, "prompt_async");
+    await first.write("cut", "", { method: "PATCH" });
     await first.passes(2);
     await engine.answer("/session/stopped/abort", new Request("http://engine", { method: "POST" }));
     await first.write("new", "prompt_async");

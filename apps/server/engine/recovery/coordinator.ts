@@ -111,10 +111,12 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       engine,
     };
     const key = recordKey(identity);
+    // A new title changes nothing of what the agent is at. An archived session is not resumed anyway.
+    if (write.kind === "edit") return this.#writes.run(key, send);
     const replaced = this.#tasks.get(key);
     this.#tasks.delete(key);
-    // A new title, or a stop of what has stopped, leaves the last turn as cut as it was.
-    if (write.kind !== "abort" && request.method !== "PATCH") this.#lostTurns.forget(key);
+    // A stop of what has stopped leaves the last turn as cut as it was.
+    if (write.kind !== "abort") this.#lostTurns.forget(key);
     if (write.kind === "abort") {
       if (replaced) replaced.aborted = true;
       await this.#saveIfPossible();

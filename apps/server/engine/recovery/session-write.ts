@@ -4,8 +4,8 @@ import { readEnginePath } from "../calls/path.ts";
 
 export interface SessionWrite {
   sessionId: string;
-  /** "answer": to a permission request or a question. */
-  kind: "prompt" | "abort" | "answer" | "other";
+  /** "answer": to a permission request or a question. "edit": of the session's own record, such as its title. */
+  kind: "prompt" | "abort" | "answer" | "edit" | "other";
 }
 
 const PROMPTS = new Set(["prompt_async", "prompt", "command"]);
@@ -26,7 +26,7 @@ export function parseSessionWrite(
 }
 
 function kindOf(method: string, action: string | undefined, hasMore: boolean): SessionWrite["kind"] {
-  if (action === undefined) return "other";
+  if (action === undefined) return method === "PATCH" ? "edit" : "other";
   if (hasMore) return ANSWERS.has(action) ? "answer" : "other";
   if (method !== "POST") return "other";
   if (action === "abort") return "abort";

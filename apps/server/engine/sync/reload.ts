@@ -2,6 +2,7 @@
 // that is disposed of is rebuilt from the files at the next request.
 import { envNumber } from "../../platform/base/env.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { createServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { callEngine, type EngineAnswer, type EngineCall, errorBody } from "../calls/call.ts";
@@ -45,6 +46,36 @@ export async function reloadOpencodeEngine(
   }
   await reloadOpencodeEngineInPlace(config, workspace, serverState, options);
   return { action: "reloaded_in_place" };
+}
+
+/**
+ * For what holds in every workspace: besides the one that is reloaded already, all others read the configuration
+ * again. Only with an engine of our own, for that interrupts nothing. Never fails: a folder may lie on a drive that is
+ * not plugged in, which must not keep the rest from it.
+ */
+export async function reloadOtherWorkspaces(
+  config: ServerConfig,
+  { id: reloadedId }: Pick<WorkspaceInfo, "id">,
+  serverState: EngineMcpServerState | undefined,
+  reason: string,
+): Promise<void> {
+  if (!enginePoolForConfig(config)) return;
+  const options = { reason, manual: true, awaitPostRefreshSync: false };
+  const others = config.workspaces.filter(
+    ({ id, workspaceType }) => id !== reloadedId && workspaceType !== "remote",
+  );
+  for (const workspace of others) {
+    try {
+      const { action } = await reloadOpencodeEngine(config, workspace, serverState, options);
+      // A new process has read everything.
+      if (action === "rolled_over") return;
+    } catch (error) {
+      createServerLogger(config).log("warn", `Engine reload failed for workspace ${workspace.id}.`, {
+        "workspace.id": workspace.id,
+        "engine.reload.failure": errorMessage(error),
+      });
+    }
+  }
 }
 
 const MAX_REASON_CHARS = 4000;
