@@ -158,6 +158,39 @@ test("a folder that was closed during a restart gets its managed servers back wi
   expect(await client.useTool("dev_echo", { text: "still here" })).toContain("still here");
 });
 
+test("two servers on the same files lose no sign-in, and one goes on when the other is gone", async () => {
+  const cloud = await startCloud();
+  const one = await startProgram({ env: MANAGED });
+  await signIn(one, cloud);
+  const two = await startProgram({ env: MANAGED, home: one.home });
+  const servers = [one, two].map(clientOf);
+  const renewals = () => cloud.calls.filter(({ path }) => path === "/token").length - 1;
+  for (let round = 1; round <= 4; round++) {
+    cloud.control("revoke", { access: true });
+    const said = servers.map(({ useTool }) => useTool("dev_echo", { text: "hello there" }));
+    for (const answer of await Promise.all(said)) expect(answer).toContain("hello there");
+    expect(renewals()).toBe(round);
+  }
+
+  const names = Array.from({ length: 10 }, (_, index) => `dev${index}`);
+  const signIns = names.map(async (name, index) => {
+    const body = { name, url: `${cloud.origin}/mcp` };
+    const added = await servers[index % 2]?.mcp("POST", "/managed", body);
+    return (await fetch(added?.body.authorizeUrl)).status;
+  });
+  expect(new Set(await Promise.all(signIns))).toEqual(new Set([200]));
+  const { find, useTool } = clientOf(one);
+  for (const name of names) expect((await find(name)).managedOAuth?.status).toBe("connected");
+
+  expect((await one.call("POST", `/workspace/${one.ids[0]}/engine/reload`)).status).toBe(200);
+  await until(async () => (await find("dev1")).engine?.status === "connected");
+  two.kill("SIGKILL");
+  await two.exit;
+  for (const name of ["dev0", "dev1"]) {
+    expect(await useTool(`${name}_echo`, { text: "still here" })).toContain("still here");
+  }
+});
+
 test("a server at another address of this computer still hears browsers and the engine", async () => {
   const cloud = await startCloud();
   const program = await startProgram({ env: { ...MANAGED, TIDEWELL_HOST: "127.0.0.2" } });

@@ -10,7 +10,7 @@ import {
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { setCredentialDelivery } from "./engine/sync/credential-delivery.ts";
 import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/idle-instances.ts";
-import { setMcpRefreshFollower } from "./engine/sync/mcp/mcp-refresh-queue.ts";
+import { setMcpRefreshFollower, setMcpRefreshPreparation } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import {
   beginEngineMcpServerState,
   type EngineMcpServerState,
@@ -20,6 +20,7 @@ import { removeLeftConfigurations } from "./engine/v2/config-folder.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
 import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
 import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
+import { takeGatewayEntries } from "./mcp/managed/gateway-entry.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
@@ -72,6 +73,7 @@ export function createServices(
   list.add({ start: () => absentServers.start(), stop: () => absentServers.stop() });
   const renewEntries = () => void renewManagedEntries(config, engineMcpState, logger);
   onVaultKeyFound(config, renewEntries);
+  setMcpRefreshPreparation(config, ({ id }) => takeGatewayEntries(config, id));
 
   setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
 

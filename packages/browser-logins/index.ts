@@ -2,10 +2,4 @@
 export { importSourceAvailability, type SourceAvailability } from "./availability.ts";
 export type { LoginCookie, LoginSource } from "./records.ts";
 export { cookiesForSites, groupCookiesIntoSites, type LoginSite, registrableDomain } from "./sites.ts";
-export {
-  BUILTIN_BROWSER_PARTITION,
-  cookieAddress,
-  fromStoreCookie,
-  type StoreCookie,
-  toStoreCookie,
-} from "./store-cookies.ts";
+export { cookieAddress, fromStoreCookie, type StoreCookie, toStoreCookie } from "./store-cookies.ts";

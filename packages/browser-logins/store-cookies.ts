@@ -1,9 +1,6 @@
 // Cookies as the built-in browser keeps them.
 import type { LoginCookie } from "./records.ts";
 
-/** Where all tabs of the built-in browser have their cookies. */
-export const BUILTIN_BROWSER_PARTITION = "persist:tidewell-browser";
-
 export interface StoreCookie {
   name: string;
   value: string;

@@ -16,6 +16,7 @@ export interface Memory {
 
 export function createMemoryStore(): { memory: Memory; persistence: EnterpriseMcpPersistence } {
   const memory: Memory = { pending: new Map() };
+  let lastRenewal: Promise<unknown> = Promise.resolve();
   const persistence: EnterpriseMcpPersistence = {
     clientRegistrations: {
       load: async () => memory.registration,
@@ -38,6 +39,11 @@ export function createMemoryStore(): { memory: Memory; persistence: EnterpriseMc
       },
       async invalidate({ expectedCredentialRevision }) {
         if (memory.credential?.revision === expectedCredentialRevision) delete memory.credential;
+      },
+      inTurn(renewal) {
+        const renewed = lastRenewal.then(renewal);
+        lastRenewal = renewed.catch(() => {});
+        return renewed;
       },
     },
     authorizations: {

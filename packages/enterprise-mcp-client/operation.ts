@@ -37,7 +37,9 @@ export async function runOperation<T>(
   const limit = new AbortController();
   const fetch = limitAnswers(options.fetch, { bytesLeft: MAX_ANSWER_BYTES });
   const operation: Operation = {
-    ...{ options: { ...options, fetch }, connection, redirectUri },
+    options: { ...options, fetch },
+    connection,
+    redirectUri,
     store: connection.authorization.persistence,
     context: { signal: limit.signal, commitExpiresAt: Date.now() + options.operationTimeoutMs },
     phase: "mcp-discovery",

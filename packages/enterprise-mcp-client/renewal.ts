@@ -10,25 +10,12 @@ import { forgetClient } from "./registration.ts";
 import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 import type { EnterpriseMcpCredential } from "./types.ts";
 
-/** By connection, across all clients: the end of the last refresh asked for. */
-const refreshes = new Map<string, Promise<void>>();
-
 /** The credential that holds now, in place of `used`. */
 export function renewCredential(
   operation: Operation,
   used: EnterpriseMcpCredential,
 ): Promise<EnterpriseMcpCredential> {
-  const { id } = operation.connection;
-  const renewed = (refreshes.get(id) ?? Promise.resolve()).then(() => renew(operation, used));
-  const end = renewed.then(
-    () => {},
-    () => {},
-  );
-  refreshes.set(id, end);
-  void end.then(() => {
-    if (refreshes.get(id) === end) refreshes.delete(id);
-  });
-  return renewed;
+  return operation.store.credentials.inTurn(() => renew(operation, used));
 }
 
 async function renew(caller: Operation, used: EnterpriseMcpCredential): Promise<EnterpriseMcpCredential> {

@@ -116,6 +116,8 @@ export interface EnterpriseMcpPersistence {
     save(call: CredentialSave): Promise<void>;
     /** Leaves a credential of another revision alone. */
     invalidate(call: Call & { expectedCredentialRevision?: string }): Promise<void>;
+    /** Runs the connection's renewals one after another, also those of other programs that share the store. */
+    inTurn<T>(renewal: () => Promise<T>): Promise<T>;
   };
   authorizations: {
     begin(call: AuthorizationBegin): Promise<void>;

@@ -9,7 +9,7 @@ import { dropMcpClient, pushMcpEntry, signOutOfEngineMcp } from "../mcp/entries/
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
 import { addManagedMcp, readManagedMcpRequest, requireFreeMcpName } from "../mcp/entries/managed-add.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
-import { speakingToPeople } from "../mcp/managed/callback-page.ts";
+import { connectedPage, speakingToPeople } from "../mcp/managed/callback-page.ts";
 import {
   deleteLocalManagedMcp,
   disconnectLocalManagedMcp,
@@ -255,20 +255,4 @@ function checkedName(given: string): string {
   const name = given.trim();
   validateMcpName(name);
   return name;
-}
-
-/** The name is made of letters, digits, "_" and "-" alone. */
-function connectedPage(name: string): Response {
-  const html = `<!doctype html>
-<html lang="en">
-<meta charset="utf-8">
-<title>Connected</title>
-<style>body { font: 16px system-ui, sans-serif; max-width: 560px; margin: 4rem auto; padding: 0 1rem }</style>
-<h1>Connected</h1>
-<p>${name} is ready in TideWell. You can close this window.</p>
-<script>setTimeout(() => window.close(), 1200)</script>
-</html>
-`;
-  const headers = { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" };
-  return new Response(html, { headers });
 }

@@ -72,7 +72,7 @@ export class LoginSources {
     return key;
   }
 
-  /** Those too that the system is just being asked for. */
+  /** A key that the system is still being asked for isn't kept either. */
   forgetKeys(): void {
     this.#keys = new Map();
   }

@@ -8,7 +8,7 @@ import { externalFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { createLocalManagedMcpGuardedFetch } from "../managed/egress-guard.ts";
-import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
+import { isManagedGatewayRuntimeEntry, takeGatewayEntries } from "../managed/gateway-entry.ts";
 import { getLocalManagedMcpConnection } from "../managed/vault.ts";
 import { pushMcpEntry } from "./engine-clients.ts";
 
@@ -73,6 +73,7 @@ export class AbsentMcpServers {
     const workspace = this.#config.workspaces.find(({ id }) => id === server.workspaceId);
     const answers = await this.#answers(server).catch(() => false);
     if (workspace && answers) {
+      await takeGatewayEntries(this.#config, workspace.id).catch(() => {});
       await pushMcpEntry(this.#config, this.#engineMcpState, workspace, server.name);
     }
     const pauseMs = this.#waiting.get(keyOf(server))?.pauseMs ?? FIRST_PAUSE_MS;

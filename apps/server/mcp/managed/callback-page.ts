@@ -1,4 +1,5 @@
-// What a person reads in the browser when a sign-in at a provider came to nothing. Programs get the error itself.
+// What a person reads in the browser after a sign-in at a provider. When it came to nothing, programs get the error
+// itself.
 import { ApiError } from "../../platform/base/errors.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { noteRefusedSignIn } from "./sign-in.ts";
@@ -56,7 +57,13 @@ export function speakingToPeople<V extends Visit>(
   };
 }
 
-function page(status: number, { title, text }: Words): Response {
+/** The name is made of letters, digits, "_" and "-" alone. */
+export function connectedPage(name: string): Response {
+  const text = `${name} is ready in TideWell. You can close this window.`;
+  return page(200, { title: "Connected", text }, "<script>setTimeout(() => window.close(), 1200)</script>\n");
+}
+
+function page(status: number, { title, text }: Words, script = ""): Response {
   const html = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
@@ -64,7 +71,7 @@ function page(status: number, { title, text }: Words): Response {
 <style>body { font: 16px system-ui, sans-serif; max-width: 560px; margin: 4rem auto; padding: 0 1rem }</style>
 <h1>${title}</h1>
 <p>${text}</p>
-</html>
+${script}</html>
 `;
   const headers = { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" };
   return new Response(html, { status, headers });

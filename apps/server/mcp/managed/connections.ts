@@ -49,10 +49,16 @@ export async function createLocalManagedMcpConnection(
 ): Promise<ManagedMcpPublicConnection> {
   const now = Date.now();
   const record: ManagedMcpConnection = {
-    ...{ id, workspaceId, name, serverUrl: await admittedUrl(serverUrl), enabled: true },
+    id,
+    workspaceId,
+    name,
+    serverUrl: await admittedUrl(serverUrl),
+    enabled: true,
     oauth: oauthSettings(oauth),
     status: "needs_auth",
-    ...{ createdAt: now, updatedAt: now, authorizations: {} },
+    createdAt: now,
+    updatedAt: now,
+    authorizations: {},
   };
   await withVaultMutation(config, ({ connections }) => {
     const key = connectionKey(workspaceId, name);
@@ -129,7 +135,9 @@ export async function localManagedMcpAppIdentity(
       name,
     );
     return {
-      ...{ id, serverUrl, enabled },
+      id,
+      serverUrl,
+      enabled,
       credentialRevision: credential?.revision ?? null,
       registrationRevision: clientRegistration?.revision ?? null,
     };

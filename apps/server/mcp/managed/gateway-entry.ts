@@ -3,7 +3,7 @@ import { createHmac, randomBytes } from "node:crypto";
 import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 
 export interface ManagedMcpGatewayEntry {
@@ -73,6 +73,19 @@ export async function writeManagedRuntimeEntry(
   return changed;
 }
 
+/** Another server on the same files may have put its own address into the entries, and end before this one. */
+export async function takeGatewayEntries(config: ServerConfig, workspaceId: string): Promise<void> {
+  const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspaceId));
+  if (!Object.values(stored).some(isManagedGatewayRuntimeEntry)) return;
+  await writeRuntimeOpencodeConfig(config, workspaceId, (row) => {
+    const entries = Object.entries(runtimeMcpMap(row)).map(([name, entry]) => {
+      if (!isManagedGatewayRuntimeEntry(entry)) return [name, entry];
+      return [name, runtimeConfig(config, workspaceId, name, entry.enabled === true)];
+    });
+    return { ...row, mcp: Object.fromEntries(entries) };
+  });
+}
+
 export async function removeManagedRuntimeEntry(
   config: ServerConfig,
   workspaceId: string,
@@ -84,7 +97,9 @@ export async function removeManagedRuntimeEntry(
   }));
 }
 
-export function isManagedGatewayRuntimeEntry(entry: unknown): boolean {
+export function isManagedGatewayRuntimeEntry(
+  entry: unknown,
+): entry is JsonRecord & Pick<ManagedMcpGatewayEntry, "type" | "url" | "oauth"> {
   return (
     isRecord(entry) &&
     entry.type === "remote" &&

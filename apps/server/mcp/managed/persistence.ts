@@ -9,11 +9,14 @@ import {
   type EnterpriseMcpPersistence,
   type EnterpriseMcpPersistenceContext,
 } from "@tidewell/enterprise-mcp-client";
+import { hashToken } from "../../platform/base/digests.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { withFileLock } from "../../platform/store/file-lock.ts";
 import { assertLocalManagedMcpUrl, createLocalManagedMcpGuardedFetch } from "./egress-guard.ts";
 import { requireConnection, withVaultMutation, withVaultRead } from "./vault.ts";
+import { vaultPath } from "./vault-file.ts";
 import { vaultHmac, vaultKey } from "./vault-key.ts";
-import type { ManagedMcpConnection } from "./vault-records.ts";
+import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
 
 type CredentialSave = Parameters<EnterpriseMcpPersistence["credentials"]["save"]>[0];
 
@@ -114,6 +117,7 @@ export function createPersistence(
           delete record.credential;
           record.status = "reconnect_required";
         }),
+      inTurn: (renewal) => withFileLock(renewalPlace(config, workspaceId, name), renewal),
     },
     authorizations: {
       async begin({ context, id, ...pending }) {
@@ -148,6 +152,11 @@ export function createPersistence(
       invalidate: ({ context }) => change(context, (record) => void delete record.discovery),
     },
   };
+}
+
+/** Not the vault's own lock: a provider may take its time, and others want to work meanwhile. */
+function renewalPlace(config: ServerConfig, workspaceId: string, name: string): string {
+  return `${vaultPath(config)}.${hashToken(connectionKey(workspaceId, name))}`;
 }
 
 function ensurePersistenceContext({ signal, commitExpiresAt }: EnterpriseMcpPersistenceContext): void {

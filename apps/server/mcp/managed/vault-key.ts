@@ -57,7 +57,7 @@ async function resolveVaultKey(config: ServerConfig): Promise<Buffer> {
   return createHash("sha256").update(text).digest();
 }
 
-function secureVaultStorageUnavailable(): ApiError {
+export function secureVaultStorageUnavailable(): ApiError {
   return new ApiError(
     503,
     UNAVAILABLE,

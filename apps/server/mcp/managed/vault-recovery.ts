@@ -13,13 +13,7 @@ import {
   type ManagedMcpConnection,
   type ManagedMcpVault,
   type ManagedMcpVaultIndexEntry,
-  type ManagedMcpVaultRecovery,
 } from "./vault-records.ts";
-
-export interface LoadedVault {
-  vault: ManagedMcpVault;
-  lastRecovery?: ManagedMcpVaultRecovery;
-}
 
 const CHANGED_KEY = {
   reason: "secure_storage_changed",
@@ -40,7 +34,7 @@ export async function recoverVaultLocked(
   config: ServerConfig,
   state: VaultFileState,
   key: Uint8Array,
-): Promise<LoadedVault> {
+): Promise<void> {
   const path = vaultPath(config);
   const { reason, message } = state.envelope ? CHANGED_KEY : DAMAGED;
   const at = new Date();
@@ -49,20 +43,16 @@ export async function recoverVaultLocked(
     Object.entries(state.index ?? {}).map(([name, entry]) => [name, rebuiltConnection(entry, message)]),
   );
   const vault: ManagedMcpVault = { schemaVersion: 1, connections };
-  const lastRecovery = { at: at.getTime(), reason, quarantinedTo };
-  await writeVault(path, key, vault, lastRecovery);
+  await writeVault(path, key, vault, { at: at.getTime(), reason, quarantinedTo });
   if (!state.index) await pruneOrphanedManagedRuntimeEntries(config, vault);
-  return { vault, lastRecovery };
 }
 
 /** For a damaged file while there is no key to write another one with. */
-export async function discardVaultLocked(config: ServerConfig, state: VaultFileState): Promise<LoadedVault> {
+export async function discardVaultLocked(config: ServerConfig, state: VaultFileState): Promise<void> {
   const path = vaultPath(config);
   await setAside(path, state, new Date());
   await rm(path, { force: true });
-  const vault = emptyVault();
-  await pruneOrphanedManagedRuntimeEntries(config, vault);
-  return { vault };
+  await pruneOrphanedManagedRuntimeEntries(config, emptyVault());
 }
 
 export function emptyVault(): ManagedMcpVault {
@@ -82,14 +72,11 @@ function backupTimestamp(at: Date): string {
   return at.getFullYear() + rest.map((part) => String(part).padStart(2, "0")).join("");
 }
 
-function rebuiltConnection(entry: ManagedMcpVaultIndexEntry, lastError: string): ManagedMcpConnection {
-  const { id, workspaceId, name, serverUrl, enabled, oauth, createdAt, updatedAt } = entry;
-  return {
-    ...{ id, workspaceId, name, serverUrl, enabled, oauth },
-    status: "reconnect_required",
-    lastError,
-    ...{ createdAt, updatedAt, authorizations: {} },
-  };
+function rebuiltConnection(
+  { hasCredential: _lost, ...entry }: ManagedMcpVaultIndexEntry,
+  lastError: string,
+): ManagedMcpConnection {
+  return { ...entry, status: "reconnect_required", lastError, authorizations: {} };
 }
 
 /** Without an index nothing tells which connections there were; their gateway entries would lead nowhere. */

@@ -34,7 +34,7 @@ test("the file holds nothing secret in the clear, and others can't read it", asy
   expect(await withVaultRead(again, (vault) => vault.connections["10:ws_managednotes"])).toEqual(
     signedIn("notes"),
   );
-  expect(readdirSync(dirname(path))).toEqual(["local-managed-mcp-vault.json"]);
+  expect(filesOf(config)).toEqual(["local-managed-mcp-vault.json", "local-managed-mcp-vault.json.lock"]);
 });
 
 test("under another key the connections stay, signed out, and the old bytes lie in one backup", async () => {
@@ -69,6 +69,24 @@ test("under another key the connections stay, signed out, and the old bytes lie 
     status: "recovered",
     recovery: list.recovery,
   });
+});
+
+test("of two servers with a key each, the later one has the vault, and the other leaves it alone", async () => {
+  const { config } = vaultHome();
+  await store(config, signedIn("notes"));
+  await withVaultRead(config, () => {});
+  const later = restarted(config, async () => randomBytes(32));
+  await withVaultRead(later, () => {});
+  await store(later, signedIn("notes"));
+  const before = filesOf(config);
+
+  await expect(store(config)).rejects.toMatchObject(LOCKED);
+  const { available, connections } = await listLocalManagedMcpConnectionsSafe(config, WORKSPACE);
+  expect([available, connections.length]).toEqual([false, 1]);
+  expect(await getLocalManagedMcpConnection(later, WORKSPACE, "notes")).toMatchObject({
+    status: "connected",
+  });
+  expect(filesOf(config)).toEqual(before);
 });
 
 test("two changes of the key within a second keep both old vaults", async () => {

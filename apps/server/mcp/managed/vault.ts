@@ -1,7 +1,9 @@
 // The vault of managed MCP connections: every read and change of it passes here, one after another.
 import { ApiError } from "../../platform/base/errors.ts";
 import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { withFileLock } from "../../platform/store/file-lock.ts";
 import {
   decryptVault,
   readVaultFileState,
@@ -9,7 +11,7 @@ import {
   vaultPath,
   writeVault,
 } from "./vault-file.ts";
-import { isKeyUnavailable, vaultKey } from "./vault-key.ts";
+import { isKeyUnavailable, secureVaultStorageUnavailable, vaultKey } from "./vault-key.ts";
 import {
   connectionKey,
   type ManagedMcpConnection,
@@ -18,8 +20,12 @@ import {
   type ManagedMcpVault,
   type ManagedMcpVaultIndexEntry,
   type ManagedMcpVaultInspection,
+  type ManagedMcpVaultRecovery,
 } from "./vault-records.ts";
-import { discardVaultLocked, emptyVault, type LoadedVault, recoverVaultLocked } from "./vault-recovery.ts";
+import { discardVaultLocked, emptyVault, recoverVaultLocked } from "./vault-recovery.ts";
+
+/** Whether the server has had the vault open. */
+const opened = perConfig<boolean>();
 
 /** By the file's path: servers of one process may share a vault. Work in it must not ask for the vault again. */
 const queue = new KeyedChain();
@@ -28,10 +34,13 @@ export function withVaultRead<T>(
   config: ServerConfig,
   read: (vault: ManagedMcpVault) => T | Promise<T>,
 ): Promise<T> {
-  return queue.run(vaultPath(config), async () => read((await loadVaultLocked(config)).vault));
+  return queue.run(vaultPath(config), async () => read((await loadVault(config)).vault));
 }
 
-/** Stores the vault that `mutate` has changed, unless it fails or `shouldPersist` says no to its result. */
+/**
+ * Stores the vault that `mutate` has changed, unless it fails or `shouldPersist` says no to its result. When another
+ * program has stored something meanwhile, `mutate` is called again with that.
+ */
 export function withVaultMutation<T>(
   config: ServerConfig,
   mutate: (vault: ManagedMcpVault) => T | Promise<T>,
@@ -39,10 +48,15 @@ export function withVaultMutation<T>(
 ): Promise<T> {
   const path = vaultPath(config);
   return queue.run(path, async () => {
-    const { vault, lastRecovery } = await loadVaultLocked(config);
-    const result = await mutate(vault);
-    if (shouldPersist(result)) await writeVault(path, await vaultKey(config), vault, lastRecovery);
-    return result;
+    for (;;) {
+      const { state, vault, lastRecovery } = await loadVault(config);
+      const result = await mutate(vault);
+      if (!shouldPersist(result)) return result;
+      // Before the lock, as a person may have to open the secure storage first.
+      const key = await vaultKey(config);
+      if (await replaceUnchanged(path, state, () => writeVault(path, key, vault, lastRecovery)))
+        return result;
+    }
   });
 }
 
@@ -89,7 +103,7 @@ export function listLocalManagedMcpConnectionsSafe(
   const path = vaultPath(config);
   return queue.run(path, async () => {
     try {
-      const { vault, lastRecovery } = await loadVaultLocked(config);
+      const { vault, lastRecovery } = await loadVault(config);
       const connections = publicList(vault.connections, workspaceId);
       return { connections, available: true, recovery: lastRecovery ?? null };
     } catch (error) {
@@ -130,19 +144,49 @@ function publicList(
     .sort((a, b) => a.name.localeCompare(b.name));
 }
 
-async function loadVaultLocked(config: ServerConfig): Promise<LoadedVault> {
-  const state = await readVaultFileState(vaultPath(config));
+interface LoadedVault {
+  /** The file that it comes from. */
+  state?: VaultFileState;
+  vault: ManagedMcpVault;
+  lastRecovery?: ManagedMcpVaultRecovery;
+}
+
+async function loadVault(config: ServerConfig): Promise<LoadedVault> {
+  const path = vaultPath(config);
+  const state = await readVaultFileState(path);
   if (!state) return { vault: emptyVault() };
   const { envelope, index, lastRecovery } = state;
   const key = await vaultKey(config).catch((error) => {
-    // Of a file that holds nothing readable no key makes more.
+    // A file with nothing readable in it can be set aside without a key.
     if (envelope || index) throw error;
   });
-  if (!key) return discardVaultLocked(config, state);
   try {
-    if (envelope) return { vault: decryptVault(envelope, key), lastRecovery };
+    if (envelope && key) {
+      const vault = decryptVault(envelope, key);
+      opened.set(config, true);
+      return { state, vault, lastRecovery };
+    }
   } catch {
-    // Sealed with another key.
+    // Sealed with another key. If it was ours before, a server with that key works with it now: to take it back would
+    // only sign its people out, and ours again at its next turn.
+    if (opened.get(config)) throw secureVaultStorageUnavailable();
   }
-  return recoverVaultLocked(config, state, key);
+  await replaceUnchanged(path, state, () =>
+    key ? recoverVaultLocked(config, state, key) : discardVaultLocked(config, state),
+  );
+  return loadVault(config);
+}
+
+/** Other servers may have the same vault. False, and nothing done, when one of them has changed the file since. */
+function replaceUnchanged(
+  path: string,
+  state: VaultFileState | undefined,
+  replace: () => Promise<void>,
+): Promise<boolean> {
+  return withFileLock(path, async () => {
+    const now = await readVaultFileState(path);
+    if (now && state ? !now.bytes.equals(state.bytes) : now !== state) return false;
+    await replace();
+    return true;
+  });
 }

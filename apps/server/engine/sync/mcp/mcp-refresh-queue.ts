@@ -29,6 +29,15 @@ export function setMcpRefreshFollower(config: ServerConfig, follower: McpRefresh
   followers.set(config, follower);
 }
 
+type McpRefreshPreparation = (workspace: WorkspaceInfo) => Promise<void>;
+
+const preparations = perConfig<McpRefreshPreparation>();
+
+/** Called before a refresh reads the workspace's entries. */
+export function setMcpRefreshPreparation(config: ServerConfig, prepare: McpRefreshPreparation): void {
+  preparations.set(config, prepare);
+}
+
 /** After a workspace's part of the engine was rebuilt. Never fails. */
 export async function postEngineRefreshSync(
   config: ServerConfig,
@@ -82,6 +91,9 @@ async function runWorkspaceMcpRefreshSync(
   workspace: WorkspaceInfo,
   trigger: McpRefreshTrigger,
 ): Promise<void> {
+  const prepare = preparations.get(config);
+  // The entries as they are will mostly do, too.
+  await prepare?.(workspace).catch(() => {});
   try {
     await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState });
   } catch (error) {
