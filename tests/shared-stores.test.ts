@@ -6,10 +6,12 @@ import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 
 const ENTRIES = 60;
+/** One that is killed would leave its engine behind. */
+const ENGINELESS = { TIDEWELL_MANAGE_OPENCODE: "0", TIDEWELL_ENGINE_V2_PREVIEW: "off" };
 
 test("what three servers store and revoke at the same time, all of them and the files agree on", async () => {
   const home = await temporaryFolder();
-  const start = () => startProgram({ home, env: { TIDEWELL_MANAGE_OPENCODE: "0" } });
+  const start = () => startProgram({ home, env: ENGINELESS });
   const [victim, ...servers] = await Promise.all([start(), start(), start(), start()]);
   const at = (index: number) => servers[index % servers.length] as RunningProgram;
   const host = { as: "host" } as const;
@@ -55,4 +57,22 @@ test("what three servers store and revoke at the same time, all of them and the 
       expect((await server.call("GET", "/tokens", { as: token })).status).toBe(isValid ? 200 : 401);
     }
   }
+});
+
+test("workspaces that three servers add at the same time are all saved", async () => {
+  const home = await temporaryFolder();
+  const start = () => startProgram({ home, env: ENGINELESS });
+  const servers = await Promise.all([start(), start(), start()]);
+  const folders = Array.from({ length: 30 }, (_, index) => join(home, "added", `${index}`));
+  await Promise.all(
+    folders.map((folderPath, index) =>
+      servers[index % servers.length]?.call("POST", "/workspaces/local", {
+        as: "host",
+        body: { folderPath },
+      }),
+    ),
+  );
+  const { workspaces } = JSON.parse(await readFile(join(home, "server.json"), "utf8"));
+  const saved = workspaces.map(({ path }: { path: string }) => path);
+  expect(saved).toEqual(expect.arrayContaining(folders));
 });

@@ -13,8 +13,10 @@ const BROWSER_START_MS = 2_000;
 
 /** `shellIsReady` is under way already. */
 export async function startUp(components: Components, shellIsReady: Promise<void>): Promise<void> {
-  const { workspaceStore, brand, browser, quitSequencer, updates, maintenance } = components;
+  const { workspaceStore, brand, browser, deepLinks, quitSequencer, updates, maintenance } = components;
   trustSystemCertificates(components);
+  // Before there is a window, whose page then gets them once. An open one would get them again at its next load.
+  deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
   const config = await workspaceStore.getDesktopBootstrapConfig();
   await brand.showName(config);
   const windowStands = shellIsReady.then(() => {
@@ -45,7 +47,7 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 }
 
 async function prepare(components: Components, config: ReadBootstrapConfig) {
-  const { workspaceStore, runtimeManager, runtimeBoot, uiControl, deepLinks } = components;
+  const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
   // The workspace list holds tokens.
   await removeLeftOverFiles([components.app.path("userData")]);
   await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
@@ -55,7 +57,6 @@ async function prepare(components: Components, config: ReadBootstrapConfig) {
   const problem = await openFirstWorkspace(components, config);
   await orWarn("[ui-control] failed to start", () => uiControl.start());
   performance.mark("prepared");
-  deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
   // Not waited for: the page tells how far it is.
   void runtimeBoot.ensureRuntimeBootstrap();
   components.endPreparation();

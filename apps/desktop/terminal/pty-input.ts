@@ -46,7 +46,7 @@ function writeWithoutWaiting(terminal: TerminalFile): (text: string) => void {
   };
 }
 
-function isTerminalFile(pty: object): pty is TerminalFile {
+export function isTerminalFile(pty: object): pty is TerminalFile {
   const isFile = process.platform !== "win32" && "fd" in pty && typeof pty.fd === "number";
   return isFile && "on" in pty && typeof pty.on === "function";
 }

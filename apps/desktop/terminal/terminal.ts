@@ -2,6 +2,7 @@
 // reloaded gets the latest of it once more.
 import type { IPty } from "@lydell/node-pty";
 import { createInput } from "./pty-input.ts";
+import { keepLastOutput } from "./pty-output.ts";
 import { endSession } from "./session-end.ts";
 
 /** Characters that may be on their way to the page before the program has to wait: less than it reads in a frame. */
@@ -28,6 +29,7 @@ export class Terminal {
   constructor(pty: IPty) {
     this.#pty = pty;
     this.write = createInput(pty);
+    keepLastOutput(pty);
     this.exit = new Promise((resolve) => {
       pty.onExit(({ exitCode, signal }) => resolve({ exitCode, signal }));
     });

@@ -86,7 +86,7 @@ test("what happens while the page loads anew is told to the new one", async () =
   run("term_1", "echo be''fore $$.");
   await says(/before \d+\./);
   const shell = Number(/before (\d+)\./.exec(heard.output)?.[1]);
-  run("term_1", "read line; echo mean''while; sleep 1; exit 4");
+  run("term_1", "read line; echo mean''while; exit 4");
   page.emit("navigated", { url: "", inPlace: false });
   Object.assign(heard, { output: "" });
   run("term_1", "");
@@ -116,6 +116,19 @@ test("a program waits while the page is behind, and goes on with it", async () =
   ask("acknowledge", { terminalId: "term_1", length });
   await says("all");
 });
+
+test.each([false, true])(
+  "the last words of a shell arrive before its end is told; busy page: %s",
+  async (isBusy) => {
+    const { heard, ask, run } = openWindow();
+    ask("listen");
+    await ask("create");
+    heard.isBusy = isBusy;
+    run("term_1", "exec seq 8000");
+    await expect.poll(() => heard.exits).toHaveLength(1);
+    expect(heard.output).toMatch(/\n7999\r\n8000\r\n$/);
+  },
+);
 
 test("text for a program that reads nothing holds up nobody else, and arrives whole", async () => {
   const { ask, run, says } = openWindow();

@@ -2,20 +2,27 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ZipFile } from "yazl";
 import { TRUSTS_ALL } from "./folder-consent.fixture.ts";
+import { createFolderConsent } from "./folder-consent.ts";
 import { createWorkspaceStore } from "./index.ts";
 
 let root: string;
 let store: ReturnType<typeof createWorkspaceStore>;
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), "tidewell-archive-"));
-  const app = { path: () => root };
-  const signin = { requireSignin: false, consent: TRUSTS_ALL };
-  store = createWorkspaceStore({ app, baseUrl: "https://cloud.example", ...signin, env: {} });
+  store = createWorkspaceStore(options());
 });
 afterEach(() => rm(root, { recursive: true, force: true }));
+
+const options = () => ({
+  app: { path: () => root },
+  baseUrl: "https://cloud.example",
+  requireSignin: false,
+  consent: TRUSTS_ALL,
+  env: {},
+});
 
 const SKILL = "---\nname: tides\ndescription: Reads tide tables.\n---\nLook them up.\n";
 const COMMAND = "---\ndescription: Plan\nagent: build\n---\nPlan the day.\n";
@@ -68,6 +75,25 @@ it("carries a workspace's shareable setup to another folder, and nothing private
   await writeAll(targetDir, { ".opencode/agents/helper.md": "Mine." });
   await expect(store.importConfig({ archivePath, targetDir })).rejects.toThrow("exists already");
   expect(await readFile(join(targetDir, ".opencode/agents/helper.md"), "utf8")).toBe("Mine.");
+});
+
+it("asks before an archive brings code into a folder that is trusted already", async () => {
+  const targetDir = join(root, "target");
+  const archivePath = join(root, "code.zip");
+  await writeAll(targetDir, { ".opencode/tools/own.ts": "" });
+  await writeArchive(archivePath, ".opencode/tools/new.ts", PLAIN);
+  const messageBox = vi.fn(async () => 0);
+  const consent = createFolderConsent({ desk: { messageBox }, filePath: join(root, "trusted.json") });
+  const careful = createWorkspaceStore({ ...options(), consent });
+  await careful.createWorkspace({ folderPath: targetDir });
+  messageBox.mockResolvedValueOnce(1);
+  await expect(careful.importConfig({ archivePath, targetDir })).rejects.toThrow("was not opened");
+  expect(messageBox).toHaveBeenLastCalledWith(
+    expect.objectContaining({ detail: expect.stringMatching(/^• .*good.ts\n• .*new.ts\n\n/) }),
+  );
+  expect(await readdir(join(targetDir, ".opencode/tools"))).toEqual(["own.ts"]);
+  await careful.importConfig({ archivePath, targetDir });
+  expect(messageBox).toHaveBeenCalledTimes(3);
 });
 
 const PLAIN = 0o100644;

@@ -1,6 +1,7 @@
 // A workspace's shareable setup as a ZIP file: skills, commands, agents, plugins and tools, and a manifest. The
 // engine's configuration is the person's own and no part of it, and neither is anything that looks like a credential.
-import { stat } from "node:fs/promises";
+import { mkdtemp, rm, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import type { DesktopWorkspace } from "@tidewell/types";
@@ -28,9 +29,11 @@ export interface ArchiveExport {
   excluded: string[];
 }
 
-export interface ArchiveManifest {
+export interface WorkspaceArchive {
   name: string | undefined;
   preset: string;
+  /** By the path in the workspace. */
+  files: Map<string, Buffer>;
 }
 
 const MANIFEST = "manifest.json";
@@ -69,27 +72,40 @@ export async function exportWorkspaceArchive(
   return { outputPath, files: [...included], excluded };
 }
 
-/** Writes nothing unless all of the archive is sound, and never over a file that says something else. */
-export async function importWorkspaceArchive(
-  archivePath: string,
-  targetDir: string,
-): Promise<ArchiveManifest> {
-  assertAbsolute(targetDir);
+/** Fails unless all of the archive is sound. */
+export async function readWorkspaceArchive(archivePath: string): Promise<WorkspaceArchive> {
   const archive = await readBoundedRegularFile(archivePath, { maxBytes: MAX_ARCHIVE_BYTES });
-  const contents = await readEntries(await fromBufferPromise(archive, { strictFileNames: true }));
-  const manifest = parseManifest(contents.get(MANIFEST));
-  contents.delete(MANIFEST);
+  const files = await readEntries(await fromBufferPromise(archive, { strictFileNames: true }));
+  const manifest = parseManifest(files.get(MANIFEST));
+  files.delete(MANIFEST);
+  return { ...manifest, files };
+}
 
+/** Never writes over a file that says something else. */
+export async function unpackWorkspaceArchive({ files }: WorkspaceArchive, targetDir: string): Promise<void> {
   await ensureDir(targetDir);
   const missing: [path: string, content: Buffer][] = [];
-  for (const [name, content] of contents) {
+  for (const [name, content] of files) {
     const path = await resolveWithinRoot(targetDir, name);
     const present = await readBoundedRegularFile(path, { maxBytes: MAX_CONTENT_BYTES }).catch(ifMissing);
     if (present === undefined) missing.push([path, content]);
     else if (!present.equals(content)) throw new Error(`${path} exists already and is left as it is`);
   }
   for (const [path, content] of missing) await writeFileAtomic(path, content);
-  return manifest;
+}
+
+/** For a look at what it would bring. */
+export async function withUnpackedArchive<T>(
+  archive: WorkspaceArchive,
+  use: (folder: string) => Promise<T>,
+): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), "tidewell-archive-"));
+  try {
+    await unpackWorkspaceArchive(archive, folder);
+    return await use(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 async function readSkills(root: string): Promise<PortableFile[]> {
@@ -137,7 +153,7 @@ function isPlainFile({ externalFileAttributes }: Entry): boolean {
   return type === 0 || type === 0o100000;
 }
 
-function parseManifest(content: Buffer | undefined): ArchiveManifest {
+function parseManifest(content: Buffer | undefined): Omit<WorkspaceArchive, "files"> {
   const manifest = parseJsonOrNothing(content?.toString("utf8") ?? "");
   if (!isRecord(manifest)) throw new Error("The archive is no workspace configuration: it has no manifest");
   if (manifest.version !== VERSION) {

@@ -64,13 +64,14 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
   };
 
   return {
-    /** Before a folder becomes a workspace. */
-    mayOpen: (path: string): Promise<boolean> =>
+    /** Before a folder becomes a workspace. What `broughtFrom` holds is asked about even when the folder is trusted. */
+    mayOpen: (path: string, broughtFrom?: string): Promise<boolean> =>
       questions.run("", async () => {
         const settings = (await engineFileEffects(path)).filter((effects) => effects.length > 0);
         const isTrusted = (await readTrusted()).includes(path);
         const inner = isTrusted ? [] : [...(await innerEffects(path)), ...(await packageEffects(path))];
-        const effects = [...settings.flat(), ...inner];
+        const brought = broughtFrom === undefined ? [] : await innerEffects(broughtFrom);
+        const effects = [...new Set([...settings.flat(), ...inner, ...brought])];
         if (effects.length === 0) return true;
         if (!(await ask(path, effects))) return false;
         for (const one of settings) agreed.add(keyOf(path, one));

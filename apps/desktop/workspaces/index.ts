@@ -11,7 +11,12 @@ import { nonBlank } from "../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
-import { exportWorkspaceArchive, importWorkspaceArchive } from "./archive.ts";
+import {
+  exportWorkspaceArchive,
+  readWorkspaceArchive,
+  unpackWorkspaceArchive,
+  withUnpackedArchive,
+} from "./archive.ts";
 import { openFirstWorkspace } from "./first-launch.ts";
 import type { FolderConsent } from "./folder-consent.ts";
 import { createListFile } from "./list-file.ts";
@@ -62,15 +67,17 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     path: desktopBootstrapPath(places),
     legacyPath: legacyDesktopBootstrapPath(places),
   });
+  const requireConsent = async (path: string, broughtFrom?: string) => {
+    if (await options.consent.mayOpen(path, broughtFrom)) return;
+    throw Object.assign(new Error(`${path} was not opened.`), REFUSED, { path });
+  };
   const openFolder = async (folder: OpenedFolder) => {
-    const { path } = folder;
-    if (!(await options.consent.mayOpen(path)))
-      throw Object.assign(new Error(`${path} was not opened.`), REFUSED, { path });
-    await prepareWorkspaceFolder(path, folder.preset);
+    await prepareWorkspaceFolder(folder.path, folder.preset);
     return list.change((state) => withOpenedFolder(state, folder));
   };
-  const createWorkspace = (input: Record<string, unknown>) => {
+  const createWorkspace = async (input: Record<string, unknown>) => {
     const path = folderOf(required(input.folderPath, "folderPath is required"));
+    await requireConsent(path);
     return openFolder({ path, name: nonBlank(input.name), preset: nonBlank(input.preset) ?? "starter" });
   };
 
@@ -83,7 +90,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     setSelectedWorkspace: (id) => list.change((state) => ({ ...state, selectedId: id })),
     setRuntimeActiveWorkspace: (id) =>
       list.change((state) => ({ ...state, watchedId: nonBlank(id) ? id : null })),
-    createWorkspace: async (input) => createWorkspace(input),
+    createWorkspace,
     createRemoteWorkspace: (input) => list.change((state) => putEntry(state, createRemoteEntry(input))),
     async updateRemoteWorkspace(input) {
       const id = required(input.workspaceId ?? input.id, "workspaceId is required");
@@ -113,7 +120,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     async importConfig(input) {
       const archivePath = required(input.archivePath, "archivePath is required");
       const targetDir = folderOf(required(input.targetDir, "targetDir is required"));
-      const { name, preset } = await importWorkspaceArchive(archivePath, targetDir);
+      const archive = await readWorkspaceArchive(archivePath);
+      await withUnpackedArchive(archive, (folder) => requireConsent(targetDir, folder));
+      await unpackWorkspaceArchive(archive, targetDir);
+      const { name, preset } = archive;
       return openFolder({ path: targetDir, name: nonBlank(input.name) ?? name, preset });
     },
     bootstrapFirstLaunchWorkspace: () =>

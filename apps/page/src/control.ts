@@ -16,6 +16,12 @@ export interface ControlSurface {
   execute(actionId: string, args: unknown): Promise<Result>;
 }
 
+declare global {
+  interface Window {
+    __tidewellControl?: ControlSurface;
+  }
+}
+
 interface Action {
   title: string;
   /** Each argument with what it is. */

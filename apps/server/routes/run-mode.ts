@@ -72,7 +72,7 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
       target: path,
       ask: {
         summary: APPROVAL_SUMMARIES[mode],
-        details: `Run mode: ${before} → ${mode}`,
+        details: `Run mode: ${before} → ${mode}${globalEngineConfigEnabled() ? ", in all workspaces" : ""}`,
       },
       within: (work) => withEngineDirectoryFence(config, workspace, work),
       async act() {

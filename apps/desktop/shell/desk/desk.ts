@@ -116,7 +116,7 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
 
   popupMenu(window: AppWindow, items: MenuItem[], point: { x: number; y: number }): Popup {
     if (this.#app.headless) void this.#scripted.note("menu", { items, point });
-    return popupMenu(window, items, point);
+    return popupMenu(window.page, items, point);
   }
 
   async openPath(path: string): Promise<void> {

@@ -1,7 +1,7 @@
 // Pop-up menus, drawn over the window's page where the page can neither see nor answer them.
 import { randomUUID } from "node:crypto";
 import { SHELL_WORLD } from "../chromium/chromium-page.ts";
-import type { AppWindow } from "../window.ts";
+import type { Page } from "../page.ts";
 
 export type MenuItem =
   | { type: "separator" }
@@ -22,9 +22,8 @@ export interface Popup {
   close(): void;
 }
 
-export function popupMenu(window: AppWindow, items: MenuItem[], point: { x: number; y: number }): Popup {
+export function popupMenu(page: Page, items: MenuItem[], point: { x: number; y: number }): Popup {
   const token = randomUUID();
-  const { page } = window;
   let settle = (_id: string | null) => {};
   const chosen = new Promise<string | null>((resolve) => {
     settle = resolve;

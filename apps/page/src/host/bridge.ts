@@ -8,7 +8,6 @@ import type {
   DesktopDistribution,
   ExternalOpenResult,
 } from "@tidewell/types";
-import type { ControlSurface } from "../control.ts";
 
 export interface DesktopBridge {
   invokeDesktop<Command extends DesktopCommand>(
@@ -84,8 +83,6 @@ declare global {
     __TIDEWELL_DESKTOP__?: DesktopBridge;
     /** Only in a page that the local server gave out. */
     __TIDEWELL_BOOTSTRAP__?: { token: string };
-    /** Offered by the page, for programs that drive it. */
-    __tidewellControl?: ControlSurface;
   }
   /** Events by which the desktop app speaks to the page. */
   interface WindowEventMap {

@@ -37,9 +37,12 @@ const ACTIONS = new Map([
 
 function Permissions({ needs: { server }, base }: EntryProps) {
   const rules = useAnswer(() => server.read(`${base}/permissions/effective`));
+  const files = record(record(rules.value).files);
+  // In the desktop app all workspaces have one file of settings.
+  const isForAll = text(files.global) !== "" && files.global === files.workspace;
   return (
     <>
-      <RunMode server={server} base={base} done={rules.reload} />
+      <RunMode server={server} base={base} isForAll={isForAll} done={rules.reload} />
       <Group title="What that means">
         <Read answer={rules} server={server}>
           {(answer) => (
@@ -69,7 +72,12 @@ interface Props {
   base: string;
 }
 
-function RunMode({ server, base, done }: Props & { done: () => Promise<void> }) {
+interface RunModeProps extends Props {
+  isForAll: boolean;
+  done: () => Promise<void>;
+}
+
+function RunMode({ server, base, isForAll, done }: RunModeProps) {
   const path = `${base}/permissions/mode`;
   const state = useAnswer(() => server.read(path));
   const task = useTask();
@@ -79,7 +87,7 @@ function RunMode({ server, base, done }: Props & { done: () => Promise<void> }) 
       await Promise.all([state.reload(), done()]);
     });
   return (
-    <Group>
+    <Group hint={isForAll ? "The choice holds in all workspaces." : undefined}>
       <Read answer={state} server={server}>
         {(answer) => {
           const { mode, supported, reason, refreshPending } = record(answer);

@@ -2,7 +2,6 @@
 import { dirname, resolve } from "node:path";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { readJsonFile } from "../../platform/base/own-files.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
@@ -13,8 +12,7 @@ import {
   persistedWorkspaceEntry,
   workspaceEntryFromJson,
 } from "../../platform/model/workspace-records.ts";
-
-const rewrites = new KeyedChain();
+import { withFileLock } from "../../platform/store/file-lock.ts";
 
 /** Ids of workspaces that were removed while the server runs: they must not come back from its file. */
 const removedIds = perConfigState(() => new Set<string>());
@@ -25,11 +23,14 @@ const removedIds = perConfigState(() => new Set<string>());
  */
 const labelledIds = perConfigState(() => new Set<string>());
 
-/** The newest workspace is the active one; an older record with its id is replaced. */
+/**
+ * The newest workspace is the active one; an older record with its id is replaced. The list itself always is: whoever
+ * goes through it and waits meanwhile sees each workspace once.
+ */
 export function putWorkspaceFirst(config: ServerConfig, workspace: WorkspaceInfo): void {
   if (!config.workspaces.includes(workspace)) labelledIds(config).add(workspace.id);
   const others = config.workspaces.filter(({ id }) => id !== workspace.id);
-  config.workspaces.splice(0, config.workspaces.length, workspace, ...others);
+  config.workspaces = [workspace, ...others];
 }
 
 /** Without a display name the workspace keeps its last name. */
@@ -50,14 +51,14 @@ export function addAuthorizedRoot(config: ServerConfig, path: string): void {
 export function dropWorkspace(config: ServerConfig, workspace: WorkspaceInfo): boolean {
   const kept = config.workspaces.filter(({ id }) => id !== workspace.id);
   if (kept.length === config.workspaces.length) return false;
-  config.workspaces.splice(0, config.workspaces.length, ...kept);
+  config.workspaces = kept;
   removedIds(config).add(workspace.id);
   if (workspace.workspaceType !== "remote") {
     const path = resolve(workspace.path);
     const roots = config.authorizedRoots.filter((root) => resolve(root) !== path);
     const needsRoot = (other: WorkspaceInfo) =>
       isAuthorizedRoot(other.path, [path]) && !isAuthorizedRoot(other.path, roots);
-    if (!kept.some(needsRoot)) config.authorizedRoots.splice(0, config.authorizedRoots.length, ...roots);
+    if (!kept.some(needsRoot)) config.authorizedRoots = roots;
   }
   return true;
 }
@@ -69,7 +70,7 @@ export function dropWorkspace(config: ServerConfig, workspace: WorkspaceInfo): b
 export async function persistServerWorkspaceState(config: ServerConfig): Promise<boolean> {
   const path = nonBlank(config.configPath);
   if (!path) return false;
-  await rewrites.run(path, async () => {
+  await withFileLock(path, async () => {
     const content = await readServerConfigFile(path);
     const saved = savedWorkspaces(content, dirname(path));
     const others = savedElsewhere(config, saved, savedRoots(content, dirname(path)));
