@@ -77,7 +77,7 @@ it("gives the agent the cloud's tools, says what is wrong with them, and repairs
   expect(await readFile(join(program.home, "log"), "utf8")).not.toContain(TOKEN);
 });
 
-it("serves every workspace with one sign-in, also after a restart, until the sign-out", async () => {
+it("serves every workspace with one sign-in, also after a restart without a network, until the sign-out", async () => {
   const cloud = await startCloud();
   const { program, first, second, mcp, signIn } = await start(cloud);
   const pushes = async () =>
@@ -94,8 +94,12 @@ it("serves every workspace with one sign-in, also after a restart, until the sig
 
   program.kill("SIGTERM");
   await program.exit;
+  // A computer is often up before its network.
+  cloud.control("fail", { path: "/mcp/agent", times: 0, reset: true });
   const again = await start(cloud, { home: program.home });
   await until(async () => (await again.mcp(first, "health")).delivery.trigger === "startup");
+  await until(async () => (await again.mcp(second, "health")).phase === "registration_failed");
+  cloud.control("release", {});
   await until(async () => (await again.toolIds(second)).includes(SEARCH));
 
   await again.ask("DELETE", `/workspace/${first}/mcp/tidewell-cloud`);
@@ -108,17 +112,23 @@ it("serves every workspace with one sign-in, also after a restart, until the sig
 
 it("shows the agent a connection as long as the organisation exposes it", async () => {
   const cloud = await startCloud();
-  const { first, mcp, signIn, toolIds } = await start(cloud, { env: { TIDEWELL_DEV_MODE: "1" } });
+  const { program, first, mcp, signIn, toolIds } = await start(cloud, { env: { TIDEWELL_DEV_MODE: "1" } });
   await signIn(first);
   const expose = async (exposeDirectly: boolean) => {
     cloud.control("set", { connections: { conn_1: { exposeDirectly } } });
     const { connectCatalogDiagnostic } = await mcp(first, "reconcile", { mode: "refresh_catalog" });
     expect(connectCatalogDiagnostic).toBe("ready");
   };
-  const isShown = async () => (await toolIds(first)).some((id) => id.startsWith("tidewell-direct-linear"));
+  const isShown = async (workspace = first) =>
+    (await toolIds(workspace)).some((id) => id.startsWith("tidewell-direct-linear"));
   expect(await isShown()).toBe(false);
   await expose(true);
-  await until(isShown);
+  await until(() => isShown());
+  const folderPath = join(program.home, "opened-later");
+  await mkdir(folderPath);
+  const { activeId } = (await program.call("POST", "/workspaces/local", { as: "host", body: { folderPath } }))
+    .body;
+  await until(() => isShown(activeId));
   await expose(false);
   expect(await isShown()).toBe(false);
 });

@@ -24,6 +24,7 @@ import { takeGatewayEntries } from "./mcp/managed/gateway-entry.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
+import { followOtherServers } from "./organisation/cloud/other-servers.ts";
 import { finishCloudSignOut } from "./organisation/cloud/sign-out.ts";
 import {
   resetManagedProviderAuthCache,
@@ -79,6 +80,7 @@ export function createServices(
 
   const finishSignOut = () => void finishCloudSignOut(config, engineMcpState).catch(() => {});
   list.add({ start: config.readOnly ? undefined : finishSignOut });
+  if (!config.readOnly) list.add({ stop: followOtherServers(config, engineMcpState) });
 
   setCredentialDelivery(config, seedEngineCredentials);
   list.add({ start: resetManagedProviderAuthCache });

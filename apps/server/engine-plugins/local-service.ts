@@ -1,7 +1,13 @@
 // Asks programs on this computer that speak JSON and know the asker by a token: the local server, and the desktop app.
 import { withDeadline } from "../platform/base/deadline.ts";
 import { readBoundedRegularTextFile } from "../platform/base/read-file.ts";
-import { asText, ensurePlainObject, nonBlank, parseJsonOrNothing } from "../platform/base/values.ts";
+import {
+  asText,
+  ensurePlainObject,
+  type JsonRecord,
+  nonBlank,
+  parseJsonOrNothing,
+} from "../platform/base/values.ts";
 import { readBoundedBody } from "../platform/http/bounded-body.ts";
 
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
@@ -21,12 +27,14 @@ export interface Question {
 export class RefusedError extends Error {
   readonly status: number;
   readonly code: string;
+  readonly details: JsonRecord;
 
   constructor(status: number, answer: unknown) {
-    const { code, message, error } = ensurePlainObject(answer);
+    const { code, message, error, details } = ensurePlainObject(answer);
     super(asText(message) || asText(error) || `The request failed with status ${status}.`);
     this.status = status;
     this.code = asText(code);
+    this.details = ensurePlainObject(details);
   }
 }
 

@@ -52,6 +52,11 @@ export function registerWorkspaceRoutes(
     return persisted;
   };
 
+  const refreshMcp = (config: ServerConfig, workspace: WorkspaceInfo) => {
+    if (!isServedByEngine(config, workspace)) return;
+    enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate").catch(() => {});
+  };
+
   route("POST /workspaces/local", { ...HOST, body: localFolder }, async (context) => {
     const { config, body } = context;
     const workspace = await addLocalFolder(config, body);
@@ -62,6 +67,8 @@ export function registerWorkspaceRoutes(
       target: workspace.path,
       summary: `Created workspace ${workspace.name}`,
     });
+    // It is the active one from now on.
+    refreshMcp(config, workspace);
     return jsonResponse({ ...listing(context), persisted }, 201);
   });
 
@@ -103,9 +110,7 @@ export function registerWorkspaceRoutes(
     const entry = { action: "workspace.activate", target: "workspace", summary: "Switched active workspace" };
     const persisted = persist && (await saveChange(context, workspace, entry));
     if (!persist) await recordHostAudit(context, workspace, entry);
-    if (!wasActive && isServedByEngine(config, workspace)) {
-      enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate").catch(() => {});
-    }
+    if (!wasActive) refreshMcp(config, workspace);
     const { activeId } = listing(context);
     return jsonResponse({ activeId, workspace: serializeWorkspace(workspace, context.actor), persisted });
   });

@@ -204,11 +204,11 @@ test.each<[string, Draft]>([
 });
 
 test("a draft that was stopped may exist; one that was refused does not", async () => {
-  let isRefused = false;
+  let refusal: { status: number; code: string; message: string; details?: object } | undefined;
   await withServer((_call, response) => {
-    if (!isRefused) return undefined;
-    response.statusCode = 409;
-    return { code: "cloud_not_connected", message: "Connect first" };
+    if (!refusal) return undefined;
+    response.statusCode = refusal.status;
+    return refusal;
   });
   const engine = await startPlugin(plugin);
   const stopped = finishDraft(engine);
@@ -218,7 +218,13 @@ test("a draft that was stopped may exist; one that was refused does not", async 
   await engine.trigger("event", { event: idle });
   await outcome;
 
-  isRefused = true;
+  refusal = { status: 409, code: "cloud_not_connected", message: "Connect first" };
   await expect(finishDraft(engine, { callID: "call_2" })).rejects.toThrow("Connect first");
   await expect(finishDraft(engine, { callID: "call_3" })).rejects.toThrow("Connect first");
+  const failed = { code: "cloud_upload_failed", message: "Google says no" };
+  refusal = { ...failed, status: 502, details: { upstreamCode: "google_api_error" } };
+  await expect(finishDraft(engine, { callID: "call_4" })).rejects.toThrow("Google says no");
+  refusal = { ...failed, status: 504 };
+  await expect(finishDraft(engine, { callID: "call_5" })).rejects.toThrow("outcome unknown");
+  await expect(finishDraft(engine, { callID: "call_6" })).rejects.toThrow("already attempted");
 });

@@ -70,7 +70,9 @@ export class GmailDrafts {
 /** Certainly no draft was made, so the agent may mend the call. */
 function wasRefused(error: unknown): boolean {
   if (!(error instanceof RefusedError)) return false;
-  return error.status < 499 || error.code === "cloud_upload_failed";
+  const { status, code, details } = error;
+  // Without the cloud's own code it may be a gateway that did not wait: the cloud behind it may have gone on.
+  return status < 499 || (code === "cloud_upload_failed" && details.upstreamCode !== undefined);
 }
 
 function alreadyAttempted(): Error {

@@ -6,7 +6,8 @@ import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { isRecord } from "../../platform/base/values.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { readRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
+import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { createLocalManagedMcpGuardedFetch } from "../managed/egress-guard.ts";
 import { isManagedGatewayRuntimeEntry, takeGatewayEntries } from "../managed/gateway-entry.ts";
 import { getLocalManagedMcpConnection } from "../managed/vault.ts";
@@ -84,8 +85,7 @@ export class AbsentMcpServers {
 
   /** Asked without a credential. */
   async #answers({ workspaceId, name }: AbsentServer): Promise<boolean> {
-    // The organisation's own entry is looked after elsewhere.
-    const entry = await readRuntimeMcpConfig(this.#config, workspaceId, name);
+    const entry = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(this.#config, workspaceId))[name];
     if (!isRecord(entry) || typeof entry.url !== "string" || entry.enabled === false) return false;
     const init = { method: "HEAD", signal: deadlineSignal(ANSWER_MS, this.#engineMcpState.stopping.signal) };
     if (!isManagedGatewayRuntimeEntry(entry)) return isThere(await externalFetch(entry.url, init));

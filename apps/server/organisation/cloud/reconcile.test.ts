@@ -6,13 +6,19 @@ import {
   startMcpTestServer,
   testWorkspace,
 } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
+import { setMcpRefreshFollower } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
 import { sleep } from "../../platform/base/deadline.ts";
+import { createServerLogger } from "../../platform/log/logger.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
-import { cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
+import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
+import { writeTideWellConnectMcpAppHostAuthorization } from "./connections/app-host-credential.ts";
+import { cloudRefreshFollower } from "./engine-refresh.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { readTidewellCloudMcpHealth } from "./health/health.ts";
+import { followOtherServers } from "./other-servers.ts";
 import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
 import { finishCloudSignOut, signOutOfCloud } from "./sign-out.ts";
+import { persistDesiredConfig, removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
 
 const NAME = "tidewell-cloud";
 const DISCONNECT = `/mcp/${NAME}/disconnect`;
@@ -55,6 +61,20 @@ it("registers the entry once, asks the cloud once, and leaves other workspaces a
   expect(cloud.calls.filter(({ rpc }) => rpc === "tools/list")).toHaveLength(1);
   await reconcile();
   expect(directories()).toEqual([other.path]);
+});
+
+it("gives a workspace that came after the sign-in the same connections, unless it was refused them", async () => {
+  vi.stubEnv("TIDEWELL_DEV_MODE", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { config } = server;
+  await reconcile({ appHostAuthorization: APP_HOST_AUTHORIZATION });
+  const outcomes = ["later", "refused"].map(async (id) => {
+    const workspace = testWorkspace(config.authorizedRoots[0] ?? "", id);
+    config.workspaces.push(workspace);
+    if (id === "refused") await writeTideWellConnectMcpAppHostAuthorization(config, id, "none", cloud.origin);
+    return (await reconcilePersistedTidewellCloudMcp({ config, workspace })).connectCatalogDiagnostic;
+  });
+  expect(await Promise.all(outcomes)).toEqual(["ready", "missing_app_host_auth"]);
 });
 
 it("stores nothing that is not sound", async () => {
@@ -153,4 +173,27 @@ it("leaves no client in the engine when somebody signs out during a delivery", a
   expect(await signedOut).toBe(true);
   expect((await delivery).usable).toBe(false);
   expect(clients.get(NAME)).toEqual({ status: "disabled" });
+});
+
+it("follows what another server on the same files signs in and out", async () => {
+  const { config, workspace, engine, clients, state } = server;
+  setMcpRefreshFollower(config, cloudRefreshFollower(config, createServerLogger(config)));
+  await reconcile();
+  onTestFinished(followOtherServers(config, state));
+  // Its own workspaces are not this one's.
+  const other = { ...config, workspaces: [] };
+  const tokens = () => engine.seen("/mcp").flatMap(({ body }) => /tw_mcp_at_\w+/.exec(body) ?? []);
+  cloud.control("set", { tokens: { tw_mcp_at_second: "active", tw_mcp_at_member: "revoked" } });
+  await persistDesiredConfig(other, cloudEntry(cloud.origin, "tw_mcp_at_second"));
+  await until(() => tokens().at(-1) === "tw_mcp_at_second");
+
+  await removeTidewellCloudMcpDesiredConfig(other);
+  await until(() => clients.get(NAME)?.status === "disabled");
+
+  // Its own change is not delivered again, which would forget what the client has said of it.
+  await reconcile({ config: cloudEntry(cloud.origin, "tw_mcp_at_second"), org: { id: "org_dev" } });
+  // Longer than it takes to notice a change.
+  await sleep(1200);
+  const { desired } = await readTidewellCloudMcpHealth({ config, workspace });
+  expect(desired.org).toEqual({ id: "org_dev" });
 });

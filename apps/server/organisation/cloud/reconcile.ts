@@ -1,6 +1,7 @@
 // Brings the cloud's entry into running engines: the one that a client posts, or again the stored one.
 import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
+import { inheritedAppHostAuthorization } from "./connections/app-host-credential.ts";
 import { type CloudMcpHealth, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
 import {
   CloudMcpDelivery,
@@ -67,7 +68,8 @@ export async function reconcilePersistedTidewellCloudMcp({
   const isCurrent = isSound && (!shared || (await renewDesiredConfig(config, entry, shared)));
   // The report says what is wrong with the entry. A request that has replaced it meanwhile delivers its own.
   if (!isCurrent) return readTidewellCloudMcpHealth(target);
-  return new CloudMcpDelivery(target, entry, metadata).run();
+  const appHostAuthorization = await inheritedAppHostAuthorization(config, workspace.id, entry.url);
+  return new CloudMcpDelivery(target, entry, metadata).run(appHostAuthorization);
 }
 
 export interface CloudMcpRefreshStep {

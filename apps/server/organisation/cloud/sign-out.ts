@@ -1,13 +1,15 @@
 // Signing out of the organisation's cloud: nothing of it stays stored, and no engine keeps a client.
+import { createWorkspaceOpencodeClient } from "../../engine/proxy/client.ts";
 import { deleteEngineMcpRegistration } from "../../engine/sync/mcp/mcp-evidence.ts";
 import { disconnectMcpFromOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
-import type { ServerConfig } from "../../platform/model/types.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
 import { forgetHeldEntries } from "./delivery.ts";
 import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
-import { removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
+import { readMcpStatuses } from "./health/engine-inspection.ts";
+import { isCloudName, removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
 
 /** False when no engine can have had the entry. */
 export async function signOutOfCloud(
@@ -32,22 +34,44 @@ export async function finishCloudSignOut(
   await dropClients(config, engineMcpState, isSignedIn ? [] : clients);
 }
 
+/** For what another server of the same user has signed out of: this one's engines still have it. */
+export async function dropCloudClients(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+): Promise<void> {
+  forgetHeldEntries(config);
+  await disconnectEverywhere(config, engineMcpState, async (workspace) => {
+    const statuses = await readMcpStatuses(createWorkspaceOpencodeClient(config, workspace));
+    return statuses.failure ? [TIDEWELL_CLOUD_MCP_NAME] : Object.keys(statuses.data).filter(isCloudName);
+  });
+}
+
 async function dropClients(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
   names: readonly string[],
 ): Promise<void> {
+  const clients = await disconnectEverywhere(config, engineMcpState, () => names);
+  await noteCloudSignOut(config, { clients });
+}
+
+/** Gives the names of those that an engine may still have. */
+async function disconnectEverywhere(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+  namesFor: (workspace: WorkspaceInfo) => readonly string[] | Promise<readonly string[]>,
+): Promise<string[]> {
   const left = new Set<string>();
   await Promise.all(
     config.workspaces.map((workspace) =>
       // In its turn: a delivery that has read the entry before would bring the client back.
       engineMcpState.registrationChain.run(workspace.id, async () => {
-        for (const name of names) {
+        for (const name of await namesFor(workspace)) {
           deleteEngineMcpRegistration(config, engineMcpState, workspace, name);
           await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => left.add(name));
         }
       }),
     ),
   );
-  await noteCloudSignOut(config, { clients: [...left] });
+  return [...left];
 }

@@ -7,6 +7,7 @@ import {
   listRuntimeOpencodeConfigRows,
   type RuntimeOpencodeConfig,
   type RuntimeOpencodeConfigRow,
+  readGlobalRuntimeMcpConfig,
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
@@ -53,8 +54,9 @@ export function persistDesiredConfig(
   return cloudEntryChanges.run(config, async () => {
     assertConnectCloudMcpFits(entry);
     const migration = await migrate(config);
-    const written = await writeEntry(config, entry);
-    return { changed: migration.changed || written };
+    const written = await writeGlobalRuntimeOpencodeConfig(config, (row) => withCloudEntry(row, entry));
+    await writeConnectCloudMcp(config, entry);
+    return { changed: migration.changed || written.changed };
   });
 }
 
@@ -68,10 +70,19 @@ export function renewDesiredConfig(
   wasRead: CloudMcpDesiredConfig,
 ): Promise<boolean> {
   return cloudEntryChanges.run(config, async () => {
-    const stored = await migrate(config);
-    if (!isDeepStrictEqual(stored.config, wasRead)) return false;
-    await writeEntry(config, entry);
-    return true;
+    await migrate(config);
+    // Another server may sign out or in at any moment, too.
+    let isCurrent = false;
+    await writeGlobalRuntimeOpencodeConfig(config, (row) => {
+      isCurrent = isDeepStrictEqual(runtimeMcpMap(row)[TIDEWELL_CLOUD_MCP_NAME], wasRead);
+      return isCurrent ? withCloudEntry(row, entry) : row;
+    });
+    if (!isCurrent) return false;
+    await writeConnectCloudMcp(config, entry);
+    const stored = await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME);
+    const isStillCurrent = isDeepStrictEqual(stored, entry);
+    if (!isStillCurrent) await writeConnectCloudMcp(config, stored);
+    return isStillCurrent;
   });
 }
 
@@ -89,7 +100,6 @@ async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
   // Should the server be killed before the end, the next one goes on with it.
   const clients = [...new Set([...(await readCloudSignOut(config)).clients, ...removedNames])];
   await noteCloudSignOut(config, { isUnfinished: true, clients });
-  await writeConnectCloudMcp(config, null);
   await forgetEveryConnection(config);
   let changed = false;
   for (const { workspaceId } of rows) {
@@ -98,6 +108,8 @@ async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
     );
     changed ||= written.changed;
   }
+  // After the rows: another server that is just renewing the entry looks there whether it may keep its copy.
+  await writeConnectCloudMcp(config, null);
   await removeCloudSkills(config);
   await noteCloudSignOut(config, { isUnfinished: false });
   return { changed, removedNames };
@@ -144,12 +156,6 @@ async function newestSharable(
   return undefined;
 }
 
-async function writeEntry(config: ServerConfig, entry: CloudMcpDesiredConfig): Promise<boolean> {
-  const { changed } = await writeGlobalRuntimeOpencodeConfig(config, (row) => withCloudEntry(row, entry));
-  await writeConnectCloudMcp(config, entry);
-  return changed;
-}
-
 function entryOf(row: RuntimeOpencodeConfigRow | undefined): CloudMcpDesiredConfig | undefined {
   const entry = row && runtimeMcpMap(row.value)[TIDEWELL_CLOUD_MCP_NAME];
   return isRecord(entry) ? entry : undefined;
@@ -167,6 +173,7 @@ function withoutEntries(
   return { ...row, mcp: Object.fromEntries(kept) };
 }
 
-function isCloudName(name: string): boolean {
+/** Of the cloud's own entry and of those that carry its credential. */
+export function isCloudName(name: string): boolean {
   return name === TIDEWELL_CLOUD_MCP_NAME || name.startsWith(CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX);
 }

@@ -9,7 +9,7 @@ import { writeTidewellRuntimeConfigFile } from "../../configuration/runtime-conf
 import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-state.ts";
 
-export type McpRefreshTrigger = "engine_reload" | "startup" | "workspace_activate";
+export type McpRefreshTrigger = "engine_reload" | "other_server" | "startup" | "workspace_activate";
 
 /** What takes part in every refresh and knows more of an entry than this room. Neither call fails. */
 export interface McpRefreshFollower {

@@ -4,6 +4,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.
 import { testHome } from "../../../platform/store/store.fixture.ts";
 import { cloudEntry, storeCloudEntry } from "../cloud.fixture.ts";
 import { readConnectCloudMcp, writeConnectCloudMcp } from "../entry/connect-state.ts";
+import { removeTidewellCloudMcpDesiredConfig } from "../stored-entry.ts";
 import {
   forgetSkillCatalogs,
   type RemoteSkill,
@@ -43,6 +44,17 @@ describe("reading the catalog", () => {
     await expect(readConnectCloudMcp(config)).resolves.toEqual(cloudEntry(cloud.origin));
     await storeCloudEntry(config, null, "w");
     await expect(names()).resolves.toEqual(both);
+  });
+
+  it("stores nothing of a member who has signed out while the cloud answered", async () => {
+    await storeCloudEntry(config, cloudEntry(cloud.origin), "w");
+    cloud.control("hold", { path: "/mcp/agent", rpc: "resources/read" });
+    const reading = names();
+    await expect.poll(() => cloud.calls.some(({ rpc }) => rpc === "resources/read")).toBe(true);
+    await removeTidewellCloudMcpDesiredConfig(config);
+    cloud.control("release", {});
+    await reading;
+    await expect(readConnectCloudMcp(config)).resolves.toBeNull();
   });
 
   it("keeps an address to its workspace that is not the organisation's", async () => {

@@ -1,4 +1,5 @@
 // The organisation's remote skills: read from the cloud, and told to the agent as a block of its prompt.
+import { isDeepStrictEqual } from "node:util";
 import { SKILL_INDEX_SCHEMA } from "@tidewell/types";
 import { z } from "zod";
 import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
@@ -7,6 +8,7 @@ import type { ServerConfig } from "../../../platform/model/types.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { writeConnectCloudMcp } from "../entry/connect-state.ts";
 import { isTrustedCloudMcpEndpointForGlobalPersist, normalizeCloudEndpointUrl } from "../entry/endpoint.ts";
+import { cloudEntryChanges } from "../entry/entry-changes.ts";
 import { storedConnections } from "../entry/stored-connections.ts";
 import { CatalogCache } from "./catalog-cache.ts";
 import { readMcpResourceText } from "./mcp-resources.ts";
@@ -72,9 +74,12 @@ export function forgetSkillCatalogs(): void {
 /** A workspace's row may name any address; only the organisation's own may serve the others too. */
 async function promote(config: ServerConfig, cloud: CloudMcpDesiredConfig): Promise<void> {
   const endpoint = typeof cloud.url === "string" ? normalizeCloudEndpointUrl(cloud.url) : null;
-  if (endpoint !== null && (await isTrustedCloudMcpEndpointForGlobalPersist(endpoint))) {
-    await writeConnectCloudMcp(config, cloud);
-  }
+  if (endpoint === null || !(await isTrustedCloudMcpEndpointForGlobalPersist(endpoint))) return;
+  await cloudEntryChanges.run(config, async () => {
+    // The cloud took its time to answer: the member may have signed out.
+    const isStored = (await storedConnections(config)).some((one) => isDeepStrictEqual(one.cloud, cloud));
+    if (isStored) await writeConnectCloudMcp(config, cloud);
+  });
 }
 
 export function renderTideWellConnectSkillInstruction(skills: readonly RemoteSkill[]): string {

@@ -64,6 +64,20 @@ export async function writeTideWellConnectMcpAppHostAuthorization(
   });
 }
 
+/** For a workspace that never had one, as it came after the sign-in: the others' serves the same member. */
+export async function inheritedAppHostAuthorization(
+  config: ServerConfig,
+  workspaceId: string,
+  endpointUrl: unknown,
+): Promise<string | undefined> {
+  if (await credentials.getRow(config, workspaceId)) return undefined;
+  for (const { id } of config.workspaces) {
+    const authorization = await readTideWellConnectMcpAppHostAuthorization(config, id, endpointUrl);
+    if (authorization) return authorization;
+  }
+  return undefined;
+}
+
 /** Rises with every change; those who hold something made with the credential compare it. */
 export async function readTideWellConnectMcpAppHostAuthorizationRevision(
   config: ServerConfig,

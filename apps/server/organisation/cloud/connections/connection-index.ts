@@ -82,15 +82,6 @@ export async function readTideWellConnectMcpServerIndexWithDiagnostics(
   return { index, diagnostic: index.servers.length > 0 ? "ready" : "empty" };
 }
 
-export async function readTideWellConnectMcpServerIndex(
-  cloudMcp: CloudMcpDesiredConfig,
-  appHostAuthorization: unknown,
-  fetcher?: Transport,
-): Promise<ConnectMcpServerIndex | null> {
-  return (await readTideWellConnectMcpServerIndexWithDiagnostics(cloudMcp, appHostAuthorization, fetcher))
-    .index;
-}
-
 export function emptyConnectionIndex(): ConnectMcpServerIndex {
   return { schemaVersion: CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION, servers: [] };
 }

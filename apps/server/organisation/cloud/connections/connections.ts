@@ -140,15 +140,6 @@ export async function readTideWellConnectMcpAppHostCatalog(
   return (await catalogs.get(config, workspaceId)) ?? emptyConnectionIndex();
 }
 
-/** An invalid catalog empties the stored one. */
-export async function writeTideWellConnectMcpAppHostCatalog(
-  config: ServerConfig,
-  workspaceId: string,
-  catalog: unknown,
-): Promise<void> {
-  await catalogs.set(config, workspaceId, soundIndex(catalog));
-}
-
 export async function findTideWellConnectMcpAppHostServer(
   config: ServerConfig,
   workspaceId: string,

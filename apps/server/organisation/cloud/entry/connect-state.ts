@@ -1,15 +1,19 @@
 // `connect-state.json`: the Connect switch, and the host's own copy of the cloud's MCP entry.
+import { unwatchFile, watchFile } from "node:fs";
 import { join } from "node:path";
 import { ApiError, errorCode } from "../../../platform/base/errors.ts";
-import { changeFile, jsonFileText, writeFileAtomic } from "../../../platform/base/files.ts";
+import { jsonFileText, writeFileAtomic } from "../../../platform/base/files.ts";
 import { readBoundedRegularTextFile } from "../../../platform/base/read-file.ts";
 import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { perConfigState } from "../../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/engine-config.ts";
+import { withFileLock } from "../../../platform/store/file-lock.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 
 export const CONNECT_STATE_FILE = "connect-state.json";
 export const CONNECT_STATE_MAX_BYTES = 16 * 1024;
+const LOOK_INTERVAL_MS = 500;
 
 export interface ConnectState {
   connectEnabled: boolean;
@@ -73,11 +77,38 @@ export function assertConnectCloudMcpFits(cloudMcp: CloudMcpDesiredConfig): void
   throw new ApiError(400, "invalid_payload", "The cloud configuration is too long to be stored");
 }
 
+/** By server, the entry that it has stored or noticed last, as text. */
+const knownEntries = perConfigState((): { text?: string } => ({}));
+
+/** Calls the listener when another server has stored another entry, or none. Returns what ends that. */
+export function onForeignCloudMcp(
+  config: ServerConfig,
+  listener: (cloudMcp: CloudMcpDesiredConfig | null) => void,
+): () => void {
+  const path = connectStatePath(config);
+  const known = knownEntries(config);
+  // Not while this server writes: it would take its own entry for another one's.
+  const look = () =>
+    withFileLock(path, async () => {
+      const { status, state } = await inspectConnectState(config);
+      const text = JSON.stringify(state.cloudMcp);
+      if (status === "invalid" || status === "unreadable" || text === known.text) return;
+      const isFirstLook = known.text === undefined;
+      known.text = text;
+      if (!isFirstLook) listener(state.cloudMcp);
+    }).catch(() => {});
+  watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, look);
+  void look();
+  return () => unwatchFile(path, look);
+}
+
+/** Other servers of the same user change the file, too. */
 function persistConnectState(config: ServerConfig, change: Partial<ConnectState>): Promise<ConnectState> {
   const path = connectStatePath(config);
-  return changeFile(path, async () => {
+  return withFileLock(path, async () => {
     const { connectEnabled, cloudMcp } = { ...(await readConnectState(config)), ...change };
     const state = { connectEnabled, updatedAt: Date.now(), cloudMcp };
+    if (change.cloudMcp !== undefined) knownEntries(config).text = JSON.stringify(cloudMcp);
     // The entry carries the member's credential.
     await writeFileAtomic(path, jsonFileText(state), { mode: 0o600, dirMode: 0o700 });
     return state;
