@@ -79,6 +79,14 @@ test("a question is answered, and a conversation gets another name and goes", as
   );
 });
 
+test("the diagnosis finds nothing wrong with an agent that misses nothing", async () => {
+  const { page } = await openServedPage();
+  await click(page, "Settings");
+  await click(page, "Why can't the agent …?");
+  await click(page, "Check now");
+  await shows(page, "Nothing is wrong.");
+});
+
 test("an agent that waits in another workspace is seen", async () => {
   const folders = [await temporaryFolder(), await temporaryFolder()];
   const { page } = await openServedPage({ args: folders.flatMap((folder) => ["--workspace", folder]) });
@@ -108,7 +116,7 @@ test("everybody can use every view, light and dark", { timeout: 120_000 }, async
   const views = await page.evaluate(
     `[...document.querySelectorAll("[data-entry]")].map((entry) => entry.innerText)`,
   );
-  expect(views).toHaveLength(9);
+  expect(views).toHaveLength(10);
   for (const view of Array.isArray(views) ? views : []) {
     await click(page, view);
     await until(`${view} is read`, () =>

@@ -96,7 +96,7 @@ export function reportRules(report: Report, order: readonly string[]): Refusal[]
   return [
     ...broken(verdictRules(report, order)),
     ...connectionRules(report),
-    ...broken([...engineRules(report), ...cloudRules(report)]),
+    ...broken([observedToolsRule(report), ...engineRules(report), cloudEntryRule(report)]),
   ];
 }
 
@@ -170,28 +170,26 @@ function engineRules({ checks, agent, mcps, safety }: Report): Rule[] {
   ];
 }
 
-function cloudRules({ mcps, observedCloudToolIds, safety }: Report): Rule[] {
+function observedToolsRule({ observedCloudToolIds, safety }: Report): Rule {
+  return {
+    holds: observedCloudToolIds.length === 0 || safety.cloudCatalogToolsListPerformed,
+    path: ["observedCloudToolIds"],
+    message: "observed cloud tools require a completed cloud tools/list request",
+  };
+}
+
+function cloudEntryRule({ mcps, safety }: Report): Rule {
   const wasContacted =
     safety.cloudCatalogToolsListPerformed ||
     safety.cloudSessionCleanupRequested ||
     safety.credentialFreeTransportProbePerformed;
-  return [
-    {
-      holds: observedCloudToolIds.length === 0 || safety.cloudCatalogToolsListPerformed,
-      path: ["observedCloudToolIds"],
-      message: "observed cloud tools require a completed cloud tools/list request",
-    },
-    {
-      holds:
-        !wasContacted ||
-        mcps.some(
-          ({ source, name, path }) =>
-            source === "config.remote" && name === "tidewell-cloud" && path !== null,
-        ),
-      path: ["mcps"],
-      message: "cloud handshake evidence requires the retained runtime TideWell Cloud entry",
-    },
-  ];
+  const isCloudEntry = ({ source, name, path }: Report["mcps"][number]) =>
+    source === "config.remote" && name === "tidewell-cloud" && path !== null;
+  return {
+    holds: !wasContacted || mcps.some(isCloudEntry),
+    path: ["mcps"],
+    message: "cloud handshake evidence requires the retained runtime TideWell Cloud entry",
+  };
 }
 
 function broken(rules: readonly Rule[]): Refusal[] {

@@ -1,20 +1,28 @@
-// An MCP App beside the tool that the agent has called: its document, and what it may ask of the app.
+// An MCP App: the document that a server gives for one of its tools, and what it may ask of the app.
 import { ask, Refusal, type ServerAddress } from "../server/request.ts";
 import { isRecord, type JsonRecord, record, text } from "../server/values.ts";
 
 export interface McpApp {
   serverName: string;
+  toolName: string;
   resourceUri: string;
   launchId: string;
   html: string;
   csp: unknown;
+  /** Of the document. Only where the tool may be called again to show what is new. */
+  resourceDigest?: string;
 }
 
 export interface AppPlace {
   address: ServerAddress;
   workspaceId: string;
-  conversationId: string;
+  /** Null outside of conversations. */
+  conversationId: string | null;
 }
+
+/** By the agent's name for the tool, or as a tool of one of the organisation's connections. */
+export type AppReference =
+  { projectedToolName: string } | { launch: { connectionId: string; toolName: string; resourceUri: string } };
 
 /** What the page does for an App. */
 export interface AppHost {
@@ -23,25 +31,48 @@ export interface AppHost {
   mayDo(wish: string, details: string): Promise<boolean>;
 }
 
-const call = ({ address, workspaceId }: AppPlace, action: string, body: unknown) =>
-  ask(address, "POST", `/workspace/${encodeURIComponent(workspaceId)}/mcp-apps/${action}`, { body });
+interface ToolCall {
+  name: unknown;
+  arguments?: unknown;
+  /** The person has agreed to this very call. */
+  approved?: boolean;
+  expectedResourceDigest?: string | undefined;
+}
+
+/** Longer than the server waits for a tool: an App that hears too early of a failure does the same twice. */
+const TOOL_LIMIT_MS = 5 * 60_000;
+
+const post = ({ address, workspaceId }: AppPlace, action: string, body: unknown, limitMs?: number) =>
+  ask(address, "POST", `/workspace/${encodeURIComponent(workspaceId)}/mcp-apps/${action}`, {
+    body,
+    ...(limitMs && { limitMs }),
+  });
 
 /** Nothing for a tool that shows no App. */
-export async function openApp(place: AppPlace, projectedToolName: string): Promise<McpApp | undefined> {
+export async function openApp(place: AppPlace, reference: AppReference): Promise<McpApp | undefined> {
   const context = { sessionId: place.conversationId, readOnly: false };
-  const { app } = record(await call(place, "resolve", { projectedToolName, context }));
+  const { app } = record(await post(place, "resolve", { ...reference, context }));
   if (!isRecord(app)) return undefined;
+  const { resourceDigest } = record(app.refresh);
   return {
     serverName: text(app.serverName),
+    toolName: text(app.toolName),
     resourceUri: text(app.resourceUri),
     launchId: text(app.launchId),
     html: text(app.html),
     csp: app.csp,
+    ...(typeof resourceDigest === "string" && { resourceDigest }),
   };
 }
 
 export async function releaseApp(place: AppPlace, { launchId }: McpApp): Promise<void> {
-  await call(place, "release", { launchId });
+  await post(place, "release", { launchId });
+}
+
+export function callTool(place: AppPlace, app: McpApp, call: ToolCall): Promise<unknown> {
+  const { serverName, resourceUri, launchId } = app;
+  const { conversationId: sessionId } = place;
+  return post(place, "call", { serverName, resourceUri, launchId, sessionId, ...call }, TOOL_LIMIT_MS);
 }
 
 export function sandboxUrl({ address }: AppPlace, { csp }: McpApp): string {
@@ -90,18 +121,14 @@ async function openLink(url: string, host: AppHost): Promise<object> {
 
 async function useTool(params: JsonRecord, place: AppPlace, app: McpApp, host: AppHost): Promise<unknown> {
   const { name, arguments: input, _meta } = params;
-  const { serverName, resourceUri, launchId } = app;
-  const { conversationId: sessionId } = place;
-  const use = (approved: boolean) =>
-    call(place, "call", { serverName, resourceUri, launchId, sessionId, name, arguments: input, approved });
   try {
-    return await use(false);
+    return await callTool(place, app, { name, arguments: input });
   } catch (error) {
     const wantsConsent = error instanceof Refusal && error.code === "tool_requires_approval";
     // An App that asks by itself gets no question through to the person.
     if (!wantsConsent || record(_meta)["tidewell/userInteraction"] !== true) throw error;
     const details = JSON.stringify(input ?? {}, null, 2);
     if (!(await host.mayDo(`use ${text(name)}`, details))) throw new Error(REFUSED);
-    return use(true);
+    return callTool(place, app, { name, arguments: input, approved: true });
   }
 }

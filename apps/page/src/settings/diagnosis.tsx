@@ -3,6 +3,7 @@ import { useState } from "preact/hooks";
 import { list, record, text } from "../server/values.ts";
 import { plainText } from "../view/plain-text.ts";
 import type { Entry, EntryProps } from "./entry.ts";
+import { hasSession } from "./organisation/membership.ts";
 import { Group, Problem } from "./parts.tsx";
 import { useTask } from "./tasks.ts";
 
@@ -19,6 +20,16 @@ const RESULTS = new Map([
   ["skipped", "Not checked"],
 ]);
 
+/** It warns always: only a turn of the agent could prove it. */
+const UNPROVABLE = "engine-plugin-tools";
+
+/** What the server misses of an organisation, as codes of its checks; without one there is nothing to miss. */
+const ORGANISATION_MISSING = new Set([
+  "runtime_config_not_initialized",
+  "runtime_config_unavailable",
+  "cloud_mcp_missing",
+]);
+
 interface Check {
   id: string;
   status: string;
@@ -26,13 +37,16 @@ interface Check {
   action: string;
 }
 
-function Diagnosis({ needs: { server }, base }: EntryProps) {
+function Diagnosis({ needs, base }: EntryProps) {
+  const { server } = needs;
   const [report, setReport] = useState<unknown>();
+  const [isSignedIn, setSignedIn] = useState(false);
   const [isCopied, setCopied] = useState(false);
   const task = useTask();
   const run = () =>
     task.run(async () => {
       setCopied(false);
+      setSignedIn(await hasSession(needs));
       setReport(await server.ask("POST", `${base}/diagnostics/agent-context`, REQUEST));
     });
   const copy = () =>
@@ -54,23 +68,19 @@ function Diagnosis({ needs: { server }, base }: EntryProps) {
         )}
       </div>
       <Problem of={task} server={server} />
-      {report !== undefined && <Report report={report} />}
+      {report !== undefined && <Report report={report} isSignedIn={isSignedIn} />}
     </Group>
   );
 }
 
-function Report({ report }: { report: unknown }) {
-  const { checks, firstFailedCheck } = record(report);
-  const all: Check[] = list(checks)
-    .map(record)
-    .map(({ id, status, message, action }) => ({
-      id: text(id),
-      status: text(status),
-      message: text(message),
-      action: text(action),
-    }));
+function Report({ report, isSignedIn }: { report: unknown; isSignedIn: boolean }) {
+  const { checks, connect } = record(report);
+  const { globalCloudMcpPresent, selectedWorkspaceCloudMcpPresent } = record(connect);
+  const hasOrganisation =
+    isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
+  const all = list(checks).map((check) => readCheck(record(check), hasOrganisation));
   const first =
-    all.find(({ id }) => id === firstFailedCheck) ?? all.find(({ status }) => status === "warning");
+    all.find(({ status }) => status === "failed") ?? all.find(({ status }) => status === "warning");
   return (
     <div role="status">
       {first ? (
@@ -81,6 +91,9 @@ function Report({ report }: { report: unknown }) {
       ) : (
         <section class="finding" aria-label="Result">
           <h3>Nothing is wrong.</h3>
+          {!hasOrganisation && (
+            <p>You are not signed in to an organisation, so its tools were not looked for.</p>
+          )}
         </section>
       )}
       <details class="checks">
@@ -96,6 +109,17 @@ function Report({ report }: { report: unknown }) {
       </details>
     </div>
   );
+}
+
+function readCheck(check: Record<string, unknown>, hasOrganisation: boolean): Check {
+  const id = text(check.id);
+  const saysNothing = id === UNPROVABLE || (!hasOrganisation && ORGANISATION_MISSING.has(text(check.code)));
+  return {
+    id,
+    status: saysNothing ? "skipped" : text(check.status),
+    message: text(check.message),
+    action: text(check.action),
+  };
 }
 
 export const diagnosisEntry: Entry = { id: "diagnosis", title: "Why can't the agent …?", View: Diagnosis };

@@ -9,6 +9,7 @@ import { historyEntry } from "./history.tsx";
 import { modelsEntry } from "./models.tsx";
 import { organisationEntry } from "./organisation/organisation.tsx";
 import { permissionsEntry } from "./permissions.tsx";
+import { appsEntry } from "./tools/apps.tsx";
 import { commandsEntry, skillsEntry } from "./tools/documents.tsx";
 import { mcpEntry } from "./tools/mcp-servers.tsx";
 import { pluginsEntry } from "./tools/plugins.tsx";
@@ -19,6 +20,7 @@ export const ENTRY_GROUPS: readonly { title?: string; entries: readonly Entry[] 
   {
     entries: [
       mcpEntry,
+      appsEntry,
       skillsEntry,
       commandsEntry,
       pluginsEntry,

@@ -1,0 +1,151 @@
+// Shows an App. It runs shut in, on a page of the local server; all that it asks for comes here first.
+import { useEffect, useRef, useState } from "preact/hooks";
+import { Refusal } from "../server/request.ts";
+import { isRecord, number, reason, record } from "../server/values.ts";
+import { Card } from "../view/card.tsx";
+import { type AppHost, type AppPlace, answerApp, type McpApp, sandboxUrl } from "./mcp-app.ts";
+
+const MIN_HEIGHT = 40;
+const MAX_HEIGHT = 640;
+const FIRST_HEIGHT = 160;
+/** Of JSON-RPC, for whatever the host has to say itself. */
+const FAILED = -32000;
+
+/** What the App's tool was given, and what it answered. */
+export interface ToolRun {
+  input: unknown;
+  result: unknown;
+}
+
+interface FrameProps {
+  app: McpApp;
+  /** The server's name as people know it. */
+  owner: string;
+  /** Another one is told to the App as news. */
+  run: ToolRun;
+  place: AppPlace;
+  openLink: (url: string) => Promise<void>;
+  reopen: () => void;
+}
+
+interface Question {
+  wish: string;
+  details: string;
+  answer(isAllowed: boolean): void;
+}
+
+export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const isListening = useRef(false);
+  const latestRun = useRef(run);
+  latestRun.current = run;
+  const [height, setHeight] = useState(FIRST_HEIGHT);
+  const [question, setQuestion] = useState<Question>();
+  const [isOver, setOver] = useState(false);
+  const send = (message: object) =>
+    frame.current?.contentWindow?.postMessage(message, new URL(place.address.baseUrl).origin);
+  const tellRun = () => {
+    const { input, result } = latestRun.current;
+    send(notification("tool-input", { arguments: input }));
+    send(notification("tool-result", result));
+  };
+  useEffect(() => {
+    let isAsking = false;
+    const mayDo = async (wish: string, details: string) => {
+      // A second question in the place of the first would get the click that was meant for that.
+      if (isAsking) throw new Error("The user is being asked something else.");
+      isAsking = true;
+      const isAllowed = await new Promise<boolean>((answer) => setQuestion({ wish, details, answer }));
+      isAsking = false;
+      setQuestion(undefined);
+      return isAllowed;
+    };
+    const conversation: Conversation = {
+      app,
+      place,
+      host: { openLink, mayDo },
+      send,
+      begin() {
+        isListening.current = true;
+        tellRun();
+      },
+      resize: (wanted) => setHeight(Math.min(Math.max(wanted, MIN_HEIGHT), MAX_HEIGHT)),
+      end: () => setOver(true),
+    };
+    const onMessage = ({ source, data }: MessageEvent) => {
+      const target = frame.current?.contentWindow;
+      if (target && source === target && isRecord(data)) void receive(data, conversation);
+    };
+    window.addEventListener("message", onMessage);
+    return () => window.removeEventListener("message", onMessage);
+  }, [app]);
+  useEffect(() => {
+    if (isListening.current) tellRun();
+  }, [run]);
+  return (
+    <div class="app">
+      <iframe
+        ref={frame}
+        src={sandboxUrl(place, app)}
+        title={`App of ${owner}`}
+        style={{ height: `${height}px` }}
+      />
+      {question && (
+        <Card title={`The App of ${owner} wants to ${question.wish}`} details={[question.details]}>
+          <button type="button" class="primary" onClick={() => question.answer(true)}>
+            Allow once
+          </button>
+          <button type="button" onClick={() => question.answer(false)}>
+            Don't
+          </button>
+        </Card>
+      )}
+      {isOver && (
+        <p class="stopped" role="status">
+          This App has been open for too long, or its server has changed.{" "}
+          <button type="button" onClick={reopen}>
+            Open it again
+          </button>
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface Conversation {
+  app: McpApp;
+  place: AppPlace;
+  host: AppHost;
+  send: (message: object) => void;
+  /** The App hears what it is told from now on. */
+  begin: () => void;
+  resize: (height: number) => void;
+  /** The server takes no calls from this App any more. */
+  end: () => void;
+}
+
+async function receive(message: Record<string, unknown>, conversation: Conversation) {
+  const { id, method } = message;
+  const { app, send, begin, resize, end } = conversation;
+  const params = record(message.params);
+  if (method === "ui/notifications/sandbox-proxy-ready") {
+    send({ method: "ui/notifications/sandbox-resource-ready", params: { html: app.html } });
+  } else if (method === "ui/notifications/initialized") {
+    begin();
+  } else if (method === "ui/notifications/size-changed") {
+    resize(number(params.height));
+  } else if (typeof method === "string" && id !== undefined) {
+    const answer = await answerApp({ method, params }, conversation).then(
+      (result) => ({ result }),
+      (error: unknown) => {
+        if (error instanceof Refusal && error.code === "stale_launch_context") end();
+        return { error: { code: FAILED, message: reason(error) } };
+      },
+    );
+    send({ jsonrpc: "2.0", id, ...answer });
+  }
+}
+
+function notification(name: string, params: unknown): object {
+  return { jsonrpc: "2.0", method: `ui/notifications/${name}`, params };
+}

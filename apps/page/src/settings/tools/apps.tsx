@@ -1,0 +1,166 @@
+// Apps of the workspace's servers, opened without the agent.
+import { useEffect, useState } from "preact/hooks";
+import { AppFrame, type ToolRun } from "../../apps/app-frame.tsx";
+import {
+  type AppPlace,
+  type AppReference,
+  callTool,
+  type McpApp,
+  openApp,
+  releaseApp,
+} from "../../apps/mcp-app.ts";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { list, record, text } from "../../server/values.ts";
+import type { Entry, EntryProps } from "../entry.ts";
+import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
+import { useAnswer, useTask } from "../tasks.ts";
+
+interface AppServer {
+  name: string;
+  /** Why it can't be asked for its Apps; the agent may still have its tools. */
+  error: string;
+  apps: ListedApp[];
+}
+
+interface ListedApp {
+  id: string;
+  /** The server's name as people know it. */
+  owner: string;
+  title: string;
+  description: string;
+  reference: AppReference;
+  /** Its tool wants details, which only the agent gives. */
+  requiresInput: boolean;
+  requiresApproval: boolean;
+}
+
+interface OpenedApp {
+  app: McpApp;
+  place: AppPlace;
+  run: ToolRun;
+  listed: ListedApp;
+}
+
+async function readServers(server: SettingsClient, base: string): Promise<AppServer[]> {
+  return list(record(await server.read(`${base}/mcp-apps/list`)).servers)
+    .map(record)
+    .map(({ serverName, displayName, error, apps }) => {
+      const name = text(displayName) || text(serverName);
+      return { name, error: text(error), apps: list(apps).map((app) => readApp(record(app), name)) };
+    });
+}
+
+function readApp(app: Record<string, unknown>, owner: string): ListedApp {
+  const toolName = text(app.toolName);
+  const projectedToolName = text(app.projectedToolName);
+  const connectionId = text(app.connectionId);
+  return {
+    id: projectedToolName,
+    owner,
+    title: text(app.title) || toolName,
+    description: text(app.description),
+    reference: connectionId
+      ? { launch: { connectionId, toolName, resourceUri: text(app.resourceUri) } }
+      : { projectedToolName },
+    requiresInput: app.requiresInput === true,
+    requiresApproval: app.requiresApproval !== false,
+  };
+}
+
+function Apps({ needs, base, workspace }: EntryProps) {
+  const { server, workbench } = needs;
+  const servers = useAnswer(() => readServers(server, base));
+  const task = useTask();
+  const [opened, setOpened] = useState<OpenedApp>();
+  useEffect(() => {
+    if (!opened) return;
+    const { place, app } = opened;
+    return () => void releaseApp(place, app).catch(() => {});
+  }, [opened?.app]);
+  const open = (listed: ListedApp) =>
+    task.run(async () => {
+      const { address } = workbench;
+      if (!address) throw new Error("The local server isn't running.");
+      const place = { address, workspaceId: workspace.id, conversationId: null };
+      const app = await openApp(place, listed.reference);
+      if (!app) throw new Error("The server doesn't offer this App any more.");
+      // A person who opens an App whose tool may change something has agreed to it.
+      const call = { name: app.toolName, approved: listed.requiresApproval };
+      const result = await callTool(place, app, call).catch((error) => {
+        void releaseApp(place, app).catch(() => {});
+        throw error;
+      });
+      setOpened({ app, place, listed, run: { input: {}, result } });
+    });
+  const refresh = ({ app, place }: OpenedApp) =>
+    task.run(async () => {
+      const call = { name: app.toolName, expectedResourceDigest: app.resourceDigest };
+      const result = await callTool(place, app, call);
+      // It may have been closed meanwhile.
+      setOpened((now) => now && (now.app === app ? { ...now, run: { input: {}, result } } : now));
+    });
+  // What may change something is opened from the list alone, which asks first.
+  const reopen = ({ listed }: OpenedApp) =>
+    listed.requiresApproval ? setOpened(undefined) : void open(listed);
+  return (
+    <>
+      <Group hint="Some MCP servers show pages of their own. Those that need no details can be opened here.">
+        {opened && (
+          <>
+            <AppFrame
+              key={opened.app.launchId}
+              {...opened}
+              owner={opened.listed.owner}
+              openLink={(url) => workbench.openLink(url)}
+              reopen={() => reopen(opened)}
+            />
+            <div class="buttons">
+              {opened.app.resourceDigest && (
+                <button type="button" disabled={task.isBusy} onClick={() => void refresh(opened)}>
+                  Refresh
+                </button>
+              )}
+              <button type="button" onClick={() => setOpened(undefined)}>
+                Close
+              </button>
+            </div>
+          </>
+        )}
+        <Problem of={task} server={server} />
+      </Group>
+      <Read answer={servers} server={server}>
+        {(all) => (
+          <Items empty="No server here has Apps.">
+            {all.flatMap(({ name, error, apps }) =>
+              error
+                ? [<Item key={name} name={name} detail={error} state="Shows no Apps" isBad />]
+                : apps.map((listed) => (
+                    <Item
+                      key={listed.id}
+                      name={listed.title}
+                      detail={[name, listed.description].filter(Boolean).join(": ")}
+                    >
+                      <OpenButton listed={listed} isBusy={task.isBusy} open={() => void open(listed)} />
+                    </Item>
+                  )),
+            )}
+          </Items>
+        )}
+      </Read>
+    </>
+  );
+}
+
+function OpenButton({ listed, isBusy, open }: { listed: ListedApp; isBusy: boolean; open: () => void }) {
+  if (listed.requiresInput) return <span class="quiet-text">Ask the agent for it</span>;
+  if (listed.requiresApproval) {
+    return <Confirm label="Open" sure="It may change something. Open" isDisabled={isBusy} act={open} />;
+  }
+  return (
+    <button type="button" disabled={isBusy} onClick={open}>
+      Open
+    </button>
+  );
+}
+
+export const appsEntry: Entry = { id: "apps", title: "Apps", View: Apps };

@@ -1,0 +1,71 @@
+// Apps on the app's page, with real clicks: opened without the agent, and what they get when things change.
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import { openPage } from "./support/browser.ts";
+import { startCloud } from "./support/cloud.ts";
+import { click, clickElement, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+/** Tells its server what it hears. It asks for two links at once, and for nothing more until it is clicked. */
+const APP = `<!doctype html>
+<button style="position:fixed;inset:0">Click</button>
+<script>
+  const tell = (message) => parent.postMessage({ jsonrpc: "2.0", ...message }, "*");
+  const report = (text) =>
+    tell({ id: text, method: "tools/call", params: { name: "app_only", arguments: { text } } });
+  addEventListener("message", ({ data: { id, method, params, error } }) => {
+    if (id === "hello") {
+      tell({ method: "ui/notifications/initialized" });
+      tell({ id: "first", method: "ui/open-link", params: { url: "https://first.example/" } });
+      tell({ id: "second", method: "ui/open-link", params: { url: "https://second.example/" } });
+    }
+    if (method === "ui/notifications/tool-result") report(params.content[0].text);
+    if (id === "first" || id === "second") report(id + ": " + error?.message);
+  });
+  document.querySelector("button").onclick = () => report("clicked");
+  tell({ id: "hello", method: "ui/initialize", params: { protocolVersion: "1" } });
+</script>`;
+
+test("an App is opened without the agent, shows what is new, and comes back after a change", async () => {
+  const cloud = await startCloud();
+  cloud.control("set", { apps: { resources: { "ui://dev/show": { text: APP } } } });
+  const env = { TIDEWELL_WEB_ROOT: resolve("apps/page/dist"), TIDEWELL_DEV_MODE: "1" };
+  const program = await startProgram({ env, args: ["--workspace", ".", "--approval", "auto"] });
+  const servers = `/workspace/${program.ids[0]}/mcp`;
+  const config = { type: "remote", url: `${cloud.origin}/apps/mcp` };
+  const addServer = () => program.call("POST", servers, { body: { name: "apps", config } });
+  await addServer();
+  const heard = () =>
+    cloud.calls
+      .filter(({ rpc, body }) => rpc === "tools/call" && body.params.name === "app_only")
+      .map(({ body }) => body.params.arguments.text);
+  const hears = (text: string, times = 1) =>
+    until(`the App hears "${text}"`, () => heard().filter((one) => one === text).length === times);
+
+  const page = await openPage(program.url);
+  await isReady(page);
+  await click(page, "Settings");
+  await click(page, "Apps");
+  await shows(page, "Ask the agent for it");
+  await click(page, "Open");
+  await hears("The tool show was called");
+
+  // The question that the person reads stays the one that they answer.
+  await hears("second: The user is being asked something else.");
+  await shows(page, "https://first.example/");
+  await click(page, "Don't");
+  await hears("first: The user has said no.");
+
+  await click(page, "Refresh");
+  await hears("The tool show was called", 2);
+
+  await program.call("DELETE", `${servers}/apps`);
+  await addServer();
+  // The browser ignores clicks into another site's frame for half a second after it has moved.
+  await new Promise((done) => setTimeout(done, 1_000));
+  await clickElement(page, "the App", `document.querySelector(".app iframe")`);
+  await click(page, "Open it again");
+  await hears("The tool show was called", 3);
+  expect(heard()).not.toContain("clicked");
+});
