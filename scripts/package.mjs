@@ -71,7 +71,9 @@ async function layOut() {
     cpSync(join(root, "dist", name), join(resources, "dist", name), { recursive: true, filter });
   }
   cpSync(join(root, "apps/page/dist"), join(resources, "app-dist"), { recursive: true, filter });
-  cpSync(join(desktop, "resources/icons/icon.png"), join(resources, "icons/icon.png"));
+  // The launcher in the user's desktop has one for each of its sizes.
+  cpSync(join(desktop, "resources/icons/linux"), join(resources, "icons/linux"), { recursive: true });
+  copyFileSync(join(desktop, "resources/icons/icon.png"), join(resources, "icons/linux/512x512.png"));
   // The generators of Office documents come from outside.
   const scripts = join(desktop, "scripts");
   if (existsSync(scripts)) cpSync(scripts, join(resources, "scripts"), { recursive: true });

@@ -8,6 +8,7 @@ import { expect, test } from "vitest";
 import { ICON_SIZES } from "../apps/desktop/maintenance/linux-desktop-integration/integration.ts";
 import type { BrowserPage } from "./support/browser.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -80,6 +81,26 @@ test("the workspace and other programs' files stay, logins go, and the app is ba
     writtenAt: expect.any(String),
   });
   expect([login, "env.json"].filter((path) => existsSync(at(path)))).toEqual([]);
+});
+
+test("nothing goes while another server works with the same files", async () => {
+  const desktop = await startDesktop({ hasUsualProfile: true });
+  const page = await desktop.page();
+  await isIn(page, "ready");
+  const config = join(desktop.home, ".config");
+  const other = await startProgram({
+    home: desktop.home,
+    env: { XDG_CONFIG_HOME: config },
+    args: ["--config", join(config, "tidewell/server.json"), "--workspace", join(desktop.home, "work")],
+  });
+  await expect(ask(page, "nuke.execute()")).rejects.toThrow(`(process ${other.pid}). End it first.`);
+  expect(existsSync(join(config, "tidewell/runtime.sqlite"))).toBe(true);
+  other.kill("SIGTERM");
+  await other.exit;
+  // With a configuration that nobody can read, a fresh start is the way out.
+  await writeFile(join(config, "tidewell/server.json"), "{");
+  expect(await beginAnew(desktop)).toMatchObject({ relaunchMode: "cleanup_worker" });
+  await isIn(await desktop.page(), "ready");
 });
 
 /** A copy that is one file to the person: it unpacks itself at its start, and clears away when it ends. */

@@ -17,7 +17,14 @@ const DESKTOP = `{
       return typeof answers[name] === "function" ? answers[name](...args) : answers[name];
     },
   });
+  let launcher = { ownership: "tidewell", state: "needs_repair" };
   const commands = answering("desktop", {
+    desktopIntegrationStatus: () => ({ supported: true, ...launcher }),
+    desktopIntegrationInstall: { ok: false, error: "The disk is full." },
+    desktopIntegrationRemove: () => {
+      launcher = { ownership: "none", state: "not_integrated" };
+      return { ok: true };
+    },
     runtimeBootstrap: { ok: true, skipped: false },
     tidewellServerInfo: { running: true, baseUrl: location.origin, ownerToken: "client-token", hostToken: "host-token" },
     getDesktopBootstrapConfig: { requireSignin: false },
@@ -104,6 +111,13 @@ test("the app's own entries do what they say, and one without its feature stays 
   await click(page, "Bring them over");
   await called(page, ["browserLogins.configure", { previewId: "p1", sites: ["a.example"] }]);
   await shows(page, "Up to date");
+
+  await click(page, "AppImage desktop integration");
+  await click(page, "Repair it");
+  await shows(page, "The disk is full.");
+  await click(page, "Remove");
+  await click(page, "Remove it");
+  await shows(page, "Not there");
 
   await click(page, "Fresh start");
   await shows(page, "What is removed from this computer (1)");

@@ -1,6 +1,6 @@
 // An installed copy of the app: from its package to the next version and back.
 import { execFile } from "node:child_process";
-import { copyFile } from "node:fs/promises";
+import { copyFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
@@ -66,12 +66,17 @@ test("an installed copy becomes the next version and goes back, with its convers
   expect(await ask(desktop, "recovery.recordHealthy()")).toMatchObject({
     value: { currentVersion: "1.0.0" },
   });
+  expect(await ask(desktop, 'invokeDesktop("desktopIntegrationInstall")')).toMatchObject({
+    value: { ok: true, status: { state: "integrated" } },
+  });
   await shows(page, "Version 1.0.1 is there.");
   await click(page, "Download");
   await click(page, "Restart now");
   await desktop.restarted();
   await shows(await desktop.page(), "You wrote: Good morning");
   expect(await ask(desktop, "updater.getChannel()")).toMatchObject({ value: { currentVersion: "1.0.1" } });
+  const launcher = join(desktop.home, ".local/share/applications/com.marblefinch.tidewell.desktop");
+  await until(async () => (await readFile(launcher, "utf8")).includes("X-TideWell-Version=1.0.1\n"));
 
   cloud.control("set", { releases: { "1.0.1": null, "1.0.0": { date: DATE, file: old } } });
   const releases = [{ id: "1.0.0", version: "1.0.0", marking: "previous" }];

@@ -2,16 +2,18 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { resolveServerConfig } from "../../server/core/config.ts";
+import { engineRegistryFilePath } from "../../server/engine/process/registry.ts";
 import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
+import { findOtherServers } from "../server/engine-processes.ts";
 import { type App, type Desk, openPartition } from "../shell/index.ts";
 import { appImageOf, createLinuxDesktopIntegration } from "./linux-desktop-integration/integration.ts";
 import { executeNukeFreshStart, type NukeServices } from "./nuke/nuke.ts";
 import { runPendingNukeCleanup } from "./nuke/pending.ts";
-import { buildNukeManifest } from "./nuke/plan.ts";
+import { buildNukeManifest, resolveNukePlan } from "./nuke/plan.ts";
 import { createWorkerSchedule } from "./nuke/schedule-worker.ts";
 import type { NukeInput } from "./nuke/surroundings.ts";
 
@@ -74,7 +76,10 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     nukeTidewellAndOpencodeConfigPreview: async (_, options) => buildNukeManifest(await inputFor(options)),
     nukeTidewellAndOpencodeConfigAndExit(_, options) {
       freshStart ??= inputFor(options)
-        .then((input) => executeNukeFreshStart(services, input))
+        .then(async (input) => {
+          await assertNobodyElseWorks(input);
+          return executeNukeFreshStart(services, input);
+        })
         .catch((error) => {
           freshStart = undefined;
           throw error;
@@ -105,6 +110,18 @@ export function createMaintenance(needs: MaintenanceNeeds) {
       }, PROMPT_MS).unref();
     },
   };
+}
+
+/** Another server would go on with files that are gone, and lose what it writes. */
+async function assertNobodyElseWorks(input: NukeInput): Promise<void> {
+  const config = await resolveServerConfig({ workspaces: [] }).catch(() => undefined);
+  // A broken configuration is a reason to begin anew.
+  if (!config) return;
+  const { scopeToProfile, manifest } = resolveNukePlan(input);
+  if (scopeToProfile && !manifest.deletePaths.includes(engineRegistryFilePath(config))) return;
+  const [other] = await findOtherServers();
+  if (other === undefined) return;
+  throw new Error(`Another server or app works with the same files (process ${other}). End it first.`);
 }
 
 /** Other programs add workspaces to the server, too. */

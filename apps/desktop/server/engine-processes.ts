@@ -6,7 +6,11 @@ import {
   reapOrphanEngineInstances,
 } from "../../server/engine/process/orphans.ts";
 import { describeProcess } from "../../server/engine/process/process-description.ts";
-import { readEngineRegistry } from "../../server/engine/process/registry.ts";
+import {
+  type EngineRegistryRecord,
+  hasLivingServer,
+  readEngineRegistry,
+} from "../../server/engine/process/registry.ts";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
 import { terminateVerified } from "../maintenance/win-process.ts";
 
@@ -19,11 +23,18 @@ export async function reapLeftEngines(): Promise<number> {
   return killed.length + (await reapOrphanEngineInstances(config, { engine: "v2" })).killed.length;
 }
 
+/** Process ids of other servers that work on the same files with an engine of their own. */
+export async function findOtherServers(): Promise<number[]> {
+  const records = await recordedEngines();
+  const others = await provenEngines(
+    records.filter((record) => record.ownerPid !== process.pid && hasLivingServer(record)),
+  );
+  return [...new Set(others.map(({ ownerPid }) => ownerPid))];
+}
+
 /** Kills the engines that this process has started, each only while its command line is that of an engine. */
 export async function killOwnEngines(): Promise<void> {
-  const config = await resolveServerConfig({ workspaces: [] });
-  const records = [...(await readEngineRegistry(config)), ...(await readEngineRegistry(config, "v2"))];
-  const own = records.filter(
+  const own = (await recordedEngines()).filter(
     ({ ownerPid, pid }) => ownerPid === process.pid && pid !== ownerPid && processAlive(pid),
   );
   if (process.platform === "win32") {
@@ -32,11 +43,25 @@ export async function killOwnEngines(): Promise<void> {
     }
     return;
   }
-  const verified = await Promise.all(
-    own.map(async (record) => {
+  const verified = await provenEngines(own);
+  await killEngines(
+    verified.map(({ pid }) => pid),
+    KILL_WAIT_MS,
+  );
+}
+
+async function recordedEngines(): Promise<EngineRegistryRecord[]> {
+  const config = await resolveServerConfig({ workspaces: [] });
+  return [...(await readEngineRegistry(config)), ...(await readEngineRegistry(config, "v2"))];
+}
+
+/** Those whose process is still the recorded one. */
+async function provenEngines(records: EngineRegistryRecord[]): Promise<EngineRegistryRecord[]> {
+  const proven = await Promise.all(
+    records.map(async (record) => {
       const description = await describeProcess(record.pid);
-      return description && matchesEngineRecord(description, record) ? [record.pid] : [];
+      return description && matchesEngineRecord(description, record) ? [record] : [];
     }),
   );
-  await killEngines(verified.flat(), KILL_WAIT_MS);
+  return proven.flat();
 }

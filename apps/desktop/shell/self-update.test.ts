@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { chmod, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { startCloud } from "../../../tests/support/cloud.ts";
 import type { Transport } from "../../server/platform/http/transports.ts";
@@ -84,7 +84,7 @@ it("keeps the program when the update can't run, has changed since, isn't wanted
   changed.client.installOnQuit = true;
   await changed.client.check();
   await changed.client.download();
-  await writeFile(join(changed.folder, ".app.AppImage.update"), "something else");
+  await writeFile(join(changed.folder, `.app.AppImage.${process.pid}.update`), "something else");
   changed.app.emit("will-quit", undefined);
   expect(await changed.program()).toBe("old program");
 
@@ -95,9 +95,26 @@ it("keeps the program when the update can't run, has changed since, isn't wanted
   expect(await unwanted.program()).toBe("old program");
   expect(await readdir(unwanted.folder)).toEqual(["app.AppImage"]);
 
-  await writeFile(join(unwanted.folder, ".app.AppImage.update"), "half");
+  await writeFile(join(unwanted.folder, `.app.AppImage.${process.pid}.update`), "half");
   await unwanted.open();
   expect(await readdir(unwanted.folder)).toEqual(["app.AppImage"]);
+});
+
+it("leaves alone what another running copy has downloaded or installed", async () => {
+  const { client, app, open, program, programFile, folder } = await start();
+  const others = join(folder, `.app.AppImage.${process.ppid}.update`);
+  await writeFile(others, "theirs");
+  await open();
+  client.installOnQuit = true;
+  await client.check();
+  await client.download();
+  await writeFile(programFile, "newer program");
+  const problems: unknown[] = [];
+  client.on("error", (error) => problems.push(String(error)));
+  app.emit("will-quit", undefined);
+  expect(await program()).toBe("newer progr");
+  expect(problems).toEqual(["Error: The program was replaced meanwhile."]);
+  expect((await readdir(folder)).sort()).toEqual([basename(others), "app.AppImage"]);
 });
 
 it("understands the manifests of a release host", async () => {

@@ -1,10 +1,11 @@
 // Updates a program that is one file, from a folder of releases on the web: a manifest names the newest version with its
 // file and digest. The running file is replaced in one step, when the program quits.
 import { createHash } from "node:crypto";
-import { closeSync, openSync, readSync, renameSync, rmSync } from "node:fs";
-import { realpath, rm, stat } from "node:fs/promises";
+import { closeSync, openSync, readSync, renameSync, rmSync, statSync } from "node:fs";
+import { readdir, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { deadlineSignal } from "../../server/platform/base/deadline.ts";
+import { processAlive } from "../../server/platform/base/process-alive.ts";
 import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
 import type { Transport } from "../../server/platform/http/transports.ts";
 import type { App } from "./app.ts";
@@ -32,10 +33,23 @@ const PROGRESS_MS = 100;
 export async function createSelfUpdate(options: SelfUpdateOptions): Promise<UpdateClient> {
   // A link to the program stays one.
   const programFile = await realpath(options.programFile);
-  const staged = join(dirname(programFile), `.${basename(programFile)}.update`);
-  // Of a run that was killed.
-  await rm(staged, { force: true });
-  return new SelfUpdate({ ...options, programFile }, staged);
+  await removeLeftUpdates(programFile);
+  return new SelfUpdate({ ...options, programFile });
+}
+
+/** Another profile's app may run from the same file, and has a download of its own. */
+function stagedPathOf(programFile: string, pid: number): string {
+  return join(dirname(programFile), `.${basename(programFile)}.${pid}.update`);
+}
+
+/** Of runs that were killed. */
+async function removeLeftUpdates(programFile: string): Promise<void> {
+  for (const name of await readdir(dirname(programFile)).catch(() => [])) {
+    const pid = Number(/\.(\d+)\.update$/.exec(name)?.[1]);
+    const path = stagedPathOf(programFile, pid);
+    if (basename(path) !== name || (pid !== process.pid && processAlive(pid))) continue;
+    await rm(path, { force: true });
+  }
 }
 
 class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
@@ -45,16 +59,19 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
   readonly packageKind = "AppImage";
   readonly #options: SelfUpdateOptions;
   readonly #stagedPath: string;
+  /** As the program's file was when this run began. */
+  readonly #program: string;
   #feed = { url: "", channel: "latest" };
   #release: Release | undefined;
   /** The digest of what lies ready. */
   #staged: string | undefined;
   #restarts = false;
 
-  constructor(options: SelfUpdateOptions, stagedPath: string) {
+  constructor(options: SelfUpdateOptions) {
     super();
     this.#options = options;
-    this.#stagedPath = stagedPath;
+    this.#stagedPath = stagedPathOf(options.programFile, process.pid);
+    this.#program = identityOf(options.programFile);
     options.app.on("will-quit", () => this.#finish());
   }
 
@@ -141,6 +158,8 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
         // It has lain there for a while, perhaps for days.
         if (digestOf(this.#stagedPath) !== this.#staged)
           throw new Error("The downloaded update has changed.");
+        // Perhaps by a newer version than ours.
+        if (identityOf(programFile) !== this.#program) throw new Error("The program was replaced meanwhile.");
         renameSync(this.#stagedPath, programFile);
       } catch (error) {
         this.emit("error", error);
@@ -148,6 +167,11 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     }
     rmSync(this.#stagedPath, { force: true });
   }
+}
+
+function identityOf(path: string): string {
+  const { size, mtimeMs } = statSync(path);
+  return `${size} ${mtimeMs}`;
 }
 
 function digestOf(path: string): string {

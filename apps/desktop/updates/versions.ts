@@ -22,9 +22,6 @@ export function compareVersions(left: unknown, right: unknown): Order | null {
     const order = orderOf((one.release[index] ?? 0) - (other.release[index] ?? 0));
     if (order !== 0) return order;
   }
-  // A release comes after all that led to it.
-  const isRelease = [one, other].map(({ prerelease }) => prerelease.length === 0);
-  if (isRelease[0] || isRelease[1]) return orderOf(Number(isRelease[0]) - Number(isRelease[1]));
   return comparePrereleaseIdentifiers(one.prerelease, other.prerelease);
 }
 
@@ -46,6 +43,8 @@ export function parseComparableVersion(value: unknown): ParsedVersion | null {
 }
 
 export function comparePrereleaseIdentifiers(left: readonly string[], right: readonly string[]): Order {
+  // A release, which has none, comes after all that led to it.
+  if (left.length === 0 || right.length === 0) return orderOf(right.length - left.length);
   for (let index = 0; index < Math.max(left.length, right.length); index++) {
     const [one, other] = [left[index], right[index]];
     if (one === undefined || other === undefined) return one === undefined ? -1 : 1;

@@ -68,7 +68,11 @@ const pendingOf = (world: World) => {
 it("deletes at once what nobody uses, and the running profile once the app has ended", async () => {
   const { world, at } = usedHome();
   const app = services();
-  const receipt = await executeNukeFreshStart(app.services, world.input);
+  const receipt = await executeNukeFreshStart(app.services, world.input, (plan, place, options) => {
+    // If the app is killed now, its next start has to know.
+    expect(pendingOf(world).read().paths).toContain(place.path);
+    return removePlace(plan, place, options);
+  });
   expect(app.done).toEqual([
     "control",
     "runtime",

@@ -60,12 +60,15 @@ export async function executeNukeFreshStart(
   const plan = resolveNukePlan({ ...input, preserveBootstrap: preservedBootstrap });
   const isInUse = ({ path }: { path: string }) =>
     isWithin(plan.surroundings, path, plan.surroundings.userData);
+  // Should the app be killed from here on, its next start goes on with this.
+  await writePendingNukeFile(plan).catch(() => {});
   const removal = await removePlaces(
     plan.places.filter((place) => !isInUse(place)),
-    (place) => remove(plan, place),
+    (place) => remove(plan, place, { spared: [plan.pendingPath] }),
   );
   errors.push(...removal.errors, ...plan.objections);
   const pendingRetry = [...plan.places.filter(isInUse).map(({ path }) => path), ...removal.pendingRetry];
+  // With the present time: whatever is there by now goes as well.
   await attempt(plan.pendingPath, () => writePendingNukeFile(plan));
   const workerScheduled =
     (await attempt("nuke-cleanup-worker", async () => {

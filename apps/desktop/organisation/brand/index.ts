@@ -135,7 +135,7 @@ function resolveAppIconPath({ rootPath, isPackaged }: BrandOptions["installation
     // Tells a development run from the installed app.
     ...(isDevMode ? [join(icons, "dev/icon.png")] : []),
     join(icons, "icon.png"),
-    ...(isPackaged ? [join(rootPath, "icons/linux/512x512.png"), join(rootPath, "icons/icon.png")] : []),
+    ...(isPackaged ? [join(rootPath, "icons/linux/512x512.png")] : []),
   ];
   return candidates.find((path) => existsSync(path));
 }

@@ -1,6 +1,7 @@
 // The pages of the settings, in their order. A new one is a module of its own and a line here.
 import { browserLoginsEntry } from "./app/browser-logins.tsx";
 import { crashReportsEntry } from "./app/crash-reports.tsx";
+import { desktopIntegrationEntry } from "./app/desktop-integration.tsx";
 import { freshStartEntry } from "./app/fresh-start.tsx";
 import { updatesEntry } from "./app/updates.tsx";
 import { diagnosisEntry } from "./diagnosis.tsx";
@@ -31,6 +32,6 @@ export const ENTRY_GROUPS: readonly { title?: string; entries: readonly Entry[] 
   },
   {
     title: "This app",
-    entries: [updatesEntry, browserLoginsEntry, crashReportsEntry, freshStartEntry],
+    entries: [updatesEntry, desktopIntegrationEntry, browserLoginsEntry, crashReportsEntry, freshStartEntry],
   },
 ];
