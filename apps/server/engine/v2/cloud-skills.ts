@@ -23,7 +23,7 @@ export interface CloudNativeSkillState {
 
 /** What a turn works with. */
 export interface CloudSkillSyncResult {
-  /** Holds the skills of every account; what is not in `state` must be gone from the catalog. */
+  /** Holds the skills of every engine and account; what is not in `state` must be gone from the catalog. */
   root: string;
   state: CloudNativeSkillState;
   /** Why there are none in this turn. */
@@ -35,11 +35,12 @@ export interface CloudNativeSkillSync {
   sync(): Promise<CloudNativeSkillState>;
   /** Removes the skills when the account or its credential has changed. */
   reconcileScope(): Promise<void>;
-  /** Before an engine starts: it knows of no folder yet. */
-  reset(): Promise<void>;
+  /** Before an engine starts: it knows of no folder yet, and gets one that no other server's engine reads. */
+  reset(engineId: string): Promise<void>;
 }
 
 export type CreateCloudNativeSkillSync = (options: {
+  /** Holds a folder for each engine. */
   root: string;
   /** Tells the engine which folder to read, or that there is none. */
   register: (directory: string | null) => Promise<void>;

@@ -4,7 +4,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { hasLivingServer, readEngineRegistry } from "../process/registry.ts";
-import { engineV2StateFolder } from "./cloud-skills.ts";
+import { cloudSkillsFolder, engineV2StateFolder } from "./cloud-skills.ts";
 
 /** Of an engine that is alone when it starts. */
 const COMMON = "config";
@@ -16,11 +16,12 @@ export async function engineV2ConfigFolder(config: ServerConfig, recordId: strin
   return join(engineV2StateFolder(config), isAlone ? COMMON : ownFolder(recordId));
 }
 
-/** What killed servers have left holds keys that may have been deleted since. */
+/** What killed servers have left holds keys that may have been deleted since, and skills of an organisation. */
 export async function removeLeftConfigurations(config: ServerConfig): Promise<void> {
   const state = engineV2StateFolder(config);
-  const names: string[] = await readdir(state).catch(() => []);
-  const inUse = (await enginesInUse(config)).map(ownFolder);
+  const names = await namesIn(state);
+  const engines = await enginesInUse(config);
+  const inUse = engines.map(ownFolder);
   if (inUse.every((name) => names.includes(name))) {
     await rm(join(state, COMMON, "opencode.json"), { force: true });
   }
@@ -28,6 +29,14 @@ export async function removeLeftConfigurations(config: ServerConfig): Promise<vo
     if (!name.startsWith(ownFolder("")) || inUse.includes(name)) continue;
     await rm(join(state, name), { recursive: true, force: true });
   }
+  const skills = cloudSkillsFolder(config);
+  for (const name of await namesIn(skills)) {
+    if (!engines.includes(name)) await rm(join(skills, name), { recursive: true, force: true });
+  }
+}
+
+function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => []);
 }
 
 /** The ids of their records. */

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import {
@@ -6,6 +6,8 @@ import {
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { EnvService } from "../../platform/store/env-store.ts";
+import { engineRegistryFilePath } from "../process/registry.ts";
+import { cloudSkillsFolder } from "./cloud-skills.ts";
 import { removeLeftConfigurations } from "./config-folder.ts";
 import { createEngineV2Preview, type EngineV2Preview } from "./controller.ts";
 import {
@@ -189,11 +191,15 @@ it("shares its files with another server's engine, which keeps what it was told"
   await until(() => other.status().running);
   await other.ensureWorkspaceReady(storage.folder);
   await other.stop();
+  const skills = cloudSkillsFolder(storage.config);
+  const { entries } = JSON.parse(await readFile(engineRegistryFilePath(storage.config, "v2"), "utf8"));
+  for (const id of [entries[0].id, "left"]) await mkdir(join(skills, id), { recursive: true });
   await removeLeftConfigurations(storage.config);
   const { url = "", password } = preview.connection() ?? {};
   const authorization = `Basic ${Buffer.from(`opencode:${password}`).toString("base64")}`;
   const answer = await fetch(`${url}/api/provider`, { headers: { authorization } });
   expect(await answer.text()).toContain('"id":"p"');
+  expect(await readdir(skills)).toEqual([entries[0].id]);
 });
 
 describe("the engine's MCP connections", () => {

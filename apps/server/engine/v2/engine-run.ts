@@ -116,8 +116,14 @@ export class EngineV2Run {
     const storage = runtimeStorageDir(config);
     const binary = await findEngineV2Binary(join(storage, "opencode-v2-verified"), signal);
     report.binSource = binary.source;
-    await cloudSkills?.reset();
-    return startRecordedEngineV2(config, {
+    const record = new EngineRecord(config, {
+      engine: "v2",
+      role: "primary",
+      serverRunId: String,
+      bin: binary.path,
+    });
+    await cloudSkills?.reset(record.id);
+    return startRecordedEngineV2(config, record, {
       bin: binary.path,
       rootDir: engineV2StateFolder(config),
       env: { OPENCODE_MODELS_URL: await resolveOpencodeModelsUrl() },
@@ -197,10 +203,9 @@ export class EngineV2Run {
 /** Its port is chosen here: the record has to name it before the engine could. */
 async function startRecordedEngineV2(
   config: ServerConfig,
+  record: EngineRecord,
   options: EngineV2StartOptions,
 ): Promise<ManagedEngineV2Handle> {
-  const { bin } = options;
-  const record = new EngineRecord(config, { engine: "v2", role: "primary", serverRunId: String, bin });
   const start = async () => {
     const port = await findFreePort("127.0.0.1", [config.port]);
     record.expect(serverUrl("127.0.0.1", port), "");

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, readFile, rename, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
@@ -6,8 +6,6 @@ import { cloudSkillsFolder } from "../../engine/v2/cloud-skills.ts";
 import {
   ENGINE_GLOBAL_RUNTIME_CONFIG_ID,
   listRuntimeOpencodeConfigRows,
-  onRuntimeOpencodeConfigWrite,
-  readGlobalRuntimeMcpConfig,
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { byHand, testHome } from "../../platform/store/store.fixture.ts";
@@ -136,24 +134,18 @@ it("never brings back what was signed out, or replaced, since it was read", asyn
   expect(await readConnectCloudMcp(config)).toBeNull();
 });
 
-// In either case the renewal has just written that row.
-it.each(["w", ENGINE_GLOBAL_RUNTIME_CONFIG_ID])(
-  "gives way to a sign-out at another server: %s",
-  async (id) => {
-    const { config, database } = testHome();
+it("gives way to the sign-out of another server on the same files", async () => {
+  const { config, stored } = await serverWith({ w: null });
+  for (let round = 0; round < 5; round++) {
     await persistDesiredConfig(config, trusted);
-    await storeCloudEntry(config, trusted, "w");
-    const stop = onRuntimeOpencodeConfigWrite((_config, written) => {
-      if (written !== id) return;
-      stop();
-      byHand(database, (rows) => void rows.exec("UPDATE runtime_opencode_configs SET config_json = '{}'"));
-      writeFileSync(join(dirname(database), "connect-state.json"), '{"connectEnabled":false}');
-    });
-    expect(await renewDesiredConfig(config, { ...trusted, timeout: 1 }, trusted)).toBe(false);
+    await Promise.all([
+      renewDesiredConfig({ ...config }, trusted, trusted),
+      removeTidewellCloudMcpDesiredConfig(config),
+    ]);
+    expect(await stored()).toEqual({ w: { own }, [ENGINE_GLOBAL_RUNTIME_CONFIG_ID]: {} });
     expect(await readConnectCloudMcp(config)).toBeNull();
-    expect(await readGlobalRuntimeMcpConfig(config, "tidewell-cloud")).toBeNull();
-  },
-);
+  }
+});
 
 it("refuses an entry that nobody could read again before it stores anything", async () => {
   const { config } = testHome();

@@ -7,7 +7,6 @@ import {
   listRuntimeOpencodeConfigRows,
   type RuntimeOpencodeConfig,
   type RuntimeOpencodeConfigRow,
-  readGlobalRuntimeMcpConfig,
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
@@ -26,7 +25,7 @@ import {
   strictCloudMcpDesiredConfigProblem,
 } from "./entry/desired-config.ts";
 import { isTrustedCloudMcpEndpointForGlobalPersist } from "./entry/endpoint.ts";
-import { cloudEntryChanges } from "./entry/entry-changes.ts";
+import { changeCloudEntry } from "./entry/entry-changes.ts";
 import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 
 export interface CloudMcpMigration {
@@ -43,7 +42,7 @@ export interface CloudMcpRemoval {
 
 /** Older versions kept the entry with each workspace: the newest of those that may serve all becomes the one. */
 export function migrateTidewellCloudMcpRuntimeConfig(config: ServerConfig): Promise<CloudMcpMigration> {
-  return cloudEntryChanges.run(config, () => migrate(config));
+  return changeCloudEntry(config, () => migrate(config));
 }
 
 /** Stores what a client has posted. */
@@ -51,12 +50,11 @@ export function persistDesiredConfig(
   config: ServerConfig,
   entry: CloudMcpDesiredConfig,
 ): Promise<{ changed: boolean }> {
-  return cloudEntryChanges.run(config, async () => {
+  return changeCloudEntry(config, async () => {
     assertConnectCloudMcpFits(entry);
     const migration = await migrate(config);
-    const written = await writeGlobalRuntimeOpencodeConfig(config, (row) => withCloudEntry(row, entry));
-    await writeConnectCloudMcp(config, entry);
-    return { changed: migration.changed || written.changed };
+    const written = await writeEntry(config, entry);
+    return { changed: migration.changed || written };
   });
 }
 
@@ -69,26 +67,17 @@ export function renewDesiredConfig(
   entry: CloudMcpDesiredConfig,
   wasRead: CloudMcpDesiredConfig,
 ): Promise<boolean> {
-  return cloudEntryChanges.run(config, async () => {
-    await migrate(config);
-    // Another server may sign out or in at any moment, too.
-    let isCurrent = false;
-    await writeGlobalRuntimeOpencodeConfig(config, (row) => {
-      isCurrent = isDeepStrictEqual(runtimeMcpMap(row)[TIDEWELL_CLOUD_MCP_NAME], wasRead);
-      return isCurrent ? withCloudEntry(row, entry) : row;
-    });
-    if (!isCurrent) return false;
-    await writeConnectCloudMcp(config, entry);
-    const stored = await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME);
-    const isStillCurrent = isDeepStrictEqual(stored, entry);
-    if (!isStillCurrent) await writeConnectCloudMcp(config, stored);
-    return isStillCurrent;
+  return changeCloudEntry(config, async () => {
+    const stored = await migrate(config);
+    if (!isDeepStrictEqual(stored.config, wasRead)) return false;
+    await writeEntry(config, entry);
+    return true;
   });
 }
 
 /** At sign-out: whatever rides on the member's credential goes, of workspaces that are no longer listed too. */
 export function removeTidewellCloudMcpDesiredConfig(config: ServerConfig): Promise<CloudMcpRemoval> {
-  return cloudEntryChanges.run(config, () => removeEntries(config));
+  return changeCloudEntry(config, () => removeEntries(config));
 }
 
 async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
@@ -108,7 +97,7 @@ async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
     );
     changed ||= written.changed;
   }
-  // After the rows: another server that is just renewing the entry looks there whether it may keep its copy.
+  // After the rows: other servers follow this file, and then read those.
   await writeConnectCloudMcp(config, null);
   await removeCloudSkills(config);
   await noteCloudSignOut(config, { isUnfinished: false });
@@ -154,6 +143,12 @@ async function newestSharable(
     if (await isTrustedCloudMcpEndpointForGlobalPersist(String(entry.url))) return entry;
   }
   return undefined;
+}
+
+async function writeEntry(config: ServerConfig, entry: CloudMcpDesiredConfig): Promise<boolean> {
+  const { changed } = await writeGlobalRuntimeOpencodeConfig(config, (row) => withCloudEntry(row, entry));
+  await writeConnectCloudMcp(config, entry);
+  return changed;
 }
 
 function entryOf(row: RuntimeOpencodeConfigRow | undefined): CloudMcpDesiredConfig | undefined {

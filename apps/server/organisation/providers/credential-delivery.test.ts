@@ -5,7 +5,10 @@ import { FakeEngine, sendJson, startProxyServer } from "../../engine/proxy/proxy
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { EnvService, setEnvServiceForConfig } from "../../platform/store/env-store.ts";
-import { readTidewellWorkspaceConfig } from "../../platform/store/workspace-config.ts";
+import {
+  readTidewellWorkspaceConfig,
+  writeTidewellWorkspaceConfig,
+} from "../../platform/store/workspace-config.ts";
 import {
   hasCredentialsLeft,
   type ManagedProviderAuthInput,
@@ -192,6 +195,15 @@ describe("engines of the server's own", () => {
     env = new EnvService({ path: env.path });
     setEnvServiceForConfig(config, env);
     await seedEngineCredentials(config, target);
+  });
+
+  it("lose also what another server has removed from the store that they share", async () => {
+    await startServer({ pooled: true });
+    await sync();
+    await setProviders({});
+    await writeTidewellWorkspaceConfig(config, "__managed_provider_auth__:managed-engine", () => ({}));
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    await expect(sync()).resolves.toEqual(NOTHING);
   });
 
   it("get nothing recorded that was on its way when another took over", async () => {

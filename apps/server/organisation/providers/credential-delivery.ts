@@ -187,6 +187,8 @@ async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefin
   const state = stateFor(config, target);
   const isCurrent = () => state.epoch === epoch && target.isCurrent();
   const ownership = await readCredentialOwnership(config, target);
+  // Another server may have removed one from the store that engines share; this engine works with it until a reload.
+  for (const id of state.delivered.keys()) ownership.owned.add(id);
   return { input, target, state, ...ownership, isCurrent, result: emptyResult() };
 }
 

@@ -9,6 +9,8 @@ import { cloudNativeSkillScopeKey, createCloudNativeSkillSync } from "./native-s
 const NOTES = "skill://release-notes/SKILL.md";
 let cloud: DevCloud;
 let root: string;
+/** Of the one engine. */
+let folder: string;
 let entry: ReturnType<typeof cloudEntry> | null;
 /** What the engine was told, and whether it still listens. */
 let folders: (string | null)[];
@@ -18,6 +20,7 @@ let skills: ReturnType<typeof createCloudNativeSkillSync>;
 beforeEach(async () => {
   cloud = await startCloud();
   root = join(testHome().folder, "cloud-skills");
+  folder = join(root, "engine");
   entry = cloudEntry(cloud.origin);
   folders = [];
   engineRuns = true;
@@ -29,10 +32,12 @@ beforeEach(async () => {
       folders.push(directory);
     },
   });
+  await skills.reset("engine");
+  folders = [];
 });
 
 const isGone = () =>
-  readdir(root).then(
+  readdir(folder).then(
     () => false,
     () => true,
   );
@@ -40,7 +45,7 @@ const modeOf = async (path: string) => (await stat(path)).mode & 0o777;
 
 it("keeps the files as the cloud has the skills, and tells the engine once", async () => {
   const first = await skills.sync();
-  const scope = join(root, cloudNativeSkillScopeKey(entry) ?? "");
+  const scope = join(folder, cloudNativeSkillScopeKey(entry) ?? "");
   expect(first).toMatchObject({
     root: scope,
     skills: [{ id: expect.stringMatching(/^tidewell-cloud-[0-9a-f]{16}$/) }, {}],
@@ -65,7 +70,7 @@ it("keeps the files as the cloud has the skills, and tells the engine once", asy
   onTestFinished(() => void vi.useRealTimers());
   await expect(skills.sync()).resolves.toMatchObject({ skills: [{ id: notes?.id, content: "changed" }] });
   await expect(readFile(notes?.location ?? "", "utf8")).resolves.toBe("changed");
-  await expect(readdir(root)).resolves.toHaveLength(1);
+  await expect(readdir(folder)).resolves.toHaveLength(1);
   await expect(readdir(scope)).resolves.toEqual([notes?.id]);
   expect(folders).toEqual([scope]);
 });
@@ -133,12 +138,13 @@ it("takes the skills away with the account, before the next turn", async () => {
 });
 
 it("never shows skills of an account that signs out while they are read", async () => {
+  const before = skills.generation();
   cloud.control("hold", { path: "/mcp/agent", rpc: "resources/read" });
   const reading = skills.sync();
   await expect.poll(() => cloud.calls).toHaveLength(3);
   entry = null;
   const signedOut = skills.reconcileScope();
-  await expect.poll(() => skills.generation()).toBe(1);
+  await expect.poll(() => skills.generation()).toBe(before + 1);
   cloud.control("release");
   await signedOut;
   await expect(reading).resolves.toEqual({ root: null, skills: [] });
@@ -153,9 +159,22 @@ it("removes the files also when the engine can't be told", async () => {
   await expect(isGone()).resolves.toBe(true);
   // The next engine begins without skills, and is told anew.
   engineRuns = true;
-  await skills.reset();
+  await skills.reset("next");
   await skills.sync();
   expect(folders).toHaveLength(2);
+});
+
+it("leaves the skills alone that another server's engine reads", async () => {
+  const { skills: known } = await skills.sync();
+  const readCloudConfig = async () => entry;
+  const other = createCloudNativeSkillSync({ root, readCloudConfig, register: async () => {} });
+  await other.reset("other");
+  await other.sync();
+  cloud.control("fail", { path: "/mcp/agent", status: 503 });
+  await expect(other.sync()).rejects.toMatchObject({ code: "cloud_skill_session_failed" });
+  for (const { location, content } of known) {
+    await expect(readFile(location, "utf8")).resolves.toBe(content);
+  }
 });
 
 it("names an account without telling anything of it", () => {

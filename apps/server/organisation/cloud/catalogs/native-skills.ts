@@ -1,6 +1,7 @@
 // Keeps the second-generation engine's copy of the organisation's skills true: none without a signed-in member,
 // none that could not be read for this turn, and never those of an earlier account.
 import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import {
   type CloudNativeSkillState,
   type CloudNativeSkillSync,
@@ -21,7 +22,7 @@ import { fetchCloudNativeSkills } from "./native-skill-source.ts";
 import { SkillBodies } from "./skill-bodies.ts";
 
 export interface CloudNativeSkillSyncOptions {
-  /** A folder for this alone: it is removed with everything in it. */
+  /** The folder of each engine below it is removed with everything in it. */
   root: string;
   readCloudConfig: () => Promise<unknown>;
   register: (directory: string | null) => Promise<void>;
@@ -43,9 +44,9 @@ export function createServerCloudSkillSync(
   return createCloudNativeSkillSync({ ...options, readCloudConfig });
 }
 
-/** At sign-out: the engine that would clean up may be off. */
+/** At sign-out: the engine that would clean up may be off, and another server's may still get some. */
 export async function removeCloudSkills(config: ServerConfig): Promise<void> {
-  await rm(cloudSkillsFolder(config), { recursive: true, force: true });
+  await rm(cloudSkillsFolder(config), { recursive: true, force: true, maxRetries: 3 });
 }
 
 /** Names a pair of endpoint and credential without telling either; null when there is no such pair. */
@@ -63,6 +64,8 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
   /** Rises with every change of account or engine; work begun under an earlier one ends without effect. */
   #generation = 0;
   #registered: string | null = null;
+  /** Of the present engine. */
+  #folder: string;
   #activeScope: string | null = null;
   #state = emptyCloudNativeSkillState();
   /** Of the account that was last asked with. */
@@ -70,6 +73,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
 
   constructor(options: CloudNativeSkillSyncOptions) {
     this.#options = options;
+    this.#folder = join(options.root, "none");
   }
 
   current(): CloudNativeSkillState {
@@ -101,11 +105,12 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
     if (scope !== this.#activeScope) await this.invalidate();
   }
 
-  reset(): Promise<void> {
+  reset(engineId: string): Promise<void> {
     this.#generation += 1;
     return this.#enqueue(async () => {
       this.#registered = null;
       await this.#clear();
+      this.#folder = join(this.#options.root, engineId);
     });
   }
 
@@ -135,7 +140,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
       throw error instanceof CloudNativeSkillSyncError ? error : transportUnavailable();
     });
     if (!bodies || isStale()) return undefined;
-    const state = await materializeCloudNativeSkills(this.#options.root, scope, bodies);
+    const state = await materializeCloudNativeSkills(this.#folder, scope, bodies);
     if (isStale()) return undefined;
     await this.#register(state.root);
     if (isStale()) return undefined;
@@ -156,7 +161,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
     try {
       await this.#register(null);
     } finally {
-      await rm(this.#options.root, { recursive: true, force: true });
+      await rm(this.#folder, { recursive: true, force: true });
     }
   }
 }

@@ -8,8 +8,8 @@ import type { ServerConfig } from "../../../platform/model/types.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { writeConnectCloudMcp } from "../entry/connect-state.ts";
 import { isTrustedCloudMcpEndpointForGlobalPersist, normalizeCloudEndpointUrl } from "../entry/endpoint.ts";
-import { cloudEntryChanges } from "../entry/entry-changes.ts";
-import { storedConnections } from "../entry/stored-connections.ts";
+import { changeCloudEntry } from "../entry/entry-changes.ts";
+import { type StoredConnection, storedConnections } from "../entry/stored-connections.ts";
 import { CatalogCache } from "./catalog-cache.ts";
 import { readMcpResourceText } from "./mcp-resources.ts";
 import { collapseWhiteSpace, escapeXml } from "./prompt-text.ts";
@@ -47,10 +47,11 @@ export async function readTideWellConnectSkillCatalog(
   fetcher: Transport = externalFetch,
 ): Promise<RemoteSkill[]> {
   try {
-    for (const { cloud, source } of await storedConnections(config)) {
+    const stored = await storedConnections(config);
+    for (const { cloud, source } of stored) {
       const skills = await catalogCache.get(cloud, fetcher);
       if (!skills) continue;
-      if (source === "workspace" && !config.readOnly) await promote(config, cloud).catch(() => {});
+      if (source === "workspace" && !config.readOnly) await promote(config, cloud, stored).catch(() => {});
       return skills;
     }
   } catch {}
@@ -72,13 +73,16 @@ export function forgetSkillCatalogs(): void {
 }
 
 /** A workspace's row may name any address; only the organisation's own may serve the others too. */
-async function promote(config: ServerConfig, cloud: CloudMcpDesiredConfig): Promise<void> {
+async function promote(
+  config: ServerConfig,
+  cloud: CloudMcpDesiredConfig,
+  stored: readonly StoredConnection[],
+): Promise<void> {
   const endpoint = typeof cloud.url === "string" ? normalizeCloudEndpointUrl(cloud.url) : null;
   if (endpoint === null || !(await isTrustedCloudMcpEndpointForGlobalPersist(endpoint))) return;
-  await cloudEntryChanges.run(config, async () => {
-    // The cloud took its time to answer: the member may have signed out.
-    const isStored = (await storedConnections(config)).some((one) => isDeepStrictEqual(one.cloud, cloud));
-    if (isStored) await writeConnectCloudMcp(config, cloud);
+  await changeCloudEntry(config, async () => {
+    // While the cloud answered, the member may have signed out.
+    if (isDeepStrictEqual(await storedConnections(config), stored)) await writeConnectCloudMcp(config, cloud);
   });
 }
 

@@ -15,7 +15,7 @@ import {
 } from "../contracts.ts";
 import { authorizationHeader, stringHeaders } from "../entry/desired-config.ts";
 import { readPersistedDesiredConfig } from "../entry/desired-state.ts";
-import { cloudEntryChanges } from "../entry/entry-changes.ts";
+import { changeCloudEntry } from "../entry/entry-changes.ts";
 import {
   readTideWellConnectMcpAppHostAuthorization,
   revokeEveryAppHostCredential,
@@ -225,7 +225,7 @@ function isConnectionName(name: string): boolean {
  */
 function holdingEntry(config: ServerConfig, workspaceId: string, cloudMcp: CloudMcpDesiredConfig) {
   return <T>(write: () => Promise<T>): Promise<T | undefined> =>
-    cloudEntryChanges.run(config, async () => {
+    changeCloudEntry(config, async () => {
       const stored = await readPersistedDesiredConfig(config, workspaceId);
       const isHeld = stored && authorizationHeader(stored) === authorizationHeader(cloudMcp);
       return isHeld ? write() : undefined;

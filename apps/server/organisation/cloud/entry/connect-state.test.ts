@@ -1,7 +1,9 @@
 import { chmod, mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, expect, it } from "vitest";
 import type { ServerConfig } from "../../../platform/model/types.ts";
+import { openDatabase } from "../../../platform/store/runtime-db.ts";
 import { testHome } from "../../../platform/store/store.fixture.ts";
 import { cloudEntry } from "../cloud.fixture.ts";
 import {
@@ -57,6 +59,18 @@ it("loses neither of two writes at once, and keeps the credential private", asyn
   expect(state).toEqual({ connectEnabled: true, cloudMcp: entry });
   expect(Date.now() - updatedAt).toBeLessThan(60_000);
   expect((await stat(path)).mode & 0o777).toBe(0o600);
+});
+
+it("does not bring back what another server signs out of at the same time", async () => {
+  await writeConnectCloudMcp(config, entry);
+  const other = openDatabase(`${path}.lock`, 0);
+  other.exec("BEGIN IMMEDIATE");
+  const switching = writeConnectState(config, { connectEnabled: true });
+  // Long enough for a write that waits for nobody to have read the file.
+  await sleep(50);
+  await put('{"connectEnabled":false,"updatedAt":1,"cloudMcp":null}');
+  other.close();
+  await expect(switching).resolves.toMatchObject({ connectEnabled: true, cloudMcp: null });
 });
 
 it("refuses an entry that nobody could read back, and always lets go of one", async () => {

@@ -1,4 +1,5 @@
-// `connect-state.json`: the Connect switch, and the host's own copy of the cloud's MCP entry.
+// `connect-state.json`: the Connect switch, and the host's own copy of the cloud's MCP entry. Several servers may share
+// it: the one that sets the switch must not bring back what another has signed out of.
 import { unwatchFile, watchFile } from "node:fs";
 import { join } from "node:path";
 import { ApiError, errorCode } from "../../../platform/base/errors.ts";
@@ -102,7 +103,6 @@ export function onForeignCloudMcp(
   return () => unwatchFile(path, look);
 }
 
-/** Other servers of the same user change the file, too. */
 function persistConnectState(config: ServerConfig, change: Partial<ConnectState>): Promise<ConnectState> {
   const path = connectStatePath(config);
   return withFileLock(path, async () => {
