@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, it, onTestFinished } from "vitest";
@@ -76,13 +77,24 @@ it("no site reaches the app's own ports, by no name and on no way", async () => 
 });
 
 it("asks the organisation about everything that a page sends, where that is enforced", async () => {
-  const site = await startSite({ "/": "<title>Shop</title><body>", "/allowed": "yes", "/blocked": "no" });
+  const WORKER = `onmessage = async ({ data }) => {
+    const answered = await fetch(data.fetched).then((answer) => answer.text(), () => "refused");
+    const socket = new WebSocket(data.socket);
+    socket.onerror = () => postMessage([answered, "refused"]);
+  }`;
+  const site = await startSite({
+    "/": "<title>Shop</title><body>",
+    "/allowed": "yes",
+    "/blocked": "no",
+    "/worker.js": (_, response) => response.writeHead(200, { "content-type": "text/javascript" }).end(WORKER),
+  });
+  const sockets = await startSocketServer();
   const asked: unknown[] = [];
   const { remove, panel } = await startBrowser({
     isPolicyEnforced: true,
     checkPolicy: async ({ url, method, hasUpload }) => {
-      asked.push([url.replace(site.url, ""), method, hasUpload]);
-      if (url.endsWith("/blocked")) throw new Error("denied");
+      asked.push([url.replace(site.url, "").replace(sockets.url, "ws:"), method, hasUpload]);
+      if (url.includes("/blocked")) throw new Error("denied");
     },
   });
   onTestFinished(async () => {
@@ -91,18 +103,52 @@ it("asks the organisation about everything that a page sends, where that is enfo
   });
   const tab = await panel.createTab(site.url, "one");
   await expect.poll(() => tab.title).toBe("Shop");
+  const run = (script: string) => tab.page?.run(script);
   const post = (path: string) =>
-    tab.page?.run(
-      `fetch("${path}", { method: "POST", body: "a" }).then((answer) => answer.text(), () => "refused")`,
-    );
+    run(`fetch("${path}", { method: "POST", body: "a" }).then((answer) => answer.text(), () => "refused")`);
   expect([await post("/allowed"), await post("/blocked")]).toEqual(["yes", "refused"]);
+  const connect = (path: string) =>
+    run(`new Promise((resolve) => {
+      const socket = new WebSocket("${sockets.url}${path}");
+      socket.onopen = () => resolve("open");
+      socket.onerror = () => resolve("refused");
+    })`);
+  expect(await Promise.all([connect("/allowed"), connect("/blocked")])).toEqual(["open", "refused"]);
+  const fromWorker = { fetched: `${site.url}/blocked-worker`, socket: `${sockets.url}/blocked-worker` };
+  expect(
+    await run(`new Promise((resolve) => {
+      const worker = new Worker("/worker.js");
+      worker.onmessage = ({ data }) => resolve(data);
+      worker.postMessage(${JSON.stringify(fromWorker)});
+    })`),
+  ).toEqual(["refused", "refused"]);
   panel.navigate(`${site.url}/blocked`);
   await expect.poll(() => tab.page?.url).toContain("chrome-error:");
   expect(asked).toEqual(
     expect.arrayContaining([
       ["/", "GET", false],
       ["/blocked", "POST", true],
+      ["ws:/allowed", "GET", false],
     ]),
   );
   expect(site.hits).not.toContain("/blocked");
+  expect(site.hits).not.toContain("/blocked-worker");
+  expect(sockets.hits).toEqual(["/allowed"]);
 });
+
+async function startSocketServer() {
+  const hits: string[] = [];
+  const server = createServer();
+  server.on("upgrade", (request, socket) => {
+    hits.push(request.url ?? "");
+    const key = `${request.headers["sec-websocket-key"]}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`;
+    const accept = createHash("sha1").update(key).digest("base64");
+    const head = ["HTTP/1.1 101 -", "Connection: Upgrade", "Upgrade: websocket"];
+    socket.on("error", () => {});
+    socket.write([...head, `Sec-WebSocket-Accept: ${accept}`, "", ""].join("\r\n"));
+    onTestFinished(() => void socket.destroy());
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  return { hits, url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}

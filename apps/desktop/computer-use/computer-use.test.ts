@@ -170,8 +170,11 @@ describe("the app's use of it", () => {
     await mac.openComputerUseSetupApp();
     const setups = async () => (await heard()).filter((line) => line.startsWith("setup"));
     await expect.poll(setups).toHaveLength(1);
-    await mac.openComputerUseSetupApp();
-    await expect.poll(heard).toContain("SIGUSR1");
+    const signals = async () => (await heard()).filter((line) => line === "SIGUSR1");
+    for (const count of [1, 2]) {
+      await mac.openComputerUseSetupApp();
+      await expect.poll(signals).toHaveLength(count);
+    }
     expect(await setups()).toHaveLength(1);
     process.kill(Number((await setups())[0]?.split(" ")[1]));
   });

@@ -85,9 +85,9 @@ export class ComputerUse {
     if (!this.#isMac) throw new Error(NEEDS_MAC);
     const executable = this.#executable();
     if (!executable) throw new Error(UNAVAILABLE);
-    const running = this.#setup;
-    if (running && running.exitCode === null && !running.killed) {
-      running.kill("SIGUSR1");
+    if (this.#setup) {
+      // It comes to the front.
+      this.#setup.kill("SIGUSR1");
       return;
     }
     const setup = spawn(executable, ["setup"], { stdio: "ignore" });

@@ -87,7 +87,7 @@ export class HelperConnection {
 
   /** A side that reads slowly slows the other one down. */
   #pass(from: Readable, to: Writable, line: string): void {
-    if (to.write(`${line}\n`)) return;
+    if (to.write(`${line}\n`) || from.isPaused()) return;
     from.pause();
     to.once("drain", () => from.resume());
   }

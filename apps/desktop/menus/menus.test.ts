@@ -285,8 +285,9 @@ describe("the application menu", () => {
     browser.hasFocus = true;
     await press("ctrl+w");
     const closed = other.next("closed");
-    await other.page.input.key({ type: "rawKeyDown", key: "w", modifiers: 2 });
-    await closed;
+    // The window may be gone before it answers.
+    const pressed = other.page.input.key({ type: "rawKeyDown", key: "w", modifiers: 2 }).catch(() => {});
+    await Promise.all([pressed, closed]);
     expect(window.destroyed).toBe(false);
   });
 

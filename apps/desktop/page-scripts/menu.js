@@ -89,8 +89,8 @@
       root.append(menu.element);
       menus.push(menu);
       const { width, height } = menu.element.getBoundingClientRect();
-      const fits = left + width <= innerWidth - 4;
-      menu.element.style.left = `${Math.max(4, fits ? left : flipLeft - width)}px`;
+      const last = innerWidth - width - 4;
+      menu.element.style.left = `${Math.max(4, left <= last ? left : Math.min(flipLeft - width, last))}px`;
       menu.element.style.top = `${Math.max(4, Math.min(top, innerHeight - height - 4))}px`;
     };
 

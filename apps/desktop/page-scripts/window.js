@@ -53,8 +53,13 @@
   });
   if (window !== window.top) return;
 
+  /** The title as the document gives it back: without repeated blanks, for instance. */
+  let shownTitle;
   const dress = () => {
-    if (document.title !== title) document.title = title;
+    if (document.title !== shownTitle) {
+      document.title = title;
+      shownTitle = document.title;
+    }
     if (!icon || !document.head) return;
     const links = document.head.querySelectorAll("link[rel~=icon]");
     if (links.length === 0) {
@@ -74,6 +79,7 @@
   else watch();
   shell.on("dress", (next) => {
     ({ title, icon } = next);
+    shownTitle = undefined;
     dress();
   });
 

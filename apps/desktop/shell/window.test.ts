@@ -41,6 +41,9 @@ describe("an app window", () => {
     await expect.poll(() => run("document.title")).toBe("Velmora");
     window.setTitle("Acme");
     await expect.poll(() => run("document.title")).toBe("Acme");
+    // Documents give titles back without repeated blanks.
+    window.setTitle("Acme  Work\nday");
+    await expect.poll(() => run("document.title")).toBe("Acme Work day");
   });
 
   it("minimises, restores and moves", async () => {

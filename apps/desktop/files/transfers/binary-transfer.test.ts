@@ -1,5 +1,15 @@
 import { once } from "node:events";
-import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink } from "node:fs/promises";
+import {
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -15,6 +25,7 @@ import {
   type UploadRequest,
   uploadMultipartFromBytes,
 } from "./binary-transfer.ts";
+import { transferCommands } from "./commands.ts";
 import { desktopFetch, fetchForPage } from "./page-fetch.ts";
 import { createDesktopTransferRegistry } from "./transfer-registry.ts";
 
@@ -254,6 +265,20 @@ describe("a page's transfers", () => {
     expect(await files()).toEqual([]);
     expect([own.page.has("destroyed"), own.page.has("navigated")]).toEqual([false, false]);
     expect(await transfers.run(own, "one", async () => 1)).toBe(1);
+  });
+
+  it("go where the person's workspaces are, and clear away what a killed run was receiving", async () => {
+    const staging = join(folder, "binary-transfers");
+    await mkdir(staging);
+    await writeFile(join(staging, "half"), "half");
+    const store = {
+      listLocalWorkspacePaths: async () => [root],
+      listRemoteWorkspaceUrlPrefixes: async () => [url],
+    };
+    const { __downloadBinary } = transferCommands({ userData: folder, store });
+    const request = { url, destinationPath: join(root, "file") };
+    await Reflect.apply(__downloadBinary, undefined, [openPage(), request]);
+    expect(await files()).toEqual(["file"]);
   });
 
   it("include those of its requests that may be given up", async () => {

@@ -1,4 +1,5 @@
 // Requests and transfers that the page hands to the desktop.
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { ensurePlainObject, isText } from "../../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
@@ -25,6 +26,8 @@ export function transferCommands({
   "__fetch" | "__uploadMultipart" | "__downloadBinary" | "__cancelTransfer"
 > {
   const transfers = createDesktopTransferRegistry();
+  const stagingDir = join(userData, "binary-transfers");
+  let emptied: Promise<unknown> | undefined;
 
   const runDesktopTransfer = <T>(
     sender: TransferSender,
@@ -32,11 +35,13 @@ export function transferCommands({
     operation: (options: DownloadOptions) => Promise<T>,
   ) =>
     transfers.run(sender, textOf(transferId), async (signal) => {
+      // What a run that was killed had begun to receive.
+      emptied ??= rm(stagingDir, { recursive: true, force: true }).catch(() => {});
       const [authorizedRoots, allowedUrlPrefixes] = await Promise.all([
         store.listLocalWorkspacePaths(),
         store.listRemoteWorkspaceUrlPrefixes(),
+        emptied,
       ]);
-      const stagingDir = join(userData, "binary-transfers");
       return operation({ authorizedRoots, allowedUrlPrefixes, stagingDir, fetcher: desktopFetch, signal });
     });
 

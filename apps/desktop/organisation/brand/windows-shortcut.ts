@@ -61,12 +61,11 @@ export class WindowsShortcut {
     if (!shell.writeShortcutLink(temporary, "create", details)) {
       throw new Error(`Windows rejected the organization shortcut: ${path}`);
     }
+    // Before the new one has its name: "Acme" and "ACME" are one file to Windows.
+    await remove(await this.#readMarker());
+    await remove(join(this.#programs, windowsBrandShortcutFileName(launchName)));
     await rename(temporary, path);
     if (shell.readShortcutLink(path).target !== target) await this.#repairTarget(path, details);
-    const previous = await this.#readMarker();
-    if (previous !== path) await remove(previous);
-    const installed = join(this.#programs, windowsBrandShortcutFileName(launchName));
-    if (installed !== path) await remove(installed);
     await writeFile(this.#marker, path);
   }
 

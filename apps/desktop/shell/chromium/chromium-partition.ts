@@ -26,6 +26,7 @@ import { PAGE_WORLD } from "./frames.ts";
 import { HelperExtension } from "./helper-extension.ts";
 import { APP_PARTITION, launchChromium, requestPage } from "./launch.ts";
 import type { ProtocolEvents, TargetInfo } from "./protocol.ts";
+import { RequestGate } from "./request-gate.ts";
 
 const PAGE_MS = 30_000;
 const TOKEN = /tw-[0-9a-f]{24}/;
@@ -33,6 +34,8 @@ const TOKEN = /tw-[0-9a-f]{24}/;
 interface Process {
   chromium: Chromium;
   helper: HelperExtension;
+  /** Where somebody decides on every request. */
+  gate: RequestGate | undefined;
 }
 
 interface ExpectedPage {
@@ -185,7 +188,9 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const first = this.#isApp ? this.#expectPage({}) : undefined;
     const chromium = await launchChromium(this.name, this.#host, first?.token);
     this.#firstPage = first?.arrived;
-    const running = { chromium, helper: new HelperExtension(chromium) };
+    const { decide } = this.#documents;
+    const gate = decide && new RequestGate(chromium, decide);
+    const running = { chromium, helper: new HelperExtension(chromium), gate };
     void chromium.exited.then(() => this.#ended());
     this.#follow(running);
     const downloads = `${chromium.dataDir}-downloads`;
@@ -201,10 +206,11 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       },
     );
     try {
+      await gate?.load();
       if (this.#proxy) await applyProxy(running.helper, this.#proxy);
       if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);
     } catch (error) {
-      // Nobody may browse without the one or the other.
+      // Nobody may browse without any of them.
       await chromium.close();
       throw error;
     }
@@ -254,7 +260,10 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       return;
     }
     if (targetInfo.type === "iframe" && page) this.#frameAttached(running, session, page, targetInfo);
-    else if (targetInfo.type === "service_worker") running.helper.workerAttached(session, targetInfo.url);
+    else if (targetInfo.type === "service_worker") {
+      running.helper.workerAttached(session, targetInfo.url);
+      running.gate?.workerAttached(session, targetInfo.url);
+    }
     void session.send("Runtime.runIfWaitingForDebugger");
   }
 

@@ -10,16 +10,22 @@ const LOOK_AGAIN_MS = 20;
 /** Loaded when first needed. */
 export class HelperExtension {
   readonly #chromium: Chromium;
+  readonly #folder: string;
+  readonly #workerFile: string;
   #worker: Promise<Session> | undefined;
   #found = (_session: Session) => {};
 
-  constructor(chromium: Chromium) {
+  constructor(chromium: Chromium, folder = "extension", workerFile = "worker.js") {
     this.#chromium = chromium;
+    this.#folder = folder;
+    this.#workerFile = workerFile;
   }
 
-  /** To be told of every service worker that starts. */
-  workerAttached(session: Session, url: string): void {
-    if (url.startsWith("chrome-extension://") && url.endsWith("/worker.js")) this.#found(session);
+  /** To be told of every service worker that starts; answers whether it is this one's. */
+  workerAttached(session: Session, url: string): boolean {
+    const isOwn = url.startsWith("chrome-extension://") && url.endsWith(`/${this.#workerFile}`);
+    if (isOwn) this.#found(session);
+    return isOwn;
   }
 
   async run(expression: string): Promise<unknown> {
@@ -46,7 +52,7 @@ export class HelperExtension {
       const attached = new Promise<Session>((resolve) => {
         this.#found = resolve;
       });
-      await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath("extension") });
+      await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath(this.#folder) });
       const worker = await attached;
       // The worker is there a little before the browser's functions are, and nothing tells when they come.
       while (!signal.aborted && !(await hasTabs(worker))) await sleep(LOOK_AGAIN_MS, signal);

@@ -12,6 +12,7 @@ import {
   startChromium,
   switchArguments,
 } from "./chromium.ts";
+import { REQUEST_GATE_ID } from "./request-gate.ts";
 
 /** The partition whose pages are windows of the app; all others work out of sight. */
 export const APP_PARTITION = "app";
@@ -28,6 +29,7 @@ export async function launchChromium(
   const headless = host.headless || !isApp;
   const switches = new Map(host.switchesFor(partition));
   if (isApp) switches.set("class", host.appName);
+  else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
   if (headless && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
   const dataDir = join(host.userData, "web", folder);

@@ -1,0 +1,13 @@
+// The browser wants its answer at once, so the work stops here until the desktop process has set `isAllowed`.
+chrome.webRequest.onBeforeRequest.addListener(
+  ({ url, method, type }) => {
+    // All others are asked about elsewhere.
+    if (type !== "websocket" && type !== "webtransport") return {};
+    const request = { url, method, hasUpload: false };
+    let isAllowed = false;
+    debugger;
+    return { cancel: !isAllowed };
+  },
+  { urls: ["<all_urls>"] },
+  ["blocking"],
+);
