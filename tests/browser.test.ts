@@ -1,13 +1,15 @@
 // The built-in browser in the whole app: a person at it with clicks and keys, and the agent through its endpoint.
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
+import { createServer as createHttpServer } from "node:http";
 import { createServer } from "node:net";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { text } from "node:stream/consumers";
 import { WebSocket } from "undici";
 import { expect, onTestFinished, test } from "vitest";
 import { startSites } from "../tools/dev-sites/sites.mjs";
 import { type BrowserPage, createProtocol, drivePage } from "./support/browser.ts";
-import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { type Desktop, type DesktopOptions, startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
 
 async function freePort(): Promise<number> {
@@ -19,11 +21,14 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-async function openApp() {
+async function openApp({ env, ...options }: DesktopOptions = {}) {
   const sites = await startSites();
   onTestFinished(sites.close);
   const port = await freePort();
-  const desktop = await startDesktop({ env: { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: String(port) } });
+  const desktop = await startDesktop({
+    ...options,
+    env: { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: String(port), ...env },
+  });
   const page = await desktop.page();
   await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
   return { site: sites.url, port, desktop, page };
@@ -122,6 +127,58 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   expect(await page.evaluate("__tidewellControl.snapshot().phase")).toBe("ready");
   desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close }).catch(() => {});
   expect(await desktop.exit).toBe(0);
+});
+
+const UPLOAD = `<title>Upload</title><form method="post" enctype="multipart/form-data">
+  <input type="file" name="file"><button>Send</button></form><p style="margin-top: 3000px">one needle</p>`;
+
+test("a person gives a site a file, finds a word, and goes on through a proxy with a login", async () => {
+  const requests: string[] = [];
+  // The site, and the proxy to all others.
+  const server = createHttpServer(async (request, response) => {
+    const { method, url, headers } = request;
+    requests.push(`${method} ${url} ${headers["proxy-authorization"]}`);
+    response.writeHead(200, { "content-type": "text/html" });
+    response.end(method === "POST" ? `<plaintext>${await text(request)}` : UPLOAD);
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+  const address = `127.0.0.1:${Object(server.address()).port}`;
+  const { port, page } = await openApp({
+    answers: [{ kind: "open-dialog", answer: [resolve("package.json")] }],
+    env: { TIDEWELL_BROWSER_PROXY_WORK: `http://ada:secret@${address}` },
+  });
+  await click(page, "Browser");
+  await until(() => page.evaluate('document.activeElement?.ariaLabel === "Address"'));
+  await page.type(address);
+  await page.press("Enter");
+  const tab = await tabPage(port);
+  await clickInTab(page, tab, "input", "file");
+  await until(() => tab.evaluate('document.querySelector("input").files.length'));
+
+  const find = { type: "rawKeyDown", key: "f", code: "KeyF", windowsVirtualKeyCode: 70, modifiers: 2 };
+  const isAt = (selector: string) =>
+    until(() => page.evaluate(`document.activeElement?.matches("${selector}")`));
+  for (const word of ["nowhere", "needle"]) {
+    await page.command("Input.dispatchKeyEvent", find);
+    await isAt("[aria-label^=Find]");
+    await page.type(word);
+    await page.press("Enter");
+    if (word === "nowhere") await shows(page, "Not found");
+    else await until(() => tab.evaluate("scrollY > 1000 && String(getSelection()) === 'needle'"));
+    await page.press("Escape");
+    await isAt("tidewell-tab");
+  }
+
+  await tab.evaluate("scrollTo(0, 0)");
+  await clickInTab(page, tab, "button", "Send");
+  await shows(tab, '"name": "tidewell"');
+  await page.evaluate(`{
+    const { browser } = __TIDEWELL_DESKTOP__;
+    void browser.setProxy({ name: "work" }).then(() => browser.navigate("http://shop.example/"));
+  }`);
+  const login = Buffer.from("ada:secret").toString("base64");
+  await until(() => requests.includes(`GET http://shop.example/ Basic ${login}`));
 });
 
 test("the agent finds a price, and for every click and text it asks", async () => {

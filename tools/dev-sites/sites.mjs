@@ -65,7 +65,8 @@ const ANSWERS = new Map([
 /** Gives the address. */
 export async function startSites(port = 0) {
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
+    // Not as an address: not every path makes one.
+    const [pathname = "/", query] = (request.url ?? "/").split("?");
     if (pathname === "/receipt.txt") {
       response.writeHead(200, { "content-disposition": 'attachment; filename="receipt.txt"' });
       response.end("Green tea 4.20 €\n");
@@ -73,7 +74,7 @@ export async function startSites(port = 0) {
     }
     const isThanks = pathname === "/thanks";
     const [type, text] = isThanks
-      ? ["text/html", thanks(searchParams.get("name") || "stranger")]
+      ? ["text/html", thanks(new URLSearchParams(query).get("name") || "stranger")]
       : (ANSWERS.get(pathname) ?? ["text/plain", undefined]);
     const headers = { "content-type": `${type}; charset=utf-8`, "set-cookie": "visited=yes; Max-Age=86400" };
     response.writeHead(text === undefined ? 404 : 200, headers);

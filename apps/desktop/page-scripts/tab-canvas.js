@@ -6,6 +6,7 @@
     ...["contextmenu", "wheel", "keydown", "keypress", "keyup", "beforeinput", "input", "copy", "cut", "paste"],
     ...["compositionstart", "compositionupdate", "compositionend", "dragstart", "selectstart"],
   ];
+  const RETRY_MS = 200;
   const BUTTONS = ["left", "middle", "right", "back", "forward"];
   const modifiersOf = (event) =>
     (event.altKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.metaKey ? 4 : 0) + (event.shiftKey ? 8 : 0);
@@ -120,7 +121,7 @@
     );
   }
 
-  const create = (id) => {
+  const create = (id, pictures) => {
     const host = document.createElement("tidewell-tab");
     const root = host.attachShadow({ mode: "closed", delegatesFocus: true });
     // Not as an element: the page's content policy would stop it.
@@ -134,12 +135,38 @@
     const field = document.createElement("textarea");
     field.spellcheck = false;
     root.append(field, canvas);
-    const view = { id, host, canvas, field, width: 0, height: 0, received: 0, drawn: 0 };
+    const view = { id, host, canvas, field, width: 0, height: 0 };
     field.addEventListener("focus", () => refill(view));
     views.set(host, view);
     document.documentElement.append(host);
     tellScheme(view);
+    void follow(view, pictures);
     return view;
+  };
+  /** While one picture is decoded, the next is already on its way. */
+  const follow = async (view, { address, key }) => {
+    let drawn;
+    // A new view has none yet, and one may be lost when the computer sleeps or changes its network.
+    let isBehind = true;
+    while (views.get(view.host) === view) {
+      try {
+        const response = await fetch(address, { method: "POST", body: isBehind ? `${key} again` : key });
+        if (!response.ok) return;
+        const image = createImageBitmap(await response.blob());
+        isBehind = false;
+        await drawn;
+        drawn = image.then((picture) => draw(view, picture));
+      } catch {
+        isBehind = true;
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+      }
+    }
+  };
+  const draw = ({ canvas }, picture) => {
+    if (canvas.width !== picture.width) canvas.width = picture.width;
+    if (canvas.height !== picture.height) canvas.height = picture.height;
+    canvas.getContext("2d").drawImage(picture, 0, 0);
+    picture.close();
   };
   /** Sites follow the window's colours. */
   const darkness = matchMedia("(prefers-color-scheme: dark)");
@@ -147,26 +174,12 @@
   darkness.addEventListener("change", () => views.forEach(tellScheme));
   const find = (id) => [...views.values()].find((view) => view.id === id);
 
-  shell.on("tab-place", ({ id, tabId, left, top, shownWidth, shownHeight, width, height }) => {
-    const view = find(id) ?? create(id);
+  shell.on("tab-place", ({ id, tabId, pictures, left, top, shownWidth, shownHeight, width, height }) => {
+    const view = find(id) ?? create(id, pictures);
     Object.assign(view, { width, height });
     if (tabId) view.host.dataset.browserTabId = tabId;
     const style = { left, top, width: shownWidth, height: shownHeight };
     for (const [name, value] of Object.entries(style)) view.host.style[name] = `${value}px`;
-  });
-  shell.on("tab-frame", async ({ id, data }) => {
-    const view = find(id);
-    if (!view) return;
-    const number = ++view.received;
-    const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(data)]));
-    // A later one may have been quicker.
-    if (number < view.drawn) return;
-    view.drawn = number;
-    const { canvas } = view;
-    if (canvas.width !== image.width) canvas.width = image.width;
-    if (canvas.height !== image.height) canvas.height = image.height;
-    canvas.getContext("2d").drawImage(image, 0, 0);
-    image.close();
   });
   shell.on("tab-cursor", ({ id, cursor }) => {
     const view = find(id);

@@ -49,8 +49,8 @@ export interface PageEvents {
   /** Of pages out of sight: the site wants files from the user's computer. Not answered, it gets none. */
   "file-chooser": { isMultiple: boolean; choose(paths: string[]): Promise<void> };
   "context-menu": ContextMenuFacts;
-  /** A picture of the page as Base64, while a screencast runs and something moves. */
-  screencast: string;
+  /** A picture of the page, while a screencast runs and something moves. */
+  screencast: Buffer;
   crashed: { reason: string };
   destroyed: undefined;
 }
@@ -163,7 +163,8 @@ export interface Page extends Notices<PageEvents> {
   setZoom(factor: number): Promise<void>;
   /** `scale`: device pixels of a CSS pixel; the display's own when absent. */
   setSize(width: number, height: number, scale?: number): Promise<void>;
-  startScreencast(quality: number): Promise<void>;
+  /** Also while one runs. Exact pictures have every pixel of the display, quick ones one for each CSS pixel at most. */
+  startScreencast(kind: "exact" | "quick"): Promise<void>;
   stopScreencast(): Promise<void>;
   capture(options?: { format?: "png" | "jpeg"; quality?: number; fullPage?: boolean }): Promise<Buffer>;
   pdf(): Promise<Buffer>;

@@ -9,6 +9,8 @@ export interface ShellHost {
   readonly appName: string;
   /** No display: windows exist, nobody sees them, and dialogs are answered by a script. */
   readonly headless: boolean;
+  /** Device pixels of a CSS pixel where the app's windows are, once there is one. */
+  displayScale?: number;
   /** Chromium switches for a partition; a value of null is a switch without value. */
   switchesFor(partition: string): ReadonlyMap<string, string | null>;
 }

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import { openPartition } from "./open-partitions.ts";
 import type { Page } from "./page.ts";
 import { type TestHost, testHost } from "./shell.fixture.ts";
@@ -129,6 +129,8 @@ describe("a tab inside the app's window", () => {
     const loaded = window.page.next("loaded");
     await window.page.reload();
     await loaded;
+    // Nothing has moved since.
+    await expect.poll(() => colour(400, 300)).toBe("blue");
     await tab.run("document.body.style.background = 'rgb(255,0,0)'; void 0");
     await expect.poll(() => colour(400, 300)).toBe("red");
     await window.page.setZoom(2);
@@ -137,4 +139,20 @@ describe("a tab inside the app's window", () => {
     await view.hide();
     await expect.poll(() => colour(400, 300)).toBe("white");
   });
+});
+
+it("is as sharp as the display", async () => {
+  const fine = await testHost();
+  onTestFinished(() => fine.remove());
+  const switches = fine.switchesFor("");
+  fine.switchesFor = (partition) =>
+    partition === "app" ? new Map([...switches, ["force-device-scale-factor", "2"]]) : switches;
+  const opener = await createWindow({ host: fine, title: "Fine", width: 800, height: 600 });
+  const page = await openPartition("persist:tidewell-browser", fine).createPage();
+  let width: number | undefined;
+  page.on("screencast", (picture) => {
+    width = picture.subarray(1, 4).toString() === "PNG" ? picture.readUInt32BE(16) : undefined;
+  });
+  await attachTabView(opener, page).place({ x: 0, y: 0, width: 300, height: 200 });
+  await expect.poll(() => width).toBe(600);
 });

@@ -3,6 +3,8 @@ import { randomUUID } from "node:crypto";
 import { isRecord } from "../../server/platform/base/values.ts";
 import { SHELL_WORLD } from "./chromium/chromium-page.ts";
 import type { KeyInput, MouseInput, Page } from "./page.ts";
+import { PictureFeed, pictureAddress } from "./picture-feed.ts";
+import { Screencast } from "./screencast.ts";
 import type { AppWindow, Bounds } from "./window.ts";
 
 export interface TabView {
@@ -40,18 +42,15 @@ function isInput(value: unknown, id: string): value is TabInput {
   return isRecord(value) && value.id === id;
 }
 
-const QUALITY = 80;
-
 export class ScreencastView implements TabView {
   readonly page: Page;
   readonly #window: AppWindow;
   readonly #options: TabViewOptions;
   readonly #id = randomUUID();
+  readonly #pictures = new PictureFeed();
+  readonly #screencast: Screencast;
   readonly #offs: (() => void)[];
   #bounds: Bounds | undefined;
-  /** The newest picture that the window has not taken yet; older ones are dropped. */
-  #waiting: string | undefined;
-  #drawing = 0;
   #lastMove: MouseInput | undefined;
   #isMoving = false;
 
@@ -59,6 +58,7 @@ export class ScreencastView implements TabView {
     this.#window = window;
     this.#options = options;
     this.page = page;
+    this.#screencast = new Screencast(page);
     this.#offs = [
       window.page.on("message", ({ frame, world, name, value }) => {
         const isOurs = world === SHELL_WORLD && name === "tab-input" && frame === window.page.mainFrame;
@@ -67,7 +67,10 @@ export class ScreencastView implements TabView {
       // A new document of the app has no view in it yet.
       window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
       window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
-      page.on("screencast", (data) => this.#draw(data)),
+      page.on("screencast", (picture) => {
+        this.#pictures.show(picture);
+        this.#screencast.follow();
+      }),
       page.on("message", ({ world, name, value }) => {
         if (world !== SHELL_WORLD || !this.#bounds) return;
         if (name === "cursor") this.#tell("tab-cursor", { id: this.#id, cursor: value });
@@ -85,15 +88,14 @@ export class ScreencastView implements TabView {
       await this.page.setSize(bounds.width, bounds.height, this.#window.scale);
     }
     // It may have been hidden meanwhile.
-    if (!previous && this.#bounds) await this.page.startScreencast(QUALITY);
+    if (!previous && this.#bounds) await this.#screencast.start();
   }
 
   async hide(): Promise<void> {
     if (!this.#bounds) return;
     this.#bounds = undefined;
-    this.#waiting = undefined;
     this.#tell("tab-hide", this.#id);
-    if (!this.page.destroyed) await this.page.stopScreencast();
+    await this.#screencast.stop();
   }
 
   async focus(): Promise<void> {
@@ -108,10 +110,12 @@ export class ScreencastView implements TabView {
 
   async detach(): Promise<void> {
     for (const off of this.#offs) off();
+    this.#pictures.close();
     await this.hide();
   }
 
   async #tellPlace(): Promise<void> {
+    const address = await pictureAddress();
     if (!this.#bounds) return;
     const { x, y, width, height } = this.#bounds;
     // The window's page measures in pixels that grow with its zoom.
@@ -119,6 +123,7 @@ export class ScreencastView implements TabView {
     await this.#window.page.tell(SHELL_WORLD, "tab-place", {
       id: this.#id,
       tabId: this.#options.tabId,
+      pictures: { address, key: this.#pictures.key },
       left: x / zoom,
       top: y / zoom,
       shownWidth: width / zoom,
@@ -130,19 +135,6 @@ export class ScreencastView implements TabView {
 
   #tell(name: string, value: unknown): void {
     this.#window.page.tell(SHELL_WORLD, name, value).catch(() => {});
-  }
-
-  async #draw(data: string): Promise<void> {
-    this.#waiting = data;
-    // While one is drawn, the next is already on its way.
-    if (this.#drawing === 2) return;
-    this.#drawing++;
-    while (this.#waiting !== undefined && this.#bounds) {
-      const frame: string = this.#waiting;
-      this.#waiting = undefined;
-      await this.#window.page.tell(SHELL_WORLD, "tab-frame", { id: this.#id, data: frame }).catch(() => {});
-    }
-    this.#drawing--;
   }
 
   async #input(message: TabInput): Promise<void> {

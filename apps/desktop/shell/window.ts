@@ -153,6 +153,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   async prepare(): Promise<void> {
     this.scale = Number(await this.page.run("devicePixelRatio"));
+    this.host.displayScale = this.scale;
     if (this.host.headless) await this.page.setSize(this.#size.width, this.#size.height);
   }
 

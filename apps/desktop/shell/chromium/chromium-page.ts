@@ -44,6 +44,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   #ownLoads = 0;
   #hasNavigated = false;
   #devTools: string | undefined;
+  /** In CSS pixels; the window's when absent. */
+  #size: { width: number; height: number } | undefined;
 
   constructor(options: ChromiumPageOptions) {
     super();
@@ -229,16 +231,23 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async setSize(width: number, height: number, scale = 0): Promise<void> {
+    this.#size = { width: Math.round(width), height: Math.round(height) };
     await this.session.send("Emulation.setDeviceMetricsOverride", {
-      width: Math.round(width),
-      height: Math.round(height),
+      ...this.#size,
       deviceScaleFactor: scale,
       mobile: false,
     });
   }
 
-  async startScreencast(quality: number): Promise<void> {
-    await this.session.send("Page.startScreencast", { format: "jpeg", quality, everyNthFrame: 1 });
+  async startScreencast(kind: "exact" | "quick"): Promise<void> {
+    // One that runs can't be changed.
+    void this.session.send("Page.stopScreencast");
+    const { width: maxWidth, height: maxHeight } = this.#size ?? {};
+    const picture =
+      kind === "exact"
+        ? ({ format: "png" } as const)
+        : ({ format: "jpeg", quality: 60, maxWidth, maxHeight } as const);
+    await this.session.send("Page.startScreencast", { ...picture, everyNthFrame: 1 });
   }
 
   async stopScreencast(): Promise<void> {

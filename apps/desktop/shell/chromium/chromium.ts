@@ -6,7 +6,8 @@ import { Socket } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { withDeadline } from "../../../server/platform/base/deadline.ts";
 import { Emitter, type Notices } from "../emitter.ts";
-import type { Commands, ProtocolEvents } from "./protocol.ts";
+import { parseMessage } from "./message.ts";
+import type { Commands, ProtocolEvents, ProtocolMessage } from "./protocol.ts";
 
 export interface ChromiumOptions {
   dataDir: string;
@@ -279,7 +280,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
       this.#parts = [];
       start = end + 1;
       const isIgnored = this.#ignored.some((prefix) => message.subarray(0, prefix.length).equals(prefix));
-      if (!isIgnored) this.#dispatch(JSON.parse(message.toString()));
+      if (!isIgnored) this.#dispatch(parseMessage(message));
     }
     if (start < data.length) this.#parts.push(data.subarray(start));
   }
@@ -322,17 +323,6 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     });
   }
 }
-
-type ProtocolMessage =
-  | { id: number; result?: unknown; error?: { message: string } }
-  | {
-      [Name in keyof ProtocolEvents]: {
-        id?: undefined;
-        sessionId?: string;
-        method: Name;
-        params: ProtocolEvents[Name];
-      };
-    }[keyof ProtocolEvents];
 
 class TargetSession extends Emitter<ProtocolEvents> implements Session {
   readonly #chromium: ChromiumProcess;

@@ -17,8 +17,24 @@ export type Commands = {
   ];
 };
 
-export type ProtocolEvents = {
+type MappedEvents = {
   [Name in keyof ProtocolMapping.Events]: ProtocolMapping.Events[Name] extends [infer Facts]
     ? Facts
     : Record<never, never>;
 };
+
+export interface ProtocolEvents extends Omit<MappedEvents, "Page.screencastFrame"> {
+  /** Its picture has left the text already. */
+  "Page.screencastFrame": Omit<Protocol.Page.ScreencastFrameEvent, "data"> & { data: Buffer };
+}
+
+export type ProtocolMessage =
+  | { id: number; result?: unknown; error?: { message: string } }
+  | {
+      [Name in keyof ProtocolEvents]: {
+        id?: undefined;
+        sessionId?: string;
+        method: Name;
+        params: ProtocolEvents[Name];
+      };
+    }[keyof ProtocolEvents];

@@ -19,6 +19,11 @@ export function BrowserToolbar({ tab, browser }: Props) {
     window.addEventListener("tidewell:browser:find", find);
     return () => window.removeEventListener("tidewell:browser:find", find);
   }, []);
+  const stopFinding = () => {
+    setFinding(false);
+    // Back to where the person was reading.
+    document.querySelector<HTMLElement>("tidewell-tab")?.focus();
+  };
   const step = (
     label: string,
     icon: IconName,
@@ -48,7 +53,7 @@ export function BrowserToolbar({ tab, browser }: Props) {
         </button>
         <BrowserMenu browser={browser} find={() => setFinding(true)} />
       </div>
-      {isFinding && <FindLine browser={browser} close={() => setFinding(false)} />}
+      {isFinding && <FindLine browser={browser} close={stopFinding} />}
     </>
   );
 }
@@ -120,7 +125,12 @@ function AddressField({ url, browser }: { url: string; browser: Browser }) {
 function FindLine({ browser, close }: { browser: Browser; close: () => void }) {
   const field = useRef<HTMLInputElement>(null);
   const [isFound, setFound] = useState(true);
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => {
+    const focus = () => field.current?.focus();
+    focus();
+    window.addEventListener("tidewell:browser:find", focus);
+    return () => window.removeEventListener("tidewell:browser:find", focus);
+  }, []);
   const find = (backwards: boolean) =>
     browser.attempt(async (bridge) => setFound(await bridge.find(field.current?.value ?? "", backwards)));
   return (
@@ -136,7 +146,12 @@ function FindLine({ browser, close }: { browser: Browser; close: () => void }) {
         close();
       }}
     >
-      <input ref={field} aria-label="Find in the page" placeholder="Find in the page" />
+      <input
+        ref={field}
+        aria-label="Find in the page"
+        placeholder="Find in the page"
+        onFocus={(event) => event.currentTarget.select()}
+      />
       {!isFound && <span role="status">Not found</span>}
       <button type="button" onClick={() => void find(true)}>
         Previous
