@@ -9,14 +9,17 @@ export interface Memory {
 const PREFIX = "velmora:";
 
 export function createMemory(storage: Storage): Memory {
+  /** What the storage has no room for lasts as long as the page. */
+  const large = new Map<string, string>();
   return {
-    recall: (name) => storage.getItem(PREFIX + name) ?? "",
+    recall: (name) => large.get(name) ?? storage.getItem(PREFIX + name) ?? "",
     keep(name, value) {
+      large.delete(name);
       try {
         if (value) storage.setItem(PREFIX + name, value);
         else storage.removeItem(PREFIX + name);
       } catch {
-        // A full storage costs a memory, not the prompt that is being written.
+        large.set(name, value);
       }
     },
   };
@@ -25,4 +28,26 @@ export function createMemory(storage: Storage): Memory {
 /** Each conversation has a draft of its own, and so has the one that has not begun. */
 export function draftOf(workspaceId: string, conversationId: string): string {
   return `draft:${workspaceId}:${conversationId}`;
+}
+
+/** Which model answers it. */
+export function modelOf(draft: string): string {
+  return `model:${draft}`;
+}
+
+/** What a conversation without a choice of its own takes: that of the last one in which there was any. */
+export const LAST_MODEL = "model";
+
+/** Above what is there. */
+export function addToDraft(memory: Memory, draft: string, text: string): void {
+  memory.keep(draft, [text, memory.recall(draft)].filter(Boolean).join("\n\n"));
+}
+
+/** What is being written goes on in another conversation, with its model. */
+export function moveDraft(memory: Memory, from: string, to: string): void {
+  addToDraft(memory, to, memory.recall(from));
+  memory.keep(from, "");
+  // The choice of a later conversation must not become this one's.
+  memory.keep(modelOf(to), memory.recall(modelOf(from)) || memory.recall(LAST_MODEL) || "[]");
+  memory.keep(modelOf(from), "");
 }

@@ -1,5 +1,6 @@
 // All that the page shows, in one record. Whoever changes it gives new values, never changed old ones.
 import type { AutomationActivity, BrowserState } from "@tidewell/types";
+import type { AttachedFile } from "../server/client.ts";
 import type {
   Approval,
   Conversation,
@@ -32,6 +33,16 @@ export interface ConnectOffer {
   addresses: readonly string[];
 }
 
+/** A file that goes with the next prompt. */
+export interface Attachment {
+  id: string;
+  /** The prompt, as `draftOf` names it. */
+  draft: string;
+  name: string;
+  /** Nothing while it is on its way. */
+  file?: AttachedFile;
+}
+
 export interface State {
   phase: Phase;
   workspaces: readonly Workspace[];
@@ -47,6 +58,9 @@ export interface State {
   hasEarlier: boolean;
   /** A prompt on its way to the engine. `after` is the last message before it. */
   sending?: { conversationId: string; text: string; files: readonly string[]; after: string } | undefined;
+  attachments: readonly Attachment[];
+  /** Counts the drafts that have changed other than by the person's typing. */
+  changedDrafts: number;
   /** The conversations in which the agent works. */
   busy: ReadonlySet<string>;
   permissions: readonly PermissionRequest[];
@@ -96,6 +110,8 @@ export function createStore(): Store {
     workspaces: [],
     workspaceId: "",
     isOwner: false,
+    attachments: [],
+    changedDrafts: 0,
     approvals: [],
     offers: [],
     automations: { running: null, needsSignIn: false },

@@ -12,17 +12,20 @@ import {
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
 import type { Question } from "../server/shapes.ts";
 import { fileUrl, reason, record, text } from "../server/values.ts";
-import { draftOf, type Memory } from "./memory.ts";
-import { NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
+import { Attachments } from "./attachments.ts";
+import { addToDraft, draftOf, type Memory, moveDraft } from "./memory.ts";
+import { type Attachment, NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
 
 const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 3000;
 const APPROVALS_MS = 2000;
+const WORKSPACES_MS = 4000;
 const TITLE_LENGTH = 60;
 const LAST_SENT = "last-sent";
 
 export class Workbench {
+  readonly attachments: Attachments;
   readonly #host: Host;
   readonly #store: Store;
   readonly #memory: Memory;
@@ -42,11 +45,13 @@ export class Workbench {
     this.#host = host;
     this.#store = store;
     this.#memory = memory;
+    this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
   }
 
   /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
   async run(): Promise<never> {
     setInterval(() => void this.#readApprovals(), APPROVALS_MS);
+    setInterval(() => void this.#readWorkspaces(), WORKSPACES_MS);
     let retryMs = FIRST_RETRY_MS;
     for (;;) {
       try {
@@ -81,7 +86,9 @@ export class Workbench {
     }
     this.#store.set({ workspaces: items });
     if (this.#isHurried) return;
-    this.#feed = new WorkspaceFeed(this.#client.engine(workspaceId), this.#store);
+    this.#feed = new WorkspaceFeed(this.#client.engine(workspaceId), this.#store, (id) =>
+      this.#leaveGone(id),
+    );
     await this.#feed.follow(() => {
       onReady();
       performance.mark("page: ready");
@@ -217,10 +224,29 @@ export class Workbench {
 
   /** What the person has gone on writing comes along. */
   async #enterCreated(id: string): Promise<void> {
-    const { workspaceId } = this.#store.get();
-    this.#memory.keep(draftOf(workspaceId, id), this.#memory.recall(draftOf(workspaceId, "")));
-    this.#memory.keep(draftOf(workspaceId, ""), "");
+    this.#moveDraft("", id);
     await this.openConversation(id, true);
+  }
+
+  /** The open conversation was deleted by somebody else. */
+  #leaveGone(id: string): void {
+    this.#moveDraft(id, "");
+    void this.openConversation("");
+    this.#store.set({ notice: { tone: "info", text: "This conversation was deleted." } });
+  }
+
+  #moveDraft(fromConversation: string, toConversation: string): void {
+    const { workspaceId } = this.#store.get();
+    const [from, to] = [draftOf(workspaceId, fromConversation), draftOf(workspaceId, toConversation)];
+    moveDraft(this.#memory, from, to);
+    this.attachments.move(from, to);
+  }
+
+  /** The draft gets back what has not reached the engine. */
+  takeBack(draft: string, text: string, files: readonly Attachment[]): void {
+    addToDraft(this.#memory, draft, text);
+    this.attachments.putBack(files);
+    this.#store.set({ changedDrafts: this.#store.get().changedDrafts + 1 });
   }
 
   async showEarlier(): Promise<void> {
@@ -239,7 +265,11 @@ export class Workbench {
       this.#store.set({ sending: { conversationId, ...sending } });
       const id = conversationId || (await feed.engine.create(titleFor(prompt))).id;
       this.#memory.keep(LAST_SENT, JSON.stringify({ id, text: prompt.text }));
-      await feed.engine.prompt(id, prompt);
+      await feed.engine.prompt(id, prompt).catch(async (error) => {
+        // A conversation that has not begun would stay empty. Without an answer the agent may be at work in it.
+        if (!conversationId && error instanceof Refusal) await feed.engine.remove(id).catch(() => {});
+        throw error;
+      });
       this.#store.set({ sending: { conversationId: id, ...sending } });
       // The person may have turned to another conversation or workspace meanwhile.
       const now = this.#store.get();
@@ -263,7 +293,7 @@ export class Workbench {
   }
 
   /** Puts a file where the agent can read it. */
-  async attach(file: File): Promise<AttachedFile | undefined> {
+  async #upload(file: File): Promise<AttachedFile | undefined> {
     let attached: AttachedFile | undefined;
     await this.#attempt(async () => {
       const { workspaceId, workspaces } = this.#store.get();
@@ -288,8 +318,9 @@ export class Workbench {
 
   async removeConversation(id: string): Promise<void> {
     await this.#attempt(async () => {
-      await this.#feed?.engine.remove(id);
+      // First, or it would seem to have been somebody else.
       if (this.#store.get().conversationId === id) await this.openConversation("");
+      await this.#feed?.engine.remove(id);
       await this.#feed?.readConversations();
     });
   }
@@ -310,10 +341,17 @@ export class Workbench {
   }
 
   /** Once: the card stays for a moment, and a further click on it would find nothing to decide. */
-  async #decide(id: string, act: () => Promise<void>): Promise<void> {
-    if (this.#decided.has(id)) return;
+  async #decide(id: string, act: () => Promise<void>): Promise<boolean> {
+    if (this.#decided.has(id)) return false;
     this.#decided.add(id);
-    if (!(await this.#attempt(act))) this.#decided.delete(id);
+    const isDecided = await this.#attempt(() =>
+      act().catch((error) => {
+        // Somebody else was faster.
+        if (!(error instanceof Refusal) || error.status !== 404) throw error;
+      }),
+    );
+    if (!isDecided) this.#decided.delete(id);
+    return isDecided;
   }
 
   async reply(permissionId: string, reply: PermissionReply): Promise<void> {
@@ -321,19 +359,39 @@ export class Workbench {
     await this.#feed?.readRequests().catch(() => {});
   }
 
-  async answerQuestion(question: Question, answers: string[][]): Promise<void> {
-    await this.#decide(question.id, async () => this.#feed?.engine.answer(question, answers));
+  async answerQuestion(question: Question, answers: string[][]): Promise<boolean> {
+    const isDecided = await this.#decide(question.id, async () =>
+      this.#feed?.engine.answer(question, answers),
+    );
     await this.#feed?.readRequests().catch(() => {});
+    return isDecided;
   }
 
-  async skipQuestion(id: string): Promise<void> {
-    await this.#decide(id, async () => this.#feed?.engine.skip(id));
+  async skipQuestion(id: string): Promise<boolean> {
+    const isDecided = await this.#decide(id, async () => this.#feed?.engine.skip(id));
     await this.#feed?.readRequests().catch(() => {});
+    return isDecided;
   }
 
   async decide(approvalId: string, reply: "allow" | "deny"): Promise<void> {
     await this.#decide(approvalId, async () => this.#client?.decide(approvalId, reply));
     await this.#readApprovals();
+  }
+
+  /** Others add and remove workspaces, too. */
+  async #readWorkspaces(): Promise<void> {
+    const { phase, workspaces } = this.#store.get();
+    const client = this.#client;
+    if (phase.name !== "ready" || !client || document.hidden) return;
+    const { items } = await client.workspaces().catch(() => ({ items: workspaces }));
+    const now = this.#store.get();
+    if (client !== this.#client || now.phase.name !== "ready" || now.workspaces !== workspaces) return;
+    if (JSON.stringify(items) === JSON.stringify(workspaces)) return;
+    if (items.some(({ id }) => id === now.workspaceId)) return this.#store.set({ workspaces: items });
+    const name = workspaces.find(({ id }) => id === now.workspaceId)?.name;
+    const notice = { tone: "info", text: `${name} was taken from the list.` } as const;
+    this.#store.set({ phase: { name: "starting" }, notice });
+    this.#reconnect();
   }
 
   async #readApprovals(): Promise<void> {

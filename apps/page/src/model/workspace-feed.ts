@@ -18,6 +18,7 @@ const CHECK_MS = 4000;
 export class WorkspaceFeed {
   readonly engine: EngineClient;
   readonly #store: Store;
+  readonly #onGone: (conversationId: string) => void;
   readonly #ended = new AbortController();
   readonly #transcript = createRefresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
   readonly #activity = createRefresher(() => this.#readActivity(), LIST_PAUSE_MS);
@@ -25,9 +26,11 @@ export class WorkspaceFeed {
   readonly #conversations = createRefresher(() => this.#readConversations(), LIST_PAUSE_MS);
   #wantedMessages = 0;
 
-  constructor(engine: EngineClient, store: Store) {
+  /** `onGone` hears that the open conversation is there no longer. */
+  constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
     this.engine = engine;
     this.#store = store;
+    this.#onGone = onGone;
   }
 
   /** Returns when the stream ends; fails when there is none. `onOpen` hears that all is read. */
@@ -105,14 +108,13 @@ export class WorkspaceFeed {
     const wanted = this.#wantedMessages;
     const limit = wanted || (messages.length === 0 ? FIRST_MESSAGES : NEWEST_MESSAGES);
     const fresh = await this.engine.messages(conversationId, limit).catch((error: unknown) => {
-      if (error instanceof Refusal && error.status === 404) return undefined;
+      const isGone = error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
+      if (isGone) return undefined;
       throw error;
     });
     if (this.#store.get().conversationId !== conversationId) return;
-    if (!fresh) {
-      this.#set({ conversationId: "", messages: [] });
-      return;
-    }
+    if (this.#ended.signal.aborted) return;
+    if (!fresh) return this.#onGone(conversationId);
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
     this.#set(mergeMessages({ messages, hasEarlier }, fresh, limit));
   }

@@ -128,7 +128,12 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     busy: async () => new Set(Object.keys(record(await get("/session/status")))),
     async prompt(id, { text, files = [], model }) {
       const command = await findCommand(address, workspaceId, text);
-      if (command) return void (await post(`${session(id)}/command`, command));
+      if (command) {
+        // A command takes no files, but the agent can read them where they lie.
+        const paths = files.map(({ url }) => decodeURIComponent(new URL(url).pathname));
+        const words = [command.arguments, ...paths].filter(Boolean).join("\n");
+        return void (await post(`${session(id)}/command`, { ...command, arguments: words }));
+      }
       const attached = files.map(({ name, type, url }) => ({
         type: "file",
         mime: type,

@@ -46,7 +46,11 @@ export async function ask(
     ...(body instanceof FormData ? { body } : body !== undefined && { json: JSON.stringify(body) }),
   });
   const answer = await response.text().catch(explainSilence);
-  return answer.trim() ? JSON.parse(answer) : undefined;
+  try {
+    return answer.trim() ? JSON.parse(answer) : undefined;
+  } catch {
+    throw new Error("The local server gave an answer that can't be read.");
+  }
 }
 
 export async function send(

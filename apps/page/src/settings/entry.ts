@@ -71,6 +71,6 @@ export function followSettings(store: Store): void {
   window.addEventListener("keydown", (event) => {
     if (event.key !== "," || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
     event.preventDefault();
-    open("");
+    if (store.get().settings === undefined) open("");
   });
 }

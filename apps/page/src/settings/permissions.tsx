@@ -4,7 +4,7 @@ import type { SettingsClient } from "../server/settings-client.ts";
 import { list, number, record, text, texts } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
-import { useAnswer, useTask } from "./tasks.ts";
+import { useAnswer, useTask, useWatch } from "./tasks.ts";
 
 const MODES = [
   {
@@ -37,6 +37,7 @@ const ACTIONS = new Map([
 
 function Permissions({ needs: { server }, base }: EntryProps) {
   const rules = useAnswer(() => server.read(`${base}/permissions/effective`));
+  useWatch(rules.reload, false);
   const files = record(record(rules.value).files);
   // In the desktop app all workspaces have one file of settings.
   const isForAll = text(files.global) !== "" && files.global === files.workspace;
@@ -80,6 +81,7 @@ interface RunModeProps extends Props {
 function RunMode({ server, base, isForAll, done }: RunModeProps) {
   const path = `${base}/permissions/mode`;
   const state = useAnswer(() => server.read(path));
+  useWatch(state.reload, record(state.value).refreshPending === true);
   const task = useTask();
   const choose = (mode: string) =>
     task.run(async () => {
@@ -119,8 +121,9 @@ function Folders({ server, base }: Props) {
   const state = useAnswer(async () => texts(record(await server.read(path)).folders));
   const [folder, setFolder] = useState("");
   const task = useTask();
-  const save = (folders: readonly string[]) =>
+  const save = (folders: readonly string[], added = "/") =>
     task.run(async () => {
+      if (!/^([/\\]|[a-z]:)/i.test(added)) throw new Error("Write the whole path of the folder.");
       await server.change("PUT", path, { folders });
       await state.reload();
     });
@@ -149,7 +152,7 @@ function Folders({ server, base }: Props) {
               isComplete={folder.trim() !== ""}
               task={task}
               submit={() =>
-                void save([...folders, folder.trim()]).then((isSaved) => {
+                void save([...folders, folder.trim()], folder.trim()).then((isSaved) => {
                   if (isSaved) setFolder("");
                 })
               }

@@ -61,7 +61,11 @@ export function useTask(): Task {
   return { isBusy, failure, run, again: () => run(last.current) };
 }
 
-/** Looks again every so often while there is something to wait for, and when the person comes back to the page. */
+const WAITING_MS = 1_500;
+/** What others change is true a moment later, too. */
+const SETTLED_MS = 10_000;
+
+/** Looks again every so often, and when the person comes back to the page. */
 export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
   const latest = useRef(look);
   latest.current = look;
@@ -71,8 +75,8 @@ export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
     return () => window.removeEventListener("focus", onFocus);
   }, []);
   useEffect(() => {
-    if (!isWaiting) return;
-    const timer = setInterval(() => void latest.current(), 1_500);
+    const look = () => void (document.hidden || latest.current());
+    const timer = setInterval(look, isWaiting ? WAITING_MS : SETTLED_MS);
     return () => clearInterval(timer);
   }, [isWaiting]);
 }

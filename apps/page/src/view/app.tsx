@@ -81,7 +81,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   const notices = (
     <Notices state={state} store={store} workbench={workbench} links={links} desktop={desktop} />
   );
-  const { phase, workspaceId, conversationId, conversations, workspaces, busy, sending } = state;
+  const { phase, workspaceId, conversationId, conversations, workspaces, sending } = state;
   if (!workspaceId || phase.name === "needs-token") {
     return (
       <div class="alone">
@@ -149,15 +149,13 @@ function Main({ state, ...props }: AppProps & { state: State }) {
         )}
         <div class="column dock">
           {notices}
-          <Requests state={state} workbench={workbench} />
+          <Requests state={state} workbench={workbench} memory={memory} />
           <Composer
             key={draftName}
             draftName={draftName}
+            state={state}
             memory={memory}
             workbench={workbench}
-            workspaceId={workspaceId}
-            isReady={phase.name === "ready"}
-            isWorking={busy.has(conversationId)}
             openSettings={openSettings}
           />
         </div>

@@ -1,42 +1,14 @@
 // Files that go with the next prompt: picked, pasted or dropped.
-import { useEffect, useRef, useState } from "preact/hooks";
-import type { AttachedFile } from "../server/client.ts";
+import { useEffect, useRef } from "preact/hooks";
+import type { Attachment } from "../model/state.ts";
 import { Icon } from "./icons.tsx";
 
-interface Attachment {
-  file: File;
-  /** Nothing when it could not be brought over. */
-  arrived: Promise<AttachedFile | undefined>;
-  isHere: boolean;
-}
-
-export interface Attachments {
-  all: readonly Attachment[];
-  add(files: Iterable<File>): void;
-  remove(attachment: Attachment): void;
-  clear(): void;
-}
-
-export function useAttachments(attach: (file: File) => Promise<AttachedFile | undefined>): Attachments {
-  const [all, setAll] = useState<readonly Attachment[]>([]);
-  const remove = (gone: Attachment) => setAll((before) => before.filter(({ file }) => file !== gone.file));
-  const add = (files: Iterable<File>) => {
-    const added = Array.from(files, (file) => ({ file, arrived: attach(file), isHere: false }));
-    setAll((before) => [...before, ...added]);
-    for (const attachment of added) {
-      void attachment.arrived.then((attached) => {
-        if (!attached) return remove(attachment);
-        const isHere = ({ file }: Attachment) => file === attachment.file;
-        setAll((before) => before.map((one) => (isHere(one) ? { ...one, isHere: true } : one)));
-      });
-    }
-  };
-  useDrop(add);
-  return { all, add, remove, clear: () => setAll([]) };
+interface Add {
+  add: (files: Iterable<File>) => void;
 }
 
 /** Anywhere on the page: one that misses the field would open the file in the page's place. */
-function useDrop(add: (files: Iterable<File>) => void): void {
+export function useDrop(add: Add["add"]): void {
   const latest = useRef(add);
   latest.current = add;
   useEffect(() => {
@@ -54,18 +26,23 @@ function useDrop(add: (files: Iterable<File>) => void): void {
   }, []);
 }
 
-export function AttachmentList({ attachments: { all, remove } }: { attachments: Attachments }) {
-  if (all.length === 0) return null;
+interface ListProps {
+  files: readonly Attachment[];
+  remove: (attachment: Attachment) => void;
+}
+
+export function AttachmentList({ files, remove }: ListProps) {
+  if (files.length === 0) return null;
   return (
     <ul class="attachments" aria-label="Attached files">
-      {all.map((attachment, index) => (
-        <li key={`${index} ${attachment.file.name}`}>
-          {!attachment.isHere && <span class="working-dot" role="img" aria-label="On its way" />}
-          <span class="title">{attachment.file.name}</span>
+      {files.map((attachment) => (
+        <li key={attachment.id}>
+          {!attachment.file && <span class="working-dot" role="img" aria-label="On its way" />}
+          <span class="title">{attachment.name}</span>
           <button
             type="button"
             class="plain"
-            aria-label={`Remove ${attachment.file.name}`}
+            aria-label={`Remove ${attachment.name}`}
             onClick={() => remove(attachment)}
           >
             <Icon name="cross" />
@@ -76,7 +53,7 @@ export function AttachmentList({ attachments: { all, remove } }: { attachments: 
   );
 }
 
-export function AttachButton({ add }: Pick<Attachments, "add">) {
+export function AttachButton({ add }: Add) {
   const picker = useRef<HTMLInputElement>(null);
   return (
     <>

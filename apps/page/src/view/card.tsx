@@ -16,7 +16,7 @@ export const ignoreRepeatedClick = (event: MouseEvent) => {
 };
 
 /** Whoever has decided goes on writing. */
-const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
+export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
 export function Card({ title, text, details = [], body, children }: CardProps) {
   return (

@@ -1,53 +1,71 @@
 // Where the person writes. What is written here outlives a reload.
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Memory } from "../model/memory.ts";
+import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
-import type { AttachedFile } from "../server/client.ts";
-import { AttachButton, AttachmentList, useAttachments } from "./attachments.tsx";
+import { AttachButton, AttachmentList, useDrop } from "./attachments.tsx";
 import { Icon } from "./icons.tsx";
 import { ModelPicker, useModelChoice } from "./model-picker.tsx";
 
 interface Props {
   /** Of the conversation; each has a draft of its own. */
   draftName: string;
+  state: State;
   memory: Memory;
   workbench: Workbench;
-  workspaceId: string;
-  isReady: boolean;
-  isWorking: boolean;
   openSettings: (page: string) => void;
 }
 
-export function Composer(props: Props) {
-  const { draftName, memory, workbench, workspaceId, isReady, isWorking, openSettings } = props;
+export function Composer({ draftName, state, memory, workbench, openSettings }: Props) {
+  const { phase, workspaceId, busy, conversationId, changedDrafts } = state;
+  const { attachments } = workbench;
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
-  const attachments = useAttachments((file) => workbench.attach(file));
   const { choice, choose } = useModelChoice(memory, draftName);
   useLayoutEffect(() => {
     field.current?.focus();
     field.current?.setSelectionRange(draft.length, draft.length);
   }, []);
+  // Before the next key, which would write over it.
+  useLayoutEffect(() => setDraft(memory.recall(draftName)), [changedDrafts]);
 
   const write = (text: string) => {
     setDraft(text);
+    // Whoever goes on writing has more to say.
+    setAwaited(0);
     memory.keep(draftName, text);
   };
-  const isEmpty = !draft.trim() && attachments.all.length === 0;
-  const isSubmitting = useRef(false);
+  const files = state.attachments.filter((one) => one.draft === draftName);
+  const add = (added: Iterable<File>) => attachments.add(draftName, added);
+  useDrop(add);
+  const isReady = phase.name === "ready";
+  const isEmpty = !draft.trim() && files.length === 0;
+  const isArriving = files.some(({ file }) => !file);
+  /** So many files are to go with the message, which waits for them; 0 when it doesn't. */
+  const [awaited, setAwaited] = useState(0);
+  useEffect(() => {
+    if (awaited === 0 || isArriving) return;
+    setAwaited(0);
+    // Without one that could not be brought over the person decides anew.
+    if (files.length === awaited) void submit();
+  }, [awaited, isArriving]);
+
   const submit = async () => {
+    if (isEmpty || !isReady) return;
+    if (isArriving) return setAwaited(files.length);
     const text = draft.trim();
-    if (isEmpty || !isReady || isSubmitting.current) return;
-    // Files may still be on their way, and a second Enter would send them twice.
-    isSubmitting.current = attachments.all.length > 0;
     write("");
-    const arrived = await Promise.all(attachments.all.map((one) => one.arrived));
-    const files = arrived.filter((file): file is AttachedFile => file !== undefined);
-    const isSent = await workbench.send({ text, files, model: choice });
-    isSubmitting.current = false;
-    if (isSent) attachments.clear();
-    // What failed to arrive is written again, unless something new is there.
-    else if (!field.current?.value) write(text);
+    attachments.remove(files);
+    const takeBack = () => workbench.takeBack(draftName, text, files);
+    // The page may be left before the engine has it.
+    window.addEventListener("pagehide", takeBack);
+    const isSent = await workbench.send({
+      text,
+      files: files.flatMap(({ file }) => file ?? []),
+      model: choice,
+    });
+    window.removeEventListener("pagehide", takeBack);
+    if (!isSent) takeBack();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
@@ -55,13 +73,13 @@ export function Composer(props: Props) {
     void submit();
   };
   const onPaste = (event: ClipboardEvent) => {
-    const files = [...(event.clipboardData?.files ?? [])];
+    const pasted = [...(event.clipboardData?.files ?? [])];
     // Copied from a document, text comes with a picture of itself.
-    if (files.length === 0 || event.clipboardData?.types.includes("text/plain")) return;
+    if (pasted.length === 0 || event.clipboardData?.types.includes("text/plain")) return;
     event.preventDefault();
-    attachments.add(files);
+    add(pasted);
   };
-  const showsStop = isWorking && isEmpty;
+  const showsStop = busy.has(conversationId) && isEmpty;
   return (
     <form
       class="composer"
@@ -70,7 +88,7 @@ export function Composer(props: Props) {
         void (showsStop ? workbench.stop() : submit());
       }}
     >
-      <AttachmentList attachments={attachments} />
+      <AttachmentList files={files} remove={(one) => attachments.remove([one])} />
       <textarea
         ref={field}
         rows={1}
@@ -83,7 +101,7 @@ export function Composer(props: Props) {
         onPaste={onPaste}
       />
       <div class="composer-bar">
-        <AttachButton add={attachments.add} />
+        <AttachButton add={add} />
         <ModelPicker
           choice={choice}
           choose={choose}
@@ -91,18 +109,25 @@ export function Composer(props: Props) {
           openSettings={() => openSettings("models")}
         />
         {showsStop ? (
-          <button type="submit" class="round" aria-label="Stop" title="Stop (Esc)">
+          <button
+            type="submit"
+            class="round"
+            aria-label="Stop"
+            title="Stop (Esc)"
+            // The second half of a double click on "Send", which stood here.
+            onClick={(event) => event.detail > 1 && event.preventDefault()}
+          >
             <Icon name="stop" />
           </button>
         ) : (
           <button
             type="submit"
             class="round primary"
-            aria-label="Send"
+            aria-label={awaited > 0 ? "Sending once the files are here" : "Send"}
             title="Send (Enter)"
-            disabled={!isReady || isEmpty}
+            disabled={!isReady || isEmpty || awaited > 0}
           >
-            <Icon name="send" />
+            {awaited > 0 ? <span class="working-dot" aria-hidden="true" /> : <Icon name="send" />}
           </button>
         )}
       </div>

@@ -24,8 +24,11 @@ interface PathProps {
   isAsked: boolean;
 }
 
+/** The form goes away while a folder is opened; after a failure the path is there again. */
+let lastPath = "";
+
 function PathForm({ workbench, onDone, isAsked }: PathProps) {
-  const [path, setPath] = useState("");
+  const [path, setPath] = useState(lastPath);
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
     if (isAsked) field.current?.focus();
@@ -33,7 +36,10 @@ function PathForm({ workbench, onDone, isAsked }: PathProps) {
   const submit = async () => {
     if (!path.trim()) return;
     onDone?.();
-    if (await workbench.openFolder(path.trim())) setPath("");
+    lastPath = path;
+    if (!(await workbench.openFolder(path.trim()))) return;
+    lastPath = "";
+    setPath("");
   };
   return (
     <form

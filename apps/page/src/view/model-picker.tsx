@@ -1,6 +1,6 @@
 // Which model answers in a conversation. Without a choice it is the engine's own.
 import { useRef, useState } from "preact/hooks";
-import type { Memory } from "../model/memory.ts";
+import { LAST_MODEL, type Memory, modelOf } from "../model/memory.ts";
 import type { ModelChoice, Provider } from "../server/shapes.ts";
 import { list, reason, record, text } from "../server/values.ts";
 import { Icon } from "./icons.tsx";
@@ -12,15 +12,14 @@ export interface NamedModel extends ModelChoice {
   name: string;
 }
 
-/** A conversation without a choice of its own has that of the last one in which there was any. */
 export function useModelChoice(memory: Memory, draftName: string) {
-  const own = `model:${draftName}`;
-  const [choice, setChoice] = useState(() => readChoice(memory.recall(own) || memory.recall("model")));
+  const own = modelOf(draftName);
+  const [choice, setChoice] = useState(() => readChoice(memory.recall(own) || memory.recall(LAST_MODEL)));
   const choose = (model: NamedModel | undefined) => {
     setChoice(model);
     const kept = JSON.stringify(model ? [model] : []);
     memory.keep(own, kept);
-    memory.keep("model", kept);
+    memory.keep(LAST_MODEL, kept);
   };
   return { choice, choose };
 }

@@ -46,9 +46,10 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
     );
   }
   if (phase.name !== "lost" && phase.name !== "failed") return null;
+  const [reason = ""] = phase.reason.split("\n");
   return (
     <p class="notice notice-error">
-      <span>{phase.reason.replace(/[^.!?]$/, "$&.")} Trying again.</span>
+      <span>{reason.replace(/[^.!?]$/, "$&.")} Trying again.</span>
       {workbench.canRestart && (
         <button type="button" onClick={() => void workbench.restart()}>
           Restart

@@ -1,8 +1,9 @@
 // Questions of the agent, with the answers that it offers and room for another one.
 import { useState } from "preact/hooks";
+import type { Memory } from "../model/memory.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Ask, Question } from "../server/shapes.ts";
-import { Card } from "./card.tsx";
+import { Card, returnToComposer } from "./card.tsx";
 import { plainText } from "./plain-text.ts";
 
 interface Draft {
@@ -12,12 +13,30 @@ interface Draft {
 
 const EMPTY: Draft = { chosen: [], written: "" };
 
-export function QuestionCard({ question, workbench }: { question: Question; workbench: Workbench }) {
+interface Props {
+  question: Question;
+  workbench: Workbench;
+  memory: Memory;
+}
+
+export function QuestionCard({ question, workbench, memory }: Props) {
   const { id, asks } = question;
-  const [drafts, setDrafts] = useState<readonly Draft[]>(() => asks.map(() => EMPTY));
+  // The person may look something up in another conversation first.
+  const name = `answer:${id}`;
+  const [drafts, setDrafts] = useState<readonly Draft[]>(() => {
+    const kept = memory.recall(name);
+    return kept ? JSON.parse(kept) : asks.map(() => EMPTY);
+  });
+  const change = (changed: readonly Draft[]) => {
+    setDrafts(changed);
+    memory.keep(name, JSON.stringify(changed));
+  };
   const answers = drafts.map(({ chosen, written }) => [...chosen, written.trim()].filter(Boolean));
   const isComplete = answers.every((answer) => answer.length > 0);
-  const answer = () => isComplete && void workbench.answerQuestion(question, answers);
+  const decide = async (act: Promise<boolean>) => {
+    if (await act) memory.keep(name, "");
+  };
+  const answer = () => isComplete && void decide(workbench.answerQuestion(question, answers));
   return (
     <Card
       title={asks.length > 1 ? "The agent has questions" : "The agent has a question"}
@@ -27,7 +46,7 @@ export function QuestionCard({ question, workbench }: { question: Question; work
           name={`${id}-${index}`}
           ask={ask}
           draft={drafts[index] ?? EMPTY}
-          change={(draft) => setDrafts(drafts.map((one, at) => (at === index ? draft : one)))}
+          change={(draft) => change(drafts.map((one, at) => (at === index ? draft : one)))}
           submit={answer}
         />
       ))}
@@ -35,7 +54,7 @@ export function QuestionCard({ question, workbench }: { question: Question; work
       <button type="button" class="primary" disabled={!isComplete} onClick={answer}>
         Answer
       </button>
-      <button type="button" onClick={() => void workbench.skipQuestion(id)}>
+      <button type="button" onClick={() => void decide(workbench.skipQuestion(id))}>
         Skip
       </button>
     </Card>
@@ -84,7 +103,14 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
         onInput={({ currentTarget }) =>
           change({ chosen: isMultiple ? chosen : [], written: currentTarget.value })
         }
-        onKeyDown={(event) => event.key === "Enter" && !event.isComposing && submit()}
+        onKeyDown={(event) => {
+          if (event.isComposing) return;
+          if (event.key === "Enter") submit();
+          if (event.key !== "Escape") return;
+          // It leaves the field; only the next one stops the agent.
+          event.stopPropagation();
+          returnToComposer();
+        }}
       />
     </fieldset>
   );

@@ -1,5 +1,6 @@
 // Cards for what waits for the person's decision. None of them takes the keyboard: whoever is writing must not
 // allow something by the next Enter.
+import type { Memory } from "../model/memory.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Approval, PermissionRequest } from "../server/shapes.ts";
@@ -14,7 +15,13 @@ const ASKS = new Map([
   ["external_directory", "The agent wants to work outside this folder"],
 ]);
 
-export function Requests({ state, workbench }: { state: State; workbench: Workbench }) {
+interface Props {
+  state: State;
+  workbench: Workbench;
+  memory: Memory;
+}
+
+export function Requests({ state, workbench, memory }: Props) {
   const { conversationId, permissions, questions } = state;
   const isHere = (request: { conversationId: string }) => request.conversationId === conversationId;
   return (
@@ -24,7 +31,7 @@ export function Requests({ state, workbench }: { state: State; workbench: Workbe
         <PermissionCard key={request.id} request={request} workbench={workbench} />
       ))}
       {questions.filter(isHere).map((question) => (
-        <QuestionCard key={question.id} question={question} workbench={workbench} />
+        <QuestionCard key={question.id} question={question} workbench={workbench} memory={memory} />
       ))}
     </div>
   );

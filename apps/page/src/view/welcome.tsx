@@ -44,9 +44,7 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop
     case "lost":
       return (
         <Panel title={`${appName} could not start`}>
-          <p class="failure" role="alert">
-            {phase.reason}
-          </p>
+          <StartFailure reason={phase.reason} />
           <div class="buttons">
             <button type="button" class="primary" onClick={() => void workbench.restart()}>
               Try again
@@ -63,6 +61,24 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop
         </div>
       );
   }
+}
+
+/** What the engine itself has written stands below the first line. */
+function StartFailure({ reason }: { reason: string }) {
+  const [first = "", ...output] = reason.split("\n");
+  return (
+    <>
+      <p class="failure" role="alert">
+        {first}
+      </p>
+      {output.length > 0 && (
+        <details class="checks">
+          <summary>What it wrote</summary>
+          <pre>{output.join("\n")}</pre>
+        </details>
+      )}
+    </>
+  );
 }
 
 function Panel({ title, children }: { title: string; children: ComponentChildren }) {

@@ -57,16 +57,32 @@ async function readDocuments(server: SettingsClient, base: string, { id }: Kind)
     }));
 }
 
-const NEW: Document = { name: "", description: "", content: "", more: {} };
+interface Edited extends Document {
+  isNew: boolean;
+}
+
+const NEW: Edited = { name: "", description: "", content: "", more: {}, isNew: true };
 
 function documentsView(kind: Kind) {
-  return function Documents({ needs: { server }, base }: EntryProps) {
+  return function Documents({ needs: { server, memory }, base }: EntryProps) {
     const documents = useAnswer(() => readDocuments(server, base, kind));
-    const [open, setOpen] = useState<Document>();
+    // What is half written is there again when the person comes back.
+    const kept = `editor:${base}/${kind.id}`;
+    const [open, setOpen] = useState<Edited | undefined>(() => {
+      const text = memory.recall(kept);
+      return text ? JSON.parse(text) : undefined;
+    });
+    const write = (edited: Edited | undefined) => {
+      setOpen(edited);
+      memory.keep(kept, edited ? JSON.stringify(edited) : "");
+    };
     const task = useTask();
     const path = ({ name }: Document) => `${base}/${kind.id}/${encodeURIComponent(name)}`;
     const edit = (one: Document) =>
-      task.run(async () => setOpen({ ...one, content: one.content || (await kind.read(server, path(one))) }));
+      task.run(async () => {
+        const content = one.content || (await kind.read(server, path(one)));
+        setOpen({ ...one, content, isNew: false });
+      });
     const remove = (one: Document) =>
       task.run(async () => {
         await server.change("DELETE", path(one));
@@ -74,10 +90,19 @@ function documentsView(kind: Kind) {
       });
     if (open) {
       const close = async () => {
-        setOpen(undefined);
+        write(undefined);
         await documents.reload();
       };
-      return <Editor kind={kind} document={open} server={server} base={base} close={() => void close()} />;
+      return (
+        <Editor
+          kind={kind}
+          document={open}
+          write={write}
+          server={server}
+          base={base}
+          close={() => void close()}
+        />
+      );
     }
     return (
       <Group hint={kind.hint}>
@@ -112,18 +137,17 @@ function documentsView(kind: Kind) {
 
 interface EditorProps {
   kind: Kind;
-  document: Document;
+  document: Edited;
+  write: (document: Edited) => void;
   server: SettingsClient;
   base: string;
   close: () => void;
 }
 
-function Editor({ kind, document, server, base, close }: EditorProps) {
-  const [name, setName] = useState(document.name);
-  const [description, setDescription] = useState(document.description);
-  const [content, setContent] = useState(document.content);
+function Editor({ kind, document, write, server, base, close }: EditorProps) {
+  const { name, description, content, isNew } = document;
+  const change = (changed: Partial<Edited>) => write({ ...document, ...changed });
   const task = useTask();
-  const isNew = document.name === "";
   const save = async () => {
     const texts = { name: name.trim(), description: description.trim(), [kind.content]: content };
     const body = kind.id === "commands" ? { ...document.more, ...texts } : texts;
@@ -137,12 +161,23 @@ function Editor({ kind, document, server, base, close }: EditorProps) {
         task={task}
         submit={() => void save()}
       >
-        {isNew && <Field label="Name" value={name} change={setName} placeholder="weekly-report" />}
+        {isNew && (
+          <Field
+            label="Name"
+            value={name}
+            change={(value) => change({ name: value })}
+            placeholder="weekly-report"
+          />
+        )}
         {/* The text of a skill that is there begins with it. */}
         {(isNew || kind.id === "commands") && (
-          <Field label="What it is for" value={description} change={setDescription} />
+          <Field
+            label="What it is for"
+            value={description}
+            change={(value) => change({ description: value })}
+          />
         )}
-        <Field label="Text" value={content} change={setContent} rows={16} />
+        <Field label="Text" value={content} change={(value) => change({ content: value })} rows={16} />
       </Form>
       <Problem of={task} server={server} />
       <div class="buttons">

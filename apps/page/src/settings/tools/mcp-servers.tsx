@@ -61,8 +61,20 @@ function readServer(item: Record<string, unknown>, statuses: Record<string, unkn
     isFromFile: item.source !== "config.remote" && !managed,
     isManaged: managed !== undefined,
     state: isState(word) ? word : "pending",
-    error: text(managed?.lastError) || text(status.error),
+    error: explain(text(managed?.lastError) || text(status.error)),
   };
+}
+
+/** What the system says of the commonest mistakes, in words. */
+const REASONS: readonly [RegExp, string][] = [
+  [/spawn .* ENOENT/, "There is no such program on this computer."],
+  [/spawn .* EACCES/, "This file can't be run as a program."],
+  [/ECONNREFUSED|bad port/, "Nothing answers at this address."],
+  [/ENOTFOUND|EAI_AGAIN/, "This address isn't known. Is the computer online?"],
+];
+
+function explain(error: string): string {
+  return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
 }
 
 function isState(word: string): word is keyof typeof STATES {
@@ -132,7 +144,7 @@ function ServerItem({ one, needs, base, change, isBusy }: ItemProps) {
   return (
     <Item
       name={name}
-      detail={error && state === "failed" ? `${place}: ${error}` : place}
+      detail={error && state === "failed" ? `${place}\n${error}` : place}
       state={STATES[state]}
       isBad={isBad}
     >

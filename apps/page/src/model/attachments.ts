@@ -1,0 +1,58 @@
+// Files that go with the next prompt of a conversation. They stay with it while the person turns to another one, and
+// through a reload once they have arrived.
+import type { AttachedFile } from "../server/client.ts";
+import type { Memory } from "./memory.ts";
+import type { Attachment, Store } from "./state.ts";
+
+const NAME = "attachments";
+
+export class Attachments {
+  readonly #store: Store;
+  readonly #memory: Memory;
+  readonly #upload: (file: File) => Promise<AttachedFile | undefined>;
+
+  /** `upload` tells the person itself when a file can't be brought over. */
+  constructor(store: Store, memory: Memory, upload: (file: File) => Promise<AttachedFile | undefined>) {
+    this.#store = store;
+    this.#memory = memory;
+    this.#upload = upload;
+    const kept = memory.recall(NAME);
+    if (kept) store.set({ attachments: JSON.parse(kept) });
+  }
+
+  get #all(): readonly Attachment[] {
+    return this.#store.get().attachments;
+  }
+
+  add(draft: string, files: Iterable<File>): void {
+    for (const file of files) void this.#bring(draft, file);
+  }
+
+  remove(gone: readonly Attachment[]): void {
+    const ids = new Set(gone.map(({ id }) => id));
+    this.#set(this.#all.filter(({ id }) => !ids.has(id)));
+  }
+
+  /** They have not gone with the prompt after all. */
+  putBack(files: readonly Attachment[]): void {
+    this.#set([...files, ...this.#all]);
+  }
+
+  move(from: string, to: string): void {
+    this.#set(this.#all.map((one) => (one.draft === from ? { ...one, draft: to } : one)));
+  }
+
+  async #bring(draft: string, file: File): Promise<void> {
+    const coming: Attachment = { id: Math.random().toString(36), draft, name: file.name };
+    this.#set([...this.#all, coming]);
+    const arrived = await this.#upload(file);
+    if (!arrived) return this.remove([coming]);
+    this.#set(this.#all.map((one) => (one.id === coming.id ? { ...one, file: arrived } : one)));
+  }
+
+  #set(attachments: readonly Attachment[]): void {
+    this.#store.set({ attachments });
+    const here = attachments.filter(({ file }) => file);
+    this.#memory.keep(NAME, here.length > 0 ? JSON.stringify(here) : "");
+  }
+}
