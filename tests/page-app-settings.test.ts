@@ -100,9 +100,9 @@ test("the app's own entries do what they say, and one without its feature stays 
   await shows(page, "That one is gone.");
 
   await click(page, "Browser logins");
-  await click(page, "Updates");
-  await click(page, "Look for updates");
+  await page.evaluate(`dispatchEvent(new CustomEvent("tidewell:app:check-for-updates"))`);
   await shows(page, "Version 1.1.0 is here.");
+  expect(await page.evaluate("document.activeElement.innerText")).toBe("Updates");
 
   await click(page, "Browser logins");
   await click(page, "Choose a browser");

@@ -3,5 +3,7 @@ import "./app/blank-slate-profile.ts";
 
 const { beginApp } = await import("./app/begin.ts");
 const beginning = await beginApp();
-const { runDesktop } = await import("./app/run-desktop.ts");
-await runDesktop(beginning);
+if (beginning) {
+  const { runDesktop } = await import("./app/run-desktop.ts");
+  await runDesktop(beginning);
+}

@@ -1,5 +1,5 @@
 // The first steps: who this process is, whether it is the only one, and the start of Chromium, which takes as long as
-// everything else together. What they need loads quickly; the rest of the app loads meanwhile.
+// everything else together. What they need loads quickly; the rest of the app loads while Chromium starts.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { guardStandardOutputs } from "../../server/platform/log/stdout.ts";
@@ -15,8 +15,8 @@ export interface Beginning {
   installation: Installation;
   identity: Identity;
   app: App;
-  /** False when another process holds this profile. Fails when the profile's folder can't be used. */
-  isOnlyInstance: Promise<boolean>;
+  /** Why the profile's folder can't be used. Nothing has been started then. */
+  profileError: unknown;
   /** Fails when there is no Chromium. */
   shellIsReady: Promise<void>;
   /** Chromium waits for it while a fresh start has still to be finished. */
@@ -25,7 +25,8 @@ export interface Beginning {
   hearLaunches(handler: (launch: Launch) => void): void;
 }
 
-export async function beginApp(env = process.env): Promise<Beginning> {
+/** Undefined when another process holds this profile: it has been handed this start's command line. */
+export async function beginApp(env = process.env): Promise<Beginning | undefined> {
   guardStandardOutputs();
   installSocketTypeOfServiceGuard();
   const installation = readInstallation();
@@ -34,34 +35,52 @@ export async function beginApp(env = process.env): Promise<Beginning> {
   const app = await prepareShell(installation, identity, env);
   const early: Launch[] = [];
   const stopKeeping = app.on("second-instance", (launch) => void early.push(launch));
-  const isOnlyInstance = app.requestSingleInstanceLock();
-  let releaseProfile = () => {};
-  const profileIsFree = new Promise<void>((resolve) => {
-    releaseProfile = resolve;
-    const isToBeCleared = [app.path("userData"), settingsFolder()].some((folder) =>
-      existsSync(join(folder, PENDING_NUKE_FILENAME)),
-    );
-    if (!isToBeCleared) resolve();
-  });
-  const shellIsReady = isOnlyInstance.then(async (isOnly) => {
-    if (!isOnly) return;
-    await profileIsFree;
-    await app.ready();
-  });
-  // Whoever waits for them is not loaded yet.
-  isOnlyInstance.catch(() => {});
-  shellIsReady.catch(() => {});
-  return {
+  const beginning: Beginning = {
     installation,
     identity,
     app,
-    isOnlyInstance,
-    shellIsReady,
-    releaseProfile,
+    profileError: undefined,
+    shellIsReady: Promise.resolve(),
+    releaseProfile() {},
     hearLaunches(handler) {
       stopKeeping();
       app.on("second-instance", handler);
       early.forEach(handler);
     },
   };
+  try {
+    if (!(await app.requestSingleInstanceLock())) return leaveToOtherInstance(app, identity);
+  } catch (error) {
+    return { ...beginning, profileError: error };
+  }
+  if (isToBeCleared(app)) {
+    const released = new Promise<void>((resolve) => {
+      beginning.releaseProfile = resolve;
+    });
+    beginning.shellIsReady = released.then(() => app.ready());
+  } else {
+    beginning.shellIsReady = app.ready();
+  }
+  // Whoever waits for it is not loaded yet.
+  beginning.shellIsReady.catch(() => {});
+  return beginning;
+}
+
+/** Chromium would keep it from being emptied. */
+function isToBeCleared(app: App): boolean {
+  return [app.path("userData"), settingsFolder()].some((folder) =>
+    existsSync(join(folder, PENDING_NUKE_FILENAME)),
+  );
+}
+
+function leaveToOtherInstance(app: App, { isDevMode }: Identity): undefined {
+  if (!isDevMode || app.isPackaged) {
+    app.exit(0);
+    return;
+  }
+  console.error("[tidewell] Another Velmora dev instance already holds this profile directory:");
+  console.error(`  ${app.path("userData")}`);
+  console.error("[tidewell] This one exits, so that its DevTools port is free again.");
+  console.error("[tidewell] Set TIDEWELL_DEV_PROFILE=auto to run this copy with a profile of its own.");
+  app.exit(1);
 }

@@ -26,14 +26,10 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
   performance.mark("program loaded");
   const components = await composeApp(beginning);
   const { app, quitSequencer } = components;
-  try {
-    if (!(await beginning.isOnlyInstance)) return leaveToOtherInstance(components);
-  } catch (error) {
-    // The profile's folder can't be used.
-    return failToStart(components, error);
-  }
+  if (beginning.profileError) return failToStart(components, beginning.profileError);
   app.on("before-quit", (notice) => quitSequencer.handleBeforeQuit(notice));
   app.on("will-quit", () => quitSequencer.handleWillQuit());
+  app.quitOnSignals();
   const reopen = createRendererCrashRecovery({
     reload: () => openWindow(components).catch((error) => failToStart(components, error)),
     onRepeatedCrash: () => app.quit(),
@@ -65,19 +61,6 @@ function finishFreshStart({ maintenance }: Components): Promise<void> {
   return maintenance
     .finishFreshStart()
     .catch((error) => console.warn("[nuke] pending cleanup failed", error));
-}
-
-/** That one has been handed this start's command line. */
-function leaveToOtherInstance({ app, identity }: Components): void {
-  if (!identity.isDevMode || app.isPackaged) {
-    app.exit(0);
-    return;
-  }
-  console.error("[tidewell] Another Velmora dev instance already holds this profile directory:");
-  console.error(`  ${app.path("userData")}`);
-  console.error("[tidewell] This one exits, so that its DevTools port is free again.");
-  console.error("[tidewell] Set TIDEWELL_DEV_PROFILE=auto to run this copy with a profile of its own.");
-  app.exit(1);
 }
 
 async function failToStart(components: Components, error: unknown): Promise<void> {

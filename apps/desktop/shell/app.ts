@@ -46,11 +46,10 @@ export interface App extends WindowHost, Notices<AppEvents> {
   readonly isPackaged: boolean;
   readonly appPath: string;
   readonly windows: ReadonlySet<AppWindow>;
-  /**
-   * Starts the app's Chromium, with the folders and switches as they are now. Fails when it is not installed.
-   * From the call on a request of the system to end is one to `quit`.
-   */
+  /** Starts the app's Chromium, with the folders and switches as they are now. Fails when it is not installed. */
   ready(): Promise<void>;
+  /** From now on a request of the system to end is one to `quit`; before, it ends the process at once. */
+  quitOnSignals(): void;
   setName(name: string): void;
   path(folder: AppFolder): string;
   setPath(folder: AppFolder, path: string): void;
@@ -128,8 +127,11 @@ class ShellApp extends Emitter<AppEvents> implements App {
   }
 
   async ready(): Promise<void> {
-    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
     await openPartition("app", this).start();
+  }
+
+  quitOnSignals(): void {
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
   }
 
   setName(name: string): void {

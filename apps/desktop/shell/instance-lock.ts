@@ -1,8 +1,9 @@
 // One instance for each profile: the first one listens, later ones hand it their command line and leave.
 import { hash, randomUUID } from "node:crypto";
-import { chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promises";
 import { connect, createServer, type Server, type Socket } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { errorCode } from "../../server/platform/base/errors.ts";
 import { isRecord } from "../../server/platform/base/values.ts";
 
@@ -29,7 +30,7 @@ export async function takeInstanceLock(
   launch: Launch,
   onLaunch: (launch: Launch) => void,
 ): Promise<InstanceLock | undefined> {
-  await mkdir(userData, { recursive: true, mode: 0o700 });
+  await makeFolder(userData);
   const path = await socketPath(await realpath(userData));
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const server = await listen(path, onLaunch);
@@ -41,6 +42,25 @@ export async function takeInstanceLock(
     else await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
   }
   throw new Error(`Could not find out whether ${userData} is in use`);
+}
+
+async function makeFolder(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+  } catch (error) {
+    // So Node speaks of a disk that can only be read. The folder above knows better.
+    if (errorCode(error) === "ENOENT") await access(await nearestFolder(folder), constants.W_OK);
+    throw error;
+  }
+}
+
+async function nearestFolder(path: string): Promise<string> {
+  const above = dirname(path);
+  const isThere = await access(above).then(
+    () => true,
+    () => false,
+  );
+  return isThere || above === path ? above : nearestFolder(above);
 }
 
 async function socketPath(folder: string): Promise<string> {

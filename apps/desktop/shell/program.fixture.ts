@@ -17,6 +17,7 @@ if (await app.requestSingleInstanceLock()) {
   app.on("second-instance", ({ argv }) => tell({ launched: argv.at(-1) }));
   app.on("window-all-closed", () => app.quit());
   app.on("will-quit", () => tell({ event: "will-quit" }));
+  app.quitOnSignals();
   await app.ready();
   const window = await createWindow({ host: app, title: "Test", width: 400, height: 300 });
   await window.page.load("data:text/html,<title>Test</title>");

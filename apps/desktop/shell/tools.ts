@@ -43,9 +43,7 @@ export function runTool(
     child.stderr.setEncoding("utf8").on("data", (text: string) => {
       stderr += text;
     });
-    child.on("error", (error: NodeJS.ErrnoException) =>
-      reject(error.code === "ENOENT" ? missing(name) : error),
-    );
+    child.on("error", (error: NodeJS.ErrnoException) => reject(isMissing(error) ? missing(name) : error));
     child.on("close", (status) => resolve({ status: status ?? -1, stdout, stderr }));
     child.stdin.on("error", () => {});
     child.stdin.end(options.input);
@@ -61,7 +59,7 @@ export function openWithSystem(target: string): Promise<void> {
     const child = spawn("xdg-open", [target], { detached: true, stdio: "ignore" });
     const timer = setTimeout(resolve, OPENED_MS);
     child.on("error", (error: NodeJS.ErrnoException) =>
-      reject(error.code === "ENOENT" ? missing("xdg-open") : error),
+      reject(isMissing(error) ? missing("xdg-open") : error),
     );
     child.on("exit", (status) => {
       clearTimeout(timer);
@@ -81,6 +79,11 @@ export async function hasTool(name: string): Promise<boolean> {
     if (folder && isThere) return true;
   }
   return false;
+}
+
+/** A folder of the search path that this user may not enter counts as a refusal, though nothing lies there. */
+function isMissing({ code }: NodeJS.ErrnoException): boolean {
+  return code === "ENOENT" || code === "EACCES";
 }
 
 function missing(name: string): Error {

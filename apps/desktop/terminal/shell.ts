@@ -3,7 +3,7 @@ import { constants } from "node:fs";
 import { access, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
-import { type IPty, spawn } from "@lydell/node-pty";
+import type { IPty } from "@lydell/node-pty";
 import { ensurePlainObject, nonBlank } from "../../server/platform/base/values.ts";
 
 const TERM = "xterm-256color";
@@ -15,6 +15,8 @@ const MOST = 0xffff;
 /** Takes the page's options as they come. */
 export async function startShell(options: unknown): Promise<IPty> {
   const { cwd, cols, rows } = ensurePlainObject(options);
+  // Most starts of the app open no terminal.
+  const { spawn } = await import("@lydell/node-pty");
   return spawn(defaultTerminalShell(), [], {
     name: TERM,
     cwd: await resolveTerminalCwd(cwd),

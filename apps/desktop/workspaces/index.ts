@@ -11,12 +11,6 @@ import { nonBlank } from "../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
-import {
-  exportWorkspaceArchive,
-  readWorkspaceArchive,
-  unpackWorkspaceArchive,
-  withUnpackedArchive,
-} from "./archive.ts";
 import { openFirstWorkspace } from "./first-launch.ts";
 import type { FolderConsent } from "./folder-consent.ts";
 import { createListFile } from "./list-file.ts";
@@ -115,11 +109,15 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     async exportConfig(input) {
       const id = required(input.workspaceId, "workspaceId is required");
       const outputPath = required(input.outputPath, "outputPath is required");
+      const { exportWorkspaceArchive } = await import("./archive.ts");
       return exportWorkspaceArchive(localEntry(findEntry(await list.read(), id)), outputPath);
     },
     async importConfig(input) {
       const archivePath = required(input.archivePath, "archivePath is required");
       const targetDir = folderOf(required(input.targetDir, "targetDir is required"));
+      const { readWorkspaceArchive, unpackWorkspaceArchive, withUnpackedArchive } = await import(
+        "./archive.ts"
+      );
       const archive = await readWorkspaceArchive(archivePath);
       await withUnpackedArchive(archive, (folder) => requireConsent(targetDir, folder));
       await unpackWorkspaceArchive(archive, targetDir);

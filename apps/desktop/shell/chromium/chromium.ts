@@ -1,7 +1,7 @@
 // One Chromium process, driven over two pipes. It ends by itself when this process is gone.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir } from "node:fs/promises";
+import { mkdirSync } from "node:fs";
 import { Socket } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { withDeadline } from "../../../server/platform/base/deadline.ts";
@@ -76,8 +76,9 @@ class ChromiumFailed extends Error {
   }
 }
 
+/** The process is on its way when this returns: the caller may then keep the thread busy. */
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
-  await mkdir(options.dataDir, { recursive: true, mode: 0o700 });
+  mkdirSync(options.dataDir, { recursive: true, mode: 0o700 });
   const lastTry = Date.now() + LEAVE_MS;
   for (;;) {
     try {

@@ -31,7 +31,7 @@ export async function launchChromium(
   if (isApp) switches.set("class", host.appName);
   else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
-  if (headless && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
+  if (!isApp && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
   // Without a display it would send pictures of pages in CSS pixels only.
   if (!isApp && host.displayScale && !switches.has("force-device-scale-factor"))
     switches.set("force-device-scale-factor", String(host.displayScale));

@@ -2,11 +2,12 @@ import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type App, createApp } from "../app.ts";
-import { closePartitions } from "../open-partitions.ts";
+import { closePartitions, openPartition } from "../open-partitions.ts";
 import { type AppWindow, createWindow } from "../window.ts";
 import { createDesk, type Desk } from "./desk.ts";
+import { askInWindow } from "./own-box.ts";
 import type { MenuItem } from "./popup-menu.ts";
 import { powerEventOf } from "./power.ts";
 
@@ -132,6 +133,32 @@ describe("without a display", () => {
       "open-dialog",
       "open",
     ]);
+  });
+
+  it("asks in a window of its own where the system has no boxes, and takes its closing for a no", async () => {
+    const box = { message: "Open <b>it</b>?", detail: "• x", buttons: ["Open it", "Cancel"], defaultId: 1 };
+    const host = {
+      userData: join(folder, "box"),
+      appName: "Box",
+      headless: true,
+      switchesFor: () => app.switchesFor("app"),
+      windowOpened() {},
+    };
+    onTestFinished(() => closePartitions(host));
+    const open = async (count: number) => {
+      const answer = askInWindow(box, host);
+      const page = await vi.waitUntil(() => openPartition("app", host).pages[count], 10_000);
+      const read = () =>
+        page.run("[document.body.innerText.replace(/\\n+/g, '|'), document.activeElement.innerText]");
+      await expect.poll(read).toEqual(["Open <b>it</b>?|• x|Open it|Cancel", "Cancel"]);
+      return { answer, page };
+    };
+    const agreed = await open(0);
+    await agreed.page.run("document.querySelector('button').click()");
+    expect(await agreed.answer).toBe(0);
+    const closed = await open(1);
+    await closed.page.close();
+    expect(await closed.answer).toBe(1);
   });
 
   const items: MenuItem[] = [

@@ -15,6 +15,7 @@ import {
   showOpenDialog,
   showSaveDialog,
 } from "./dialogs.ts";
+import { showOwnBox } from "./own-box.ts";
 import { type MenuItem, type Popup, popupMenu } from "./popup-menu.ts";
 import { watchPower } from "./power.ts";
 import { ScriptedDesk } from "./scripted-desk.ts";
@@ -83,7 +84,8 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   }
 
   async messageBox(box: MessageBox): Promise<number> {
-    if (!this.#app.headless) return showMessageBox(box, this.#app.appName);
+    if (!this.#app.headless)
+      return (await hasTool("zenity")) ? showMessageBox(box, this.#app.appName) : showOwnBox(box, this.#app);
     const { buttons, cancelId } = buttonsOf(box);
     const answer = await this.#scripted.ask("message-box", box);
     return typeof answer === "number" && buttons[answer] !== undefined ? answer : cancelId;

@@ -44,16 +44,16 @@ const ICONS: Record<string, string> = {
 };
 
 export async function showMessageBox(box: MessageBox, title: string): Promise<number> {
-  const { buttons, cancelId } = buttonsOf(box);
+  const { buttons, cancelId, acceptId } = buttonsOf(box);
   const { status, stdout, stderr } = await runTool("zenity", messageArguments(box, title));
   failIfBroken(status, stderr);
-  if (buttons.length <= 2) return status === 0 ? acceptId(box) : cancelId;
+  if (buttons.length <= 2) return status === 0 ? acceptId : cancelId;
   const chosen = buttons.indexOf(stdout.replace(/\n$/, ""));
   return chosen < 0 ? cancelId : chosen;
 }
 
 function messageArguments(box: MessageBox, title: string): string[] {
-  const { buttons, cancelId } = buttonsOf(box);
+  const { buttons, cancelId, acceptId } = buttonsOf(box);
   const text = [`<b>${markup(box.message)}</b>`, ...(box.detail ? [markup(box.detail)] : [])].join("\n\n");
   const common = [`--title=${box.title || title}`, `--text=${text}`, "--width=460", "--modal"];
   const icon = `--icon-name=${ICONS[box.type ?? "none"]}`;
@@ -61,22 +61,18 @@ function messageArguments(box: MessageBox, title: string): string[] {
   if (buttons.length > 2) {
     return ["--question", ...common, icon, "--switch", ...buttons.map((label) => `--extra-button=${label}`)];
   }
-  const labels = [`--ok-label=${buttons[acceptId(box)]}`, `--cancel-label=${buttons[cancelId]}`];
-  const isCareful = (box.defaultId ?? acceptId(box)) === cancelId;
+  const labels = [`--ok-label=${buttons[acceptId]}`, `--cancel-label=${buttons[cancelId]}`];
+  const isCareful = (box.defaultId ?? acceptId) === cancelId;
   return ["--question", ...common, icon, ...labels, ...(isCareful ? ["--default-cancel"] : [])];
 }
 
-export function buttonsOf(box: MessageBox): { buttons: string[]; cancelId: number } {
+export function buttonsOf(box: MessageBox): { buttons: string[]; cancelId: number; acceptId: number } {
   const buttons = box.buttons?.length ? box.buttons : ["OK"];
   const last = buttons.length - 1;
-  const cancelId = box.cancelId ?? last;
-  return { buttons, cancelId: cancelId >= 0 && cancelId <= last ? cancelId : last };
-}
-
-/** Of two buttons, the one that does not cancel. */
-function acceptId(box: MessageBox): number {
-  const { buttons, cancelId } = buttonsOf(box);
-  return buttons.length === 2 ? 1 - cancelId : 0;
+  const wanted = box.cancelId ?? last;
+  const cancelId = wanted >= 0 && wanted <= last ? wanted : last;
+  // Of two buttons, the one that does not cancel.
+  return { buttons, cancelId, acceptId: buttons.length === 2 ? 1 - cancelId : 0 };
 }
 
 export async function showOpenDialog(dialog: OpenDialog): Promise<string[] | null> {

@@ -74,6 +74,8 @@ export interface State {
   signIn: "fine" | "unchecked" | "needed";
   /** The open page of the settings; empty for their list. */
   settings?: string | undefined;
+  /** The person has asked for a newer version; the page that looks for it takes note. */
+  wantsUpdate?: boolean;
   notice?: Notice;
   /** Only where there is a built-in browser. */
   browser?: BrowserView;

@@ -57,7 +57,9 @@ export function createSettings(parts: PageParts): SettingsNeeds {
 export function followSettings(store: Store): void {
   const open = (settings: string) => store.set({ settings });
   window.addEventListener("tidewell:app:open-settings", () => open(""));
-  window.addEventListener("tidewell:app:check-for-updates", () => open("updates"));
+  window.addEventListener("tidewell:app:check-for-updates", () =>
+    store.set({ settings: "updates", wantsUpdate: true }),
+  );
   const onEscape = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || event.isComposing || store.get().settings === undefined) return;
     // Before the key stops the agent. What is half written is not to go by it.

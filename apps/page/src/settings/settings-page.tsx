@@ -24,11 +24,10 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
   const open = all.find(({ id }) => id === settings) ?? all[0];
   const close = () => store.set({ settings: undefined });
 
-  useEffect(() => {
-    page.current?.querySelector<HTMLElement>("[aria-current]")?.focus();
-    // Whoever comes back goes on writing.
-    return () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
-  }, []);
+  // Also when another page is opened from outside, or comes only now.
+  useEffect(() => page.current?.querySelector<HTMLElement>("[aria-current]")?.focus(), [open?.id]);
+  // Whoever comes back goes on writing.
+  useEffect(() => () => document.querySelector<HTMLElement>(".composer textarea")?.focus(), []);
 
   const step = (event: KeyboardEvent) => {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -36,7 +35,6 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
     if (!next) return;
     event.preventDefault();
     store.set({ settings: next.id });
-    page.current?.querySelector<HTMLElement>(`[data-entry="${next.id}"]`)?.focus();
   };
   return (
     <div class="settings" data-is-list={settings === ""} ref={page}>

@@ -14,7 +14,7 @@ const REASONS = new Map([
 
 type Step = "unknown" | "latest" | "available" | "downloaded";
 
-function Updates({ needs }: EntryProps) {
+function Updates({ needs, state }: EntryProps) {
   const { desktop, server } = needs;
   const channel = useAnswer(async () => record(await desktop?.updater.getChannel()));
   if (!desktop) return null;
@@ -23,7 +23,7 @@ function Updates({ needs }: EntryProps) {
       <Read answer={channel} server={server}>
         {({ currentVersion }) => (
           <Group hint={`You have version ${text(currentVersion)}.`}>
-            <NextVersion needs={needs} desktop={desktop} />
+            <NextVersion needs={needs} desktop={desktop} isWanted={state.wantsUpdate === true} />
           </Group>
         )}
       </Read>
@@ -46,7 +46,7 @@ interface Props {
   desktop: DesktopBridge;
 }
 
-function NextVersion({ needs, desktop }: Props) {
+function NextVersion({ needs, desktop, isWanted }: Props & { isWanted: boolean }) {
   const [step, setStep] = useState<Step>("unknown");
   const [version, setVersion] = useState("");
   const [percent, setPercent] = useState(0);
@@ -62,6 +62,11 @@ function NextVersion({ needs, desktop }: Props) {
       if (available !== true) setStep("latest");
       else setStep(stagedVersion === latestVersion ? "downloaded" : "available");
     });
+  useEffect(() => {
+    if (!isWanted) return;
+    needs.store.set({ wantsUpdate: false });
+    void check();
+  }, [isWanted]);
   const download = () =>
     task.run(async () => {
       expectOk(await desktop.updater.download());

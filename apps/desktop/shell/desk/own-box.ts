@@ -1,0 +1,36 @@
+// Message boxes drawn by a browser of their own, where the system has no program for them. They show also when the
+// profile's folder or its browser is what has failed.
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { closePartitions } from "../open-partitions.ts";
+import { callOf } from "../page-scripts.ts";
+import type { ShellHost } from "../partition.ts";
+import { createWindow, type WindowHost } from "../window.ts";
+import { buttonsOf, type MessageBox } from "./dialogs.ts";
+
+const SIZE = { width: 520, height: 340 };
+
+export async function showOwnBox(box: MessageBox, app: ShellHost): Promise<number> {
+  const userData = await mkdtemp(join(tmpdir(), "message-box-"));
+  const { appName, headless } = app;
+  const switchesFor = (partition: string) => app.switchesFor(partition);
+  const host = { userData, appName, headless, switchesFor, windowOpened() {} };
+  try {
+    return await askInWindow(box, host);
+  } finally {
+    await closePartitions(host);
+    await rm(userData, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+  }
+}
+
+export async function askInWindow(box: MessageBox, host: WindowHost): Promise<number> {
+  const { buttons, acceptId, cancelId } = buttonsOf(box);
+  const { title, message, detail = "", defaultId = acceptId } = box;
+  const window = await createWindow({ host, title: title || host.appName, ...SIZE });
+  await window.page.load("data:text/html,<!doctype html>");
+  await window.show();
+  const question = callOf("message-box.js", { message, detail, buttons, defaultId, cancelId });
+  // Closed without an answer, the page ends the call.
+  return Number(await window.page.run(question).catch(() => cancelId));
+}
