@@ -7,7 +7,10 @@ import { onForeignCloudMcp } from "./entry/connect-state.ts";
 import { dropCloudClients } from "./sign-out.ts";
 
 /** Returns what ends it. */
-export function followOtherServers(config: ServerConfig, engineMcpState: EngineMcpServerState): () => void {
+export function followOtherServers(
+  config: ServerConfig,
+  engineMcpState: EngineMcpServerState,
+): () => Promise<void> {
   return onForeignCloudMcp(config, (cloudMcp) => {
     if (!cloudMcp) return void dropCloudClients(config, engineMcpState).catch(() => {});
     for (const workspace of config.workspaces) {

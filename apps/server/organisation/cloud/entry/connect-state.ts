@@ -85,12 +85,13 @@ const knownEntries = perConfigState((): { text?: string } => ({}));
 export function onForeignCloudMcp(
   config: ServerConfig,
   listener: (cloudMcp: CloudMcpDesiredConfig | null) => void,
-): () => void {
+): () => Promise<void> {
   const path = connectStatePath(config);
   const known = knownEntries(config);
   // Not while this server writes: it would take its own entry for another one's.
-  const look = () =>
-    withFileLock(path, async () => {
+  let looking: Promise<void> | undefined;
+  const look = () => {
+    looking = withFileLock(path, async () => {
       const { status, state } = await inspectConnectState(config);
       const text = JSON.stringify(state.cloudMcp);
       if (status === "invalid" || status === "unreadable" || text === known.text) return;
@@ -98,9 +99,13 @@ export function onForeignCloudMcp(
       known.text = text;
       if (!isFirstLook) listener(state.cloudMcp);
     }).catch(() => {});
+  };
   watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, look);
-  void look();
-  return () => unwatchFile(path, look);
+  look();
+  return async () => {
+    unwatchFile(path, look);
+    await looking;
+  };
 }
 
 function persistConnectState(config: ServerConfig, change: Partial<ConnectState>): Promise<ConnectState> {
