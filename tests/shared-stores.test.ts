@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { openDatabase } from "../apps/server/platform/store/runtime-db.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 
@@ -75,4 +76,14 @@ test("workspaces that three servers add at the same time are all saved", async (
   const { workspaces } = JSON.parse(await readFile(join(home, "server.json"), "utf8"));
   const saved = workspaces.map(({ path }: { path: string }) => path);
   expect(saved).toEqual(expect.arrayContaining(folders));
+});
+
+test("a server starts although another one was stopped in the midst of a change", async () => {
+  const home = await temporaryFolder();
+  const lock = openDatabase(join(home, "cloud-entry.lock"), 0);
+  lock.exec("BEGIN IMMEDIATE");
+  const { call, output } = await startProgram({ home, env: ENGINELESS });
+  expect((await call("GET", "/workspaces")).status).toBe(200);
+  expect(output.stdout + output.stderr).toContain("cloud-entry and does not finish");
+  lock.close();
 });

@@ -14,7 +14,7 @@ import { ManagedEngine } from "./managed-engine.ts";
 import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
 import { migrateTidewellCloudMcpRuntimeConfig } from "./organisation/cloud/stored-entry.ts";
 import { sleep } from "./platform/base/deadline.ts";
-import { errorMessage } from "./platform/base/errors.ts";
+import { errorCode, errorMessage } from "./platform/base/errors.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 import { findManagedEngineWorkspace } from "./platform/model/workspace-records.ts";
@@ -86,7 +86,7 @@ export class ServerRun {
       // The second generation reads its providers, keys included, from there.
       await removeLeftOverFiles([...stateFolders(config), join(engineV2StateFolder(config), "config")]);
       await prepareLocalWorkspaceFolders(config);
-      await migrateTidewellCloudMcpRuntimeConfig(config);
+      await this.#migrateCloudEntry();
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
       await registerBuiltinMcp(config);
       await undoInterruptedInstallations(config);
@@ -110,6 +110,16 @@ export class ServerRun {
     await this.#server.completeManagedEngineStartup();
     signal.throwIfAborted();
     this.#syncMcp();
+  }
+
+  /** Another server may be stopped in the midst of a change: it must not prevent this start. Refreshes migrate too. */
+  async #migrateCloudEntry(): Promise<void> {
+    try {
+      await migrateTidewellCloudMcpRuntimeConfig(this.#config);
+    } catch (error) {
+      if (errorCode(error) !== "file_busy") throw error;
+      this.#options.logger.log("warn", errorMessage(error));
+    }
   }
 
   /** Large folders take a while, and nothing depends on it. */

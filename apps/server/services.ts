@@ -10,7 +10,7 @@ import {
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { setCredentialDelivery } from "./engine/sync/credential-delivery.ts";
 import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/idle-instances.ts";
-import { setMcpRefreshFollower, setMcpRefreshPreparation } from "./engine/sync/mcp/mcp-refresh-queue.ts";
+import { setMcpRefreshFollower } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import {
   beginEngineMcpServerState,
   type EngineMcpServerState,
@@ -74,9 +74,11 @@ export function createServices(
   list.add({ start: () => absentServers.start(), stop: () => absentServers.stop() });
   const renewEntries = () => void renewManagedEntries(config, engineMcpState, logger);
   onVaultKeyFound(config, renewEntries);
-  setMcpRefreshPreparation(config, ({ id }) => takeGatewayEntries(config, id));
 
-  setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
+  setMcpRefreshFollower(config, {
+    prepare: ({ id }) => takeGatewayEntries(config, id),
+    ...cloudRefreshFollower(config, logger),
+  });
 
   const finishSignOut = () => void finishCloudSignOut(config, engineMcpState).catch(() => {});
   list.add({ start: config.readOnly ? undefined : finishSignOut });

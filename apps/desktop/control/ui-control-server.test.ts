@@ -181,6 +181,9 @@ describe("the control bridge", () => {
       503,
       { ok: false, error: "The built-in browser is not ready." },
     ]);
+    for (const body of ["null", "5", "[]"]) {
+      expect(await ask("POST /browser/task", body)).toMatchObject([400, { ok: false }]);
+    }
     const client = request(`${baseUrl}/browser/task`, { method: "POST", headers: { authorization } });
     client.on("error", () => {});
     client.end('{"sessionId":"s"}');

@@ -22,7 +22,7 @@ export function registerOperationRoutes(
     const reason = "operation_route";
     // Also ok when a busy engine takes the change up later: the pool sees to that.
     await reloadOpencodeEngine(config, workspace, engineMcpState, { reason, manual: true });
-    if (allWorkspaces === true) void reloadOtherWorkspaces(config, workspace, engineMcpState, reason);
+    if (allWorkspaces === true) void reloadOtherWorkspaces(config, workspace, reason);
     return jsonResponse({ ok: true });
   });
 }

@@ -38,7 +38,7 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
   reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
   // The folder's settings hold for all workspaces now.
   if (reloadReasons.includes("config")) {
-    void reloadOtherWorkspaces(config, workspace, undefined, BOOTSTRAP_REASON);
+    void reloadOtherWorkspaces(config, workspace, BOOTSTRAP_REASON);
   }
 }
 

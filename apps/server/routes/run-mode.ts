@@ -89,7 +89,7 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
             if (isPending) refreshLater(config, workspace, runModes, path);
             // With one file for all workspaces the mode has changed in each of them.
             if (changed && globalEngineConfigEnabled()) {
-              void reloadOtherWorkspaces(config, workspace, runModes.engineMcpState, RELOAD_REASON);
+              void reloadOtherWorkspaces(config, workspace, RELOAD_REASON);
             }
             return {
               ...(await runModeState(workspace, runModes)),

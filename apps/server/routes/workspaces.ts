@@ -156,7 +156,7 @@ async function addLocalFolder(
   if (!isServed) await forgetWorkspaceFolder(config, id);
   const { changed } = await prepareWorkspaceFolder(config, { id, path });
   // Settings that the folder has brought hold for all workspaces.
-  if (changed) void reloadOtherWorkspaces(config, { id }, undefined, "workspace_create");
+  if (changed) void reloadOtherWorkspaces(config, { id }, "workspace_create");
   await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
   return {
     id,

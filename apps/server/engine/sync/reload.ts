@@ -56,7 +56,6 @@ export async function reloadOpencodeEngine(
 export async function reloadOtherWorkspaces(
   config: ServerConfig,
   { id: reloadedId }: Pick<WorkspaceInfo, "id">,
-  serverState: EngineMcpServerState | undefined,
   reason: string,
 ): Promise<void> {
   if (!enginePoolForConfig(config)) return;
@@ -66,7 +65,7 @@ export async function reloadOtherWorkspaces(
   );
   for (const workspace of others) {
     try {
-      const { action } = await reloadOpencodeEngine(config, workspace, serverState, options);
+      const { action } = await reloadOpencodeEngine(config, workspace, undefined, options);
       // A new process has read everything.
       if (action === "rolled_over") return;
     } catch (error) {

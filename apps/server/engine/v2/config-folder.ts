@@ -19,20 +19,21 @@ export async function engineV2ConfigFolder(config: ServerConfig, recordId: strin
 /** What killed servers have left holds keys that may have been deleted since, and skills of an organisation. */
 export async function removeLeftConfigurations(config: ServerConfig): Promise<void> {
   const state = engineV2StateFolder(config);
-  const names = await namesIn(state);
-  const engines = await enginesInUse(config);
-  const inUse = engines.map(ownFolder);
-  if (inUse.every((name) => names.includes(name))) {
-    await rm(join(state, COMMON, "opencode.json"), { force: true });
-  }
-  for (const name of names) {
-    if (!name.startsWith(ownFolder("")) || inUse.includes(name)) continue;
-    await rm(join(state, name), { recursive: true, force: true });
-  }
   const skills = cloudSkillsFolder(config);
-  for (const name of await namesIn(skills)) {
-    if (!engines.includes(name)) await rm(join(skills, name), { recursive: true, force: true });
-  }
+  // Listed before the engines are: a folder that a new engine makes meanwhile is not taken for a left one.
+  const configFolders = await namesIn(state);
+  const skillFolders = await namesIn(skills);
+  const engines = await enginesInUse(config);
+  const left = [
+    ...configFolders
+      .filter((name) => name.startsWith(ownFolder("")) && !engines.map(ownFolder).includes(name))
+      .map((name) => join(state, name)),
+    ...skillFolders.filter((name) => !engines.includes(name)).map((name) => join(skills, name)),
+  ];
+  // An engine without a folder of its own reads the common one.
+  const isCommonInUse = engines.some((id) => !configFolders.includes(ownFolder(id)));
+  if (!isCommonInUse) left.push(join(state, COMMON, "opencode.json"));
+  for (const path of left) await rm(path, { recursive: true, force: true });
 }
 
 function namesIn(folder: string): Promise<string[]> {

@@ -78,6 +78,14 @@ it("replaces an engine that takes requests and answers none, however soon their 
     const target = pool.routeRequest("GET", "/session")?.target;
     if (target) pool.beginRequest(target, "GET", "/session")();
   };
+  // A long turn alone is no reason.
+  ask();
+  await vi.advanceTimersByTimeAsync(30_000);
+  ask();
+  await until(() => engineAt(0).calls.includes("GET /global/health"));
+  await settle();
+  expect(engines).toHaveLength(1);
+
   engineAt(0).healthy = false;
   ask();
   await vi.advanceTimersByTimeAsync(20_000);

@@ -11,11 +11,13 @@ import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-sta
 
 export type McpRefreshTrigger = "engine_reload" | "other_server" | "startup" | "workspace_activate";
 
-/** What takes part in every refresh and knows more of an entry than this room. Neither call fails. */
+/** What takes part in every refresh and knows more of an entry than this room. */
 export interface McpRefreshFollower {
+  /** Brings the workspace's entries up to date before they are read. */
+  prepare?(workspace: WorkspaceInfo): Promise<void>;
   /** What the engine was given before is gone. */
   onRebuilt(workspace: WorkspaceInfo): void;
-  /** Once the engine has the workspace's entries. */
+  /** Once the engine has the workspace's entries. Never fails. */
   follow(
     workspace: WorkspaceInfo,
     trigger: McpRefreshTrigger,
@@ -27,15 +29,6 @@ const followers = perConfig<McpRefreshFollower>();
 
 export function setMcpRefreshFollower(config: ServerConfig, follower: McpRefreshFollower): void {
   followers.set(config, follower);
-}
-
-type McpRefreshPreparation = (workspace: WorkspaceInfo) => Promise<void>;
-
-const preparations = perConfig<McpRefreshPreparation>();
-
-/** Called before a refresh reads the workspace's entries. */
-export function setMcpRefreshPreparation(config: ServerConfig, prepare: McpRefreshPreparation): void {
-  preparations.set(config, prepare);
 }
 
 /** After a workspace's part of the engine was rebuilt. Never fails. */
@@ -91,9 +84,9 @@ async function runWorkspaceMcpRefreshSync(
   workspace: WorkspaceInfo,
   trigger: McpRefreshTrigger,
 ): Promise<void> {
-  const prepare = preparations.get(config);
+  const follower = followers.get(config);
   // The entries as they are will mostly do, too.
-  await prepare?.(workspace).catch(() => {});
+  await follower?.prepare?.(workspace).catch(() => {});
   try {
     await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState });
   } catch (error) {
@@ -105,5 +98,5 @@ async function runWorkspaceMcpRefreshSync(
       "mcp.failure.message": errorMessage(error),
     });
   }
-  await followers.get(config)?.follow(workspace, trigger, serverState);
+  await follower?.follow(workspace, trigger, serverState);
 }
