@@ -1,15 +1,47 @@
-import { defineConfig } from "vitest/config";
+import { configDefaults, defineConfig } from "vitest/config";
+
+/** They replace modules, or change what a process has once: its log file and its output. */
+const APART = [
+  "apps/server/engine-plugins/pdf-attachments/pdf-attachments.test.ts",
+  "apps/server/organisation/policy/service.test.ts",
+  "apps/server/engine/configuration/runtime-config-file.test.ts",
+  "apps/server/platform/http/transports.test.ts",
+  "apps/server/platform/log/*.test.ts",
+  "apps/server/platform/store/shared-file.test.ts",
+  "apps/server/workspace/files/{catalog,replace-file}.test.ts",
+  "packages/pdf-attachments/{derive,pdf-reader,verified-files}.test.ts",
+];
+const UNITS = ["apps/{page,server}/**/*.test.ts", "packages/**/*.test.ts"];
 
 export default defineConfig({
   test: {
-    include: ["{apps,packages,tests}/**/*.test.ts"],
     environment: "node",
     pool: "forks",
     // Many tests start programs; on a busy machine that takes its time.
-    testTimeout: 60_000,
-    hookTimeout: 30_000,
-    expect: { poll: { timeout: 20_000 } },
+    testTimeout: 120_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 60_000 } },
     globalSetup: ["tests/support/build.ts"],
     setupFiles: ["tests/support/clean-environment.ts"],
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "programs",
+          include: ["{apps/desktop,tests}/**/*.test.ts", ...APART],
+          setupFiles: ["tests/support/own-temporary-folder.ts"],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "units",
+          include: UNITS,
+          exclude: [...configDefaults.exclude, ...APART],
+          // Loading the server's modules takes longer than most of these tests: one process after another does it once.
+          isolate: false,
+        },
+      },
+    ],
   },
 });

@@ -1,8 +1,10 @@
 // The whole check: set-up, lint, types, tests. Closes with "N passed, N failed".
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { root } from "./build.mjs";
 import { ensureChromium } from "./chromium.mjs";
 import { setUp } from "./setup.mjs";
@@ -18,28 +20,35 @@ const checks = [
   ["Types", "tsc", ["--noEmit", "-p", "."]],
   ["Types of the page", "tsc", ["--noEmit", "-p", "apps/page"]],
   ["Types of the scripts", "tsc", ["--noEmit", "-p", "tsconfig.scripts.json"]],
-  [
-    "Tests",
-    "vitest",
-    ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...filters],
-  ],
 ];
+const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
 
-let failures = 0;
-for (const [name, tool, args] of checks) {
-  console.log(`\n${name}`);
-  if (run(tool, args) !== 0) failures++;
-}
+// Beside the tests, which leave the processor idle now and then.
+const checking = checks.map(async ([name, tool, args]) => {
+  const { status, output } = await run(tool, args, "pipe");
+  const outcome = `\n${name}: ${status === 0 ? "in order" : "failed"}`;
+  console.log(`${outcome}\n${output}`);
+  return { status, outcome };
+});
+const { status } = await run("vitest", ["run", ...reporters, ...filters], "inherit");
+const failedChecks = (await Promise.all(checking)).filter((check) => check.status !== 0);
+// What they said is far above by now.
+for (const { outcome } of failedChecks) console.log(outcome);
+const failures = failedChecks.length + (status === 0 ? 0 : 1);
 const { passed, failed } = readCounts();
 // A failed check that is no test still counts as a failure.
 const total = Math.max(failed, failures);
 console.log(`\n${passed} passed, ${total} failed`);
 process.exitCode = total === 0 && passed > 0 ? 0 : 1;
 
-function run(tool, args) {
+async function run(tool, args, output) {
   const program = join(root, "node_modules/.bin", tool);
   const shell = process.platform === "win32";
-  return spawnSync(program, args, { cwd: root, shell, stdio: ["ignore", "inherit", "inherit"] }).status;
+  const child = spawn(program, args, { cwd: root, shell, stdio: ["ignore", output, output] });
+  const ended = once(child, "close");
+  const texts = [child.stdout, child.stderr].map((stream) => (stream ? text(stream) : ""));
+  const [status] = await ended;
+  return { status, output: (await Promise.all(texts)).join("") };
 }
 
 function readCounts() {

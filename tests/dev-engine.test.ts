@@ -5,7 +5,6 @@ import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text as readText } from "node:stream/consumers";
-import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { until } from "./support/until.ts";
@@ -337,8 +336,13 @@ describe("control", () => {
 
     await call("POST", "/__dev/hold", { path: "/session/*/todo" });
     const { id } = await call("POST", "/session");
-    const held = request("GET", `/session/${id}/todo`);
-    expect(await Promise.race([held, sleep(100, "held")])).toBe("held");
+    let isAnswered = false;
+    const held = request("GET", `/session/${id}/todo`).finally(() => {
+      isAnswered = true;
+    });
+    // A later call overtakes the one that is held.
+    expect((await request("GET", "/config")).status).toBe(200);
+    expect(isAnswered).toBe(false);
     await call("POST", "/__dev/release", {});
     expect((await held).status).toBe(200);
     await expect(call("POST", "/__dev/crash", {})).rejects.toThrow();

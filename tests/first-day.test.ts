@@ -36,6 +36,8 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   const desktop = await startDesktop({
     answers: [{ kind: "open-dialog", answer: [folder] }],
     env: { TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1", TIDEWELL_ENCRYPTION_KEY: "any text" },
+    // The browser ignores clicks into another site's frame for half a second after it has moved.
+    disabledFeatures: ["DiscardInputEventsToRecentlyMovedFrames"],
   });
   const page = await desktop.page();
   await isReady(page);
@@ -91,8 +93,6 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   const isSized = `document.querySelector(".app iframe")?.offsetHeight === 222`;
   await until("the App has its size", () => page.evaluate(isSized));
   await until("the agent is done", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
-  // The browser ignores clicks into another site's frame for half a second after it has moved.
-  await new Promise((resolve) => setTimeout(resolve, 1_000));
   await clickElement(page, "the App", `document.querySelector(".app iframe")`);
   await shows(page, "The App of apps wants to use write");
   expect(cloud.calls.some(isWrite)).toBe(false);

@@ -2,6 +2,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import Database from "libsql";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type EmbeddedServerHandle, startEmbeddedServer } from "../apps/server/embedded.ts";
 import {
@@ -23,6 +24,7 @@ interface EngineCall {
 }
 
 const CONTINUATION = "Continue the interrupted task";
+const BETWEEN_TWO_MS = 2000;
 
 let engineHome: DevEngineHome;
 let folder: string;
@@ -85,30 +87,31 @@ test("two of six interrupted tasks go on after a restart, and none that the user
     );
   const resumed: EngineCall[] = [];
   while (resumed.length < 2) {
-    const next = (await continuations())[resumed.length];
-    if (next) {
-      resumed.push(next);
-      // The development engine is done at once, and that would make room for the others.
-      await call("/opencode/__dev/session", { id: next.path.split("/")[2], type: "busy" });
-    } else await pause(10);
+    const next = await until("a task goes on", async () => (await continuations())[resumed.length]);
+    resumed.push(next);
+    // The development engine is done at once, and that would make room for the others.
+    await call("/opencode/__dev/session", { id: next.path.split("/")[2], type: "busy" });
   }
   const [first, second] = resumed;
-  expect((second?.at ?? 0) - (first?.at ?? 0)).toBeGreaterThanOrEqual(2000);
+  expect((second?.at ?? 0) - (first?.at ?? 0)).toBeGreaterThanOrEqual(BETWEEN_TWO_MS);
   for (const { path, query } of resumed) {
     expect(sessions).toContain(path.split("/")[2]);
     expect(query).toContainEqual(["directory", folder]);
   }
-  // Time enough for another look at the sessions that wait.
-  await pause(2100);
+  const waiting = sessions.filter((id) => !resumed.some(({ path }) => path.includes(id)));
+  await until("the server has looked at one that waits when its turn could have come", async () =>
+    (await engineHome.log<EngineCall>("calls")).some(
+      ({ at, path }) =>
+        at > (second?.at ?? 0) + 2 * BETWEEN_TWO_MS && waiting.some((id) => path.includes(id)),
+    ),
+  );
   expect(await continuations()).toHaveLength(2);
 });
 
 test("a task of the second generation's engine goes on after a restart, once", async () => {
   vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "chat");
   vi.stubEnv("TIDEWELL_OPENCODE2_BIN", DEV_ENGINE_V2_BIN);
-  const untilReady = async () => {
-    while (!(await call("/opencode2/api/session/active")).ok) await pause(50);
-  };
+  const untilReady = () => until(async () => (await call("/opencode2/api/session/active")).ok);
   await restart();
   await untilReady();
   const created = JSON.parse(await (await call("/opencode2/api/session", {})).text());
@@ -119,12 +122,13 @@ test("a task of the second generation's engine goes on after a restart, once", a
 
   const continuations = async () =>
     (await (await call(`${session}/message`)).text()).split(`"text":"${CONTINUATION}`);
-  while ((await continuations()).length === 1) await pause(50);
-  await pause(2100);
+  await until("the task goes on", async () => (await continuations()).length > 1);
+  const journal = new Database(join(folder, "state/runtime.sqlite"), { timeout: 5000 });
+  const tasks = journal.prepare("SELECT state_json FROM desktop_task_recovery").pluck();
+  await until("the server is done with the task", () => !String(tasks.all()).includes(created.data.id));
+  journal.close();
   expect(await continuations()).toHaveLength(2);
 });
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 test("a task goes on although only the server was killed, and the next start ended its engine", async () => {
   const program = await startEmbeddedProgram();

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { processorTime } from "../../tests/support/processor-time.ts";
 import { makePdf } from "./pdf.fixture.ts";
 import { looksLikePdf, normaliseText, withPdfDocument } from "./pdfium.ts";
 
@@ -45,10 +46,10 @@ test.each([
   expect(normaliseText(text)).toBe(expected);
 });
 
-test("text of nothing but blanks does not hold up the process", () => {
+test("text of nothing but blanks does not hold up the process", async () => {
   const text = `a${" ".repeat(100_000)}b`;
-  expect(normaliseText(text)).toBe(text);
-}, 3000);
+  expect(await processorTime(() => expect(normaliseText(text)).toBe(text))).toBeLessThan(3000);
+});
 
 test.each([
   ["US Letter", [612, 792], [1211, 1568]],

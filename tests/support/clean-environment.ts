@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll } from "vitest";
+import { afterAll, vi } from "vitest";
 
 for (const name of Object.keys(process.env)) {
   if (/^(TIDEWELL|OPENCODE|VELMORA|XDG|DEV_ENGINE)_/.test(name)) delete process.env[name];
@@ -15,4 +15,11 @@ const home = mkdtempSync(join(tmpdir(), "tidewell-home-"));
 process.env.HOME = home;
 process.env.USERPROFILE = home;
 
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterAll(() => {
+  // The next file may run in the same process.
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});

@@ -1,6 +1,9 @@
 // Waiting in tests for what files, sockets and other processes bring about.
 
-const LIMIT_MS = 25_000;
+/** Only what never comes takes so long, also on a very busy machine. */
+const LIMIT_MS = 60_000;
+/** Looking again and again costs the time of those that are waited for: the longer it takes, the rarer. */
+const LONGEST_PAUSE_MS = 50;
 
 // The real clock, also for tests that replace it.
 const { setTimeout } = globalThis;
@@ -17,11 +20,11 @@ export async function until<T>(
 ): Promise<NonNullable<T>> {
   const condition = typeof first === "string" ? second : first;
   const what = typeof first === "string" ? first : String(first).replace(/\s+/g, " ");
-  const end = now() + LIMIT_MS;
-  while (now() < end) {
+  const begin = now();
+  for (let waited = 0; waited < LIMIT_MS; waited = now() - begin) {
     const value = await condition?.();
     if (value) return value;
-    await new Promise((resolve) => setTimeout(resolve, 2));
+    await new Promise((resolve) => setTimeout(resolve, Math.min(2 + waited / 10, LONGEST_PAUSE_MS)));
   }
   throw new Error(`Waited ${LIMIT_MS / 1000} s in vain until ${what}`);
 }

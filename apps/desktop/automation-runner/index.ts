@@ -1,5 +1,6 @@
 // Automations of the organisation that run on this computer.
 import { buildSettings } from "@tidewell/types";
+import { envNumber } from "../../server/platform/base/env.ts";
 import { withoutTrailingSlashes } from "../../server/platform/base/values.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
@@ -31,6 +32,7 @@ export function createAutomations(needs: AutomationNeeds): Automations {
       const { baseUrl, clientToken, ownerToken } = await runtimeManager.tidewellServerInfo();
       return { baseUrl, token: clientToken ?? ownerToken };
     },
+    heartbeatIntervalMs: envNumber("TIDEWELL_AUTOMATION_HEARTBEAT_MS", 10_000),
     log,
     onCredentialRejected: () => tellPage("tidewell:automation-runner:credential-rejected"),
     onActivity: () => tellPage("tidewell:automation-runner:activity"),

@@ -2,6 +2,7 @@ import { mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { processorTime } from "../../../tests/support/processor-time.ts";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
 import { type BridgeHandler, Emitter, type PageEvents } from "../shell/index.ts";
 import { createTerminals, type Terminals } from "./terminals.ts";
@@ -136,9 +137,7 @@ test("text for a program that reads nothing holds up nobody else, and arrives wh
   await ask("create");
   run("term_1", "stty -echo -icanon; echo re''ady; sleep 0.5; head -c 300000 | wc -c");
   await says("ready");
-  const start = performance.now();
-  ask("write", "term_1", "x".repeat(300_000));
-  expect(performance.now() - start).toBeLessThan(300);
+  expect(await processorTime(() => ask("write", "term_1", "x".repeat(300_000)))).toBeLessThan(300);
   await says("300000");
 });
 

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { Emitter } from "../../shell/emitter.ts";
 import type { Page, PageEvents } from "../../shell/page.ts";
 import { BrowserApprovals } from "../approvals.ts";
@@ -147,16 +147,21 @@ describe("the agent's door", () => {
   });
 
   it("gives an operation its time, which stands still while a question waits", async () => {
-    expect(await run("observe")).toMatchObject({ code: "timeout", dispatched: false });
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const slow = run("observe");
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(await slow).toMatchObject({ code: "timeout", dispatched: false });
     const asking = approvals.ask({ tabId: tab.tabId, title: "", message: "", detail: "" });
     let isOver = false;
     const waiting = run("observe").finally(() => {
       isOver = true;
     });
-    await new Promise((resolve) => setTimeout(resolve, 700));
+    await vi.advanceTimersByTimeAsync(10_000);
     expect(isOver).toBe(false);
     approvals.answer(tab, tab.approval?.id, true);
     await asking;
+    await vi.advanceTimersByTimeAsync(1000);
     expect(await waiting).toMatchObject({ code: "timeout" });
   });
 

@@ -61,8 +61,8 @@ it("tells an endpoint that is gone from one that stalls, within one limit for al
   const silent = createServer();
   const endpoint = await listen(silent);
   const startedAt = performance.now();
-  const stalled = await probe(endpoint, { timeoutMs: 300 });
-  expect(performance.now() - startedAt).toBeLessThan(600);
+  const stalled = await probe(endpoint, { timeoutMs: 1000 });
+  expect(performance.now() - startedAt).toBeLessThan(2000);
   expect(stalled).toMatchObject({
     ...{ verifyErrorCode: "ETIMEDOUT", tls13ErrorCode: "ETIMEDOUT", tls12ErrorCode: "ETIMEDOUT" },
     ...{ tcpConnected: true, servedChainLength: null },

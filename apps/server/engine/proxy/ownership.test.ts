@@ -75,7 +75,8 @@ test("the read is under way while the proof waits, and nothing of it gets out be
     answered = true;
   });
   await until(() => engine.requests.length === 2);
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  // A later read overtakes it.
+  expect((await server.request("/workspace/a/opencode/config")).status).toBe(200);
   expect(answered).toBe(false);
   prove();
   const response = await reading;

@@ -134,9 +134,10 @@ describe("the engine's life", () => {
     await until(async () => (await storage.processes()).length > 0);
     if (!("print" in start))
       await until(async () => (await storage.calls()).some(({ path }) => path === "/api/model"));
+    // Each of these waits would take ten seconds at least.
     const begin = Date.now();
     await preview.setEnabled(false);
-    expect(Date.now() - begin).toBeLessThan(4000);
+    expect(Date.now() - begin).toBeLessThan(9000);
     for (const { pid } of await storage.processes()) expect(isRunning(pid)).toBe(false);
     expect(preview.status().lastError).toBeUndefined();
   });

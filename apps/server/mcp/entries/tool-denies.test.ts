@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { processorTime } from "../../../../tests/support/processor-time.ts";
 import type { JsonRecord } from "../../platform/base/values.ts";
 import { diagnoseMcpToolDeniesFromConfigs, toolDenyFinder } from "./tool-denies.ts";
 
@@ -48,7 +49,7 @@ it("probes the bare name when no tools are named, and names like a built-in memb
   expect(denies("__proto__", JSON.parse('{"tools":{"__proto__":false}}'))).toHaveLength(1);
 });
 
-it("is not kept busy by a pattern that was made for it", () => {
+it("is not kept busy by a pattern that was made for it", async () => {
   const name = "a".repeat(200);
   const patterns = [
     "*a".repeat(60),
@@ -58,16 +59,15 @@ it("is not kept busy by a pattern that was made for it", () => {
     "[*a".repeat(40),
   ];
   const tools = Object.fromEntries(patterns.map((pattern) => [`${pattern}!`, false]));
-  const started = performance.now();
-  expect(denies(name, { tools })).toEqual([]);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(await processorTime(() => expect(denies(name, { tools })).toEqual([]))).toBeLessThan(1000);
 });
 
-it("is not kept busy by thousands of servers and patterns", () => {
+it("is not kept busy by thousands of servers and patterns", async () => {
   const rules = Array.from({ length: 20_000 }, (_one, index) => ({ pattern: `*${index}`, action: "deny" }));
   const find = toolDenyFinder({ permission: rules, tools: { last: false } }, {});
-  const started = performance.now();
-  for (let server = 0; server < 10_000; server++) find(`s${server}`);
+  const findAll = () => {
+    for (let server = 0; server < 10_000; server++) find(`s${server}`);
+  };
+  expect(await processorTime(findAll)).toBeLessThan(5000);
   expect(find("last")).toHaveLength(1);
-  expect(performance.now() - started).toBeLessThan(5000);
 });

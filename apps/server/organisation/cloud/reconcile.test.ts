@@ -7,12 +7,12 @@ import {
   testWorkspace,
 } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
 import { setMcpRefreshFollower } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
-import { sleep } from "../../platform/base/deadline.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import { writeTideWellConnectMcpAppHostAuthorization } from "./connections/app-host-credential.ts";
 import { cloudRefreshFollower } from "./engine-refresh.ts";
+import { onForeignCloudMcp } from "./entry/connect-state.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { readTidewellCloudMcpHealth } from "./health/health.ts";
 import { followOtherServers } from "./other-servers.ts";
@@ -165,9 +165,10 @@ it("leaves no client in the engine when somebody signs out during a delivery", a
   });
   const delivery = reconcile();
   await until(() => waiting.length > 0);
+  const inTurn = vi.spyOn(state.registrationChain, "run");
   const signedOut = signOutOfCloud(config, state);
-  // It has to wait for the registration, so this ends early only when it does not.
-  await Promise.race([signedOut, sleep(200)]);
+  // The engine is told once the registration is over.
+  await until(() => inTurn.mock.calls.length > 0);
   expect(await stored()).toBeNull();
   waiting.pop()?.();
   expect(await signedOut).toBe(true);
@@ -191,9 +192,11 @@ it("follows what another server on the same files signs in and out", async () =>
   await until(() => clients.get(NAME)?.status === "disabled");
 
   // Its own change is not delivered again, which would forget what the client has said of it.
+  const noticed = new Promise((resolve) => onTestFinished(onForeignCloudMcp(other, resolve)));
   await reconcile({ config: cloudEntry(cloud.origin, "tw_mcp_at_second"), org: { id: "org_dev" } });
-  // Longer than it takes to notice a change.
-  await sleep(1200);
+  // Both look at the file at the same moments; what this one may have begun then ends before the last in the queue.
+  await noticed;
+  await state.refreshSyncQueue.enqueue(workspace.id, async () => {});
   const { desired } = await readTidewellCloudMcpHealth({ config, workspace });
   expect(desired.org).toEqual({ id: "org_dev" });
 });

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, expect, it, vi } from "vitest";
 import { until } from "../../../../tests/support/until.ts";
 import {
@@ -90,8 +89,10 @@ it("does nothing while suspended, and goes on where it was for the same session"
   await expect(cancelled).resolves.toEqual({ status: "no_session" });
   expect(world.calls).toContain("cancelled: The session was suspended");
   await expect(sync.run()).resolves.toEqual({ status: "no_session" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   sync.markReloadPending();
-  await sleep(50);
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
   expect(sync.status()).toMatchObject({ hasSession: false, providers: [], reloadPending: true });
   expect(reloads()).toEqual([]);
 

@@ -53,3 +53,13 @@ test("work ends with its result, its deadline or its caller, whichever comes fir
   caller.abort(new Error("gone"));
   await expect(cancelled).rejects.toThrow("gone");
 });
+
+test("work that throws at once leaves no deadline that would end the process later", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const work = () => {
+    throw new Error("at once");
+  };
+  await expect(withDeadline(1000, work)).rejects.toThrow("at once");
+  expect(vi.getTimerCount()).toBe(0);
+});

@@ -63,7 +63,8 @@ export async function withDeadline<T>(
   // As above: one signal may end any number of waits.
   if (outer) setMaxListeners(Infinity, outer);
   outer?.addEventListener("abort", onAbort, { once: true });
-  const running = work(inner.signal);
+  // Work that throws before its first wait fails like any other: else the timer would go on and reject unheard.
+  const running = (async () => work(inner.signal))();
   running.catch(() => {});
   try {
     return await Promise.race([running, ended]);

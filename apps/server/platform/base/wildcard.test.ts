@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../../../tests/support/processor-time.ts";
 import { matchesPermissionPattern } from "./wildcard.ts";
 
 test.each([
@@ -24,8 +25,8 @@ test("letter case counts except on Windows", () => {
   expect(matchesPermissionPattern("Dir", "dir", "win32")).toBe(true);
 });
 
-test("a pattern full of stars costs no more than its length", () => {
-  const started = performance.now();
-  expect(matchesPermissionPattern(`${"a".repeat(100_000)}c`, `${"a*".repeat(500)}b`)).toBe(false);
-  expect(performance.now() - started).toBeLessThan(1000);
+test("a pattern full of stars costs no more than its length", async () => {
+  const match = () =>
+    expect(matchesPermissionPattern(`${"a".repeat(100_000)}c`, `${"a*".repeat(500)}b`)).toBe(false);
+  expect(await processorTime(match)).toBeLessThan(1000);
 });

@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { processorTime } from "../../../../tests/support/processor-time.ts";
 import {
   detectSensitiveKeySignals,
   detectSensitiveStringSignals,
@@ -74,11 +75,9 @@ describe("texts", () => {
     ["an endless value", "a", `key="`],
     ["quoted keys", `"key":`],
     ["half words", "client_api_access_"],
-  ])("megabytes of %s are scanned at once", (_name, piece, before = "", after = "") => {
+  ])("megabytes of %s are scanned at once", async (_name, piece, before = "", after = "") => {
     const text = before + piece.repeat(8_000_000 / piece.length) + after;
-    const start = performance.now();
-    detectSensitiveStringSignals(text);
-    expect(performance.now() - start).toBeLessThan(10_000);
+    expect(await processorTime(() => detectSensitiveStringSignals(text))).toBeLessThan(10_000);
   });
 });
 

@@ -11,6 +11,7 @@ import {
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { processorTime } from "../../../../tests/support/processor-time.ts";
 import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
 import {
   buildSkillContent,
@@ -61,10 +62,9 @@ describe("front matter", () => {
   test.each([
     ["32,000 keys", Array.from({ length: 32_000 }, (_, index) => `key${index}: 1`).join("\n")],
     ["a repeated key", "a: 1\na: 2"],
-  ])("with %s fails, and at once", (_name, yaml) => {
-    const start = performance.now();
-    expect(() => parseFrontmatter(`---\n${yaml}\n---\n`)).toThrow();
-    expect(performance.now() - start).toBeLessThan(1_000);
+  ])("with %s fails, and at once", async (_name, yaml) => {
+    const parse = () => expect(() => parseFrontmatter(`---\n${yaml}\n---\n`)).toThrow();
+    expect(await processorTime(parse)).toBeLessThan(1_000);
   });
 
   test("that was written reads back the same", () => {
