@@ -3,7 +3,7 @@ import { ApiError, errorMessage, formatError } from "../platform/base/errors.ts"
 import { isRecord } from "../platform/base/values.ts";
 import { closingJsonResponse } from "../platform/http/closing-response.ts";
 import { jsonResponse } from "../platform/http/http.ts";
-import { IncomingRequest } from "../platform/http/incoming-request.ts";
+import { IncomingRequest, throwIfClientLeft } from "../platform/http/incoming-request.ts";
 import { logRequest, type ServerLogger } from "../platform/log/logger.ts";
 import { captureServerException, isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
@@ -54,9 +54,7 @@ export class RequestScope {
   finalizeProxyResponse(response: Response): Response {
     const { request } = this;
     const isRead = request.method === "GET" || request.method === "HEAD";
-    if (isRead && (!(request instanceof IncomingRequest) || request.clientHasLeft)) {
-      request.signal.throwIfAborted();
-    }
+    if (isRead) throwIfClientLeft(request);
     return this.finalize(response);
   }
 

@@ -29,6 +29,8 @@ export interface EngineCall {
   /** For the whole answer; without it only the signal ends the call. */
   timeoutMs?: number;
   signal?: AbortSignal | null;
+  /** The request that the call helps to answer; with its client's departure both end. */
+  reader?: Request;
   /** The failure in place of the general one when the time is up. */
   onTimeout?: () => Error;
   /** A longer answer counts as unreadable. */
@@ -64,8 +66,8 @@ export async function callEngine(
 ): Promise<EngineAnswer> {
   const { timeoutMs, signal, onTimeout, maxBytes = DEFAULT_MAX_BYTES } = call;
   const received: { answer?: EngineAnswer } = {};
-  const exchange = async (limit: AbortSignal | null | undefined) => {
-    const response = await sendCall(address, path, { ...call, signal: limit });
+  const exchange = async (limited: EngineCall) => {
+    const response = await sendCall(address, path, limited);
     const { ok, status, headers } = response;
     const answer: EngineAnswer = { ok, status, headers, text: null };
     received.answer = answer;
@@ -74,8 +76,11 @@ export async function callEngine(
     return answer;
   };
   try {
-    if (timeoutMs === undefined) return await exchange(signal);
-    return await withDeadline(timeoutMs, exchange, { signal, ...(onTimeout && { onTimeout }) });
+    if (timeoutMs === undefined) return await exchange(call);
+    return await withDeadline(timeoutMs, (limit) => exchange({ ...call, signal: limit }), {
+      signal,
+      ...(onTimeout && { onTimeout }),
+    });
   } catch (error) {
     if (received.answer) return received.answer;
     throw error;
@@ -102,7 +107,7 @@ export function errorBody(text: string | null): unknown {
 
 /** As soon as the engine has answered with headers; the signal then still ends the body. */
 export function sendCall(address: EngineAddress, path: string, call: EngineCall = {}): Promise<Response> {
-  const { method = "GET", query, body, signal, fetch } = call;
+  const { method = "GET", query, body, signal, reader, fetch } = call;
   const headers: EngineHeaders = new Map();
   if (body !== undefined) headers.set("content-type", "application/json");
   if (address.authHeader) headers.set("authorization", address.authHeader);
@@ -113,6 +118,7 @@ export function sendCall(address: EngineAddress, path: string, call: EngineCall 
     method,
     body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
     signal: signal ?? undefined,
+    reader,
   };
   return fetch ? sendThrough(fetch, request) : requestEngine(request);
 }
@@ -138,6 +144,6 @@ function scopedUrl(
 }
 
 function sendThrough(fetch: Transport, request: EngineRequest): Promise<Response> {
-  const { url, method, headers, body = null, signal = null } = request;
+  const { url, method, headers, body = null, reader, signal = reader?.signal ?? null } = request;
   return fetch(url, { method, headers: [...headers], body, signal });
 }

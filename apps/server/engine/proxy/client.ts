@@ -16,7 +16,7 @@ export interface EngineClientOptions {
   fetch?: Transport;
 }
 
-export type EngineCallOptions = Pick<EngineCall, "query" | "body" | "signal">;
+export type EngineCallOptions = Pick<EngineCall, "query" | "body" | "signal" | "reader">;
 
 /** Calls never throw. Without `response` the engine has not answered. */
 export interface EngineResult {
@@ -57,8 +57,9 @@ export function createWorkspaceOpencodeClient(
     (method: string): ClientCall =>
     async (path, callOptions = {}) => {
       const target = serving();
-      const { query, body, signal } = callOptions;
-      const request = { method, query, body, signal, maxBytes: MAX_ANSWER_BYTES, fetch: options.fetch };
+      const { query, body, signal, reader } = callOptions;
+      const { fetch } = options;
+      const request = { method, query, body, signal, reader, maxBytes: MAX_ANSWER_BYTES, fetch };
       const result = await readResult(() => callEngine(target, path, request));
       // What an engine could not answer any more, the one that took over can.
       const isCutOff = method === "GET" && !result.response && serving().baseUrl !== target.baseUrl;

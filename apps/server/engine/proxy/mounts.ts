@@ -132,9 +132,9 @@ function proxyToWorkspace(
     taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
   const { method } = request;
   if (proxiedSessionReadId(method, proxyPath) === undefined) return send();
-  const signal = method === "GET" ? request.signal : undefined;
+  const reader = method === "GET" ? request : undefined;
   return sendWithOwnershipProof(
-    assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, signal),
+    assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, reader),
     send,
   );
 }

@@ -84,6 +84,22 @@ test("the read is under way while the proof waits, and nothing of it gets out be
   await until(() => discarded);
 });
 
+test("a client that leaves takes both the read and its proof along", async () => {
+  const open = new Set<string>();
+  for (const path of ["/session/mine", "/session/mine/message"]) {
+    engine.on.set(path, (_request, response) => {
+      open.add(path);
+      response.on("close", () => open.delete(path));
+    });
+  }
+  const client = new AbortController();
+  const reading = server.request("/workspace/a/opencode/session/mine/message", { signal: client.signal });
+  await until(() => open.size === 2);
+  client.abort();
+  await expect(reading).rejects.toThrow();
+  await until(() => open.size === 0);
+});
+
 test("a read that breaks off while the proof waits fails for the owner only", async () => {
   for (const id of ["mine", "theirs"]) {
     engine.on.set(`/session/${id}`, (_request, response) => {

@@ -3,6 +3,7 @@
 import { canonicalPath } from "../../platform/base/contain.ts";
 import { ApiError } from "../../platform/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -12,7 +13,8 @@ import { proxiedSessionReadId, sessionNotFound } from "./request-kinds.ts";
 
 /**
  * Passes when the request reads no session, or one of the workspace. With `requireActive` there must be a session,
- * and it must not be archived. Nothing is cached: every read is checked again.
+ * and it must not be archived. Nothing is cached: every read is checked again. Ends with its caller, who is
+ * told by a signal or by a client's request: making a signal for each request would cost a tenth of a small read.
  */
 export async function assertWorkspaceOwnsProxiedSessionRead(
   config: ServerConfig,
@@ -20,7 +22,7 @@ export async function assertWorkspaceOwnsProxiedSessionRead(
   method: string,
   proxyPath: string,
   requireActive = false,
-  signal?: AbortSignal,
+  caller?: AbortSignal | Request,
 ): Promise<void> {
   const sessionId = proxiedSessionReadId(method, proxyPath);
   const directory = sessionId === undefined ? null : resolveOpencodeDirectory(workspace);
@@ -28,8 +30,8 @@ export async function assertWorkspaceOwnsProxiedSessionRead(
     if (!requireActive) return;
     throw inactive("The original conversation cannot be verified. Reopen it before using App actions.");
   }
-  signal?.throwIfAborted();
-  const session = await readSession(config, workspace, sessionId, signal);
+  throwIfGone(caller);
+  const session = await readSession(config, workspace, sessionId, caller);
   const sessionDirectory = nonBlank(session.directory);
   if (!sessionDirectory || !(await isSameDirectory(workspace, directory, sessionDirectory))) {
     throw sessionNotFound();
@@ -62,12 +64,15 @@ async function readSession(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   sessionId: string,
-  signal: AbortSignal | undefined,
+  caller: AbortSignal | Request | undefined,
 ): Promise<JsonRecord> {
   const path = `/session/${encodeURIComponent(sessionId)}`;
   const client = createWorkspaceOpencodeClient(config, workspace, { sessionId });
-  const { data, error, response } = await client.get(path, { signal });
-  signal?.throwIfAborted();
+  const { data, error, response } = await client.get(
+    path,
+    caller instanceof AbortSignal ? { signal: caller } : { reader: caller },
+  );
+  throwIfGone(caller);
   if (isRecord(data)) return data;
   if (response?.status === 404) throw sessionNotFound();
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", {
@@ -75,6 +80,11 @@ async function readSession(
     body: error,
     path,
   });
+}
+
+function throwIfGone(caller: AbortSignal | Request | undefined): void {
+  if (caller instanceof AbortSignal) caller.throwIfAborted();
+  else if (caller) throwIfClientLeft(caller);
 }
 
 async function isSameDirectory(workspace: WorkspaceInfo, own: string, other: string): Promise<boolean> {

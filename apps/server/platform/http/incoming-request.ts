@@ -150,6 +150,11 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   };
 }
 
+/** Without making a signal for a client that is still there. */
+export function throwIfClientLeft(request: Request): void {
+  if (!(request instanceof IncomingRequest) || request.clientHasLeft) request.signal.throwIfAborted();
+}
+
 function clientHasLeft({ aborted, socket }: IncomingMessage): boolean {
   return aborted || socket.destroyed;
 }

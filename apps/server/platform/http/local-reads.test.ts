@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type Server, type Socket } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ExchangeControl, type ExchangeHandler, isLocalRead, sendLocalRead } from "./local-reads.ts";
 
 const ANSWER = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";
@@ -126,13 +126,10 @@ test("nothing in a header or path can begin another line", async () => {
   expect(requests).toEqual([]);
 });
 
-test("is for reads from this computer only, and can be switched off", () => {
+test("is for reads from this computer only", () => {
   expect([
     isLocalRead("GET", origin),
     isLocalRead("POST", origin),
     isLocalRead("GET", "http://10.0.0.1:80"),
   ]).toEqual([true, false, false]);
-  vi.stubEnv("TIDEWELL_LEAN_HTTP_READS", "off");
-  expect(isLocalRead("GET", origin)).toBe(false);
-  vi.unstubAllEnvs();
 });

@@ -2,7 +2,6 @@
 // takes the way of `loopbackDispatcher`. A small proxied read takes 76 µs of processor time this way, and 122 that way.
 
 import { connect, type Socket } from "node:net";
-import { parseFlag } from "../base/env.ts";
 import { AnswerReader, type AnswerSink } from "./answer-reader.ts";
 import type { HeaderRecord, PlainHeaders } from "./plain-headers.ts";
 import { writeTogether } from "./write-together.ts";
@@ -36,10 +35,8 @@ const idle: Connection[] = [];
 /** One buffer serves all connections, for each deals at once with what it has received. */
 const received = Buffer.alloc(64 * 1024);
 
-/** With `TIDEWELL_LEAN_HTTP_READS=off` these reads take the way of all others too. */
 export function isLocalRead(method: string, origin: string): boolean {
-  const isLocal = method === "GET" && origin.startsWith(LOCAL_ORIGIN);
-  return isLocal && parseFlag(process.env.TIDEWELL_LEAN_HTTP_READS) !== false;
+  return method === "GET" && origin.startsWith(LOCAL_ORIGIN);
 }
 
 export function sendLocalRead(
