@@ -1,9 +1,10 @@
 // Where the time goes until the desktop app can be read and used. By hand, after a build:
 //   node bench/desktop-start.mjs [runs]
-// Each run starts on the profile of the one before, the first on a new one. Without a display the window is not drawn.
+// Each run starts on the profile of the one before, the first on a new one. The window is drawn on a screen of our own,
+// whose picture tells when a person has something to read. Needs Xvfb.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, open, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -11,7 +12,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 const root = resolve(import.meta.dirname, "..");
 const RUNS = Number(process.argv[2] ?? 5);
 const START_LIMIT_MS = 60_000;
-const DISPLAY = ["DISPLAY", "XAUTHORITY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"];
+/** Letters have soft edges; a window without any has but a few colours. */
+const COLOURS_OF_TEXT = 20;
 /** Runs in the app before anything else, and says when each of its steps is done. */
 const WITNESS = `
   import { PerformanceObserver, performance } from "node:perf_hooks";
@@ -23,6 +25,7 @@ const WITNESS = `
 `;
 
 const home = await mkdtemp(join(tmpdir(), "desktop-start-"));
+const screen = await openScreen();
 try {
   const runs = [];
   for (let run = 0; run < RUNS; run++) runs.push(await measure());
@@ -30,6 +33,7 @@ try {
   print("first start", [first]);
   if (later.length > 0) print(`${later.length} later starts, the middle one of each step`, later);
 } finally {
+  await screen.close();
   await rm(home, { recursive: true, force: true, maxRetries: 20 });
 }
 
@@ -42,7 +46,7 @@ async function measure() {
   const app = spawn(process.execPath, ["--import", witness, join(root, "dist/tidewell-desktop.js")], {
     cwd: home,
     env: {
-      ...Object.fromEntries(DISPLAY.map((name) => [name, process.env[name]])),
+      DISPLAY: screen.display,
       PATH: process.env.PATH,
       HOME: home,
       TMPDIR: home,
@@ -59,13 +63,50 @@ async function measure() {
     output += text;
   });
   try {
-    const page = await readPage(join(userData, "web/app/DevToolsActivePort"));
+    const [words, page] = await Promise.all([
+      screen.showsText(),
+      readPage(join(userData, "web/app/DevToolsActivePort")),
+    ]);
     const marks = [...output.matchAll(/^mark (.*)$/gm)].map(([, mark]) => JSON.parse(mark));
-    return new Map([...marks, ...page].map(([name, at]) => [name, at - start]));
+    return new Map(
+      [...marks, ["words in the window", words], ...page].map(([name, at]) => [name, at - start]),
+    );
   } finally {
     app.kill();
     await ended;
   }
+}
+
+async function openScreen() {
+  const server = spawn("Xvfb", ["-displayfd", "1", "-nocursor", "-nolisten", "tcp", "-fbdir", home], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const ended = once(server, "exit");
+  const [number] = await once(server.stdout, "data");
+  const file = await open(join(home, "Xvfb_screen0"));
+  const picture = Buffer.alloc((await file.stat()).size);
+  const colours = async () => {
+    await file.read(picture, 0, picture.length, 0);
+    // An XWD file: the header tells its own length and how many colours of 12 bytes follow it.
+    const start = picture.readUInt32BE(0) + picture.readUInt32BE(76) * 12;
+    return new Set(new Uint32Array(picture.buffer, picture.byteOffset + start)).size;
+  };
+  return {
+    display: `:${String(number).trim()}`,
+    async showsText() {
+      const end = Date.now() + START_LIMIT_MS;
+      while ((await colours()) < COLOURS_OF_TEXT) {
+        if (Date.now() > end) throw new Error("The window stayed empty");
+        await sleep(5);
+      }
+      return Date.now();
+    },
+    async close() {
+      await file.close();
+      server.kill();
+      await ended;
+    },
+  };
 }
 
 /** What the page has noted itself, once the engine is ready for a prompt. */
@@ -83,7 +124,7 @@ async function readPage(portFile) {
   await rm(portFile);
   const target = await patiently(async () => {
     const targets = JSON.parse(await (await fetch(`http://127.0.0.1:${port}/json/list`)).text());
-    return targets.find(({ type, url }) => type === "page" && url.startsWith("file:"));
+    return targets.find(({ type, url }) => type === "page" && url.endsWith("/index.html"));
   });
   const { WebSocket } = await import("undici");
   const socket = new WebSocket(target.webSocketDebuggerUrl);

@@ -40,6 +40,8 @@ interface Process {
 
 interface ExpectedPage {
   options: PageOptions;
+  /** Tells a person that the app is starting; all others stay out of sight until the app has something to show. */
+  isFirst: boolean;
   arrived(page: ChromiumPage): void;
 }
 
@@ -103,10 +105,10 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     }
   }
 
-  #expectPage(options: PageOptions): { token: string; arrived: Promise<ChromiumPage> } {
+  #expectPage(options: PageOptions, isFirst = false): { token: string; arrived: Promise<ChromiumPage> } {
     const token = `tw-${randomBytes(12).toString("hex")}`;
     const arrived = new Promise<ChromiumPage>((resolve) => {
-      this.#expected.set(token, { options, arrived: resolve });
+      this.#expected.set(token, { options, isFirst, arrived: resolve });
     });
     return { token, arrived };
   }
@@ -185,7 +187,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   async #startProcess(): Promise<Process> {
     // The app has a window from its start; other partitions wait for what they are asked.
-    const first = this.#isApp ? this.#expectPage({}) : undefined;
+    const first = this.#isApp ? this.#expectPage({}, true) : undefined;
     const chromium = await launchChromium(this.name, this.#host, first?.token);
     this.#firstPage = first?.arrived;
     const { decide } = this.#documents;
@@ -293,8 +295,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       setZoom: (zoomed, factor) => setZoom(helper, zoomed, factor),
     });
     this.#pages.set(page.id, page);
-    // Out of sight until the app has something to show. The first one tells that the app is starting.
-    if (this.#isApp && !this.#host.headless && !this.#firstPage)
+    if (this.#isApp && !this.#host.headless && !expected?.isFirst)
       void page.setBrowserWindow({ windowState: "minimized" }).catch(() => {});
     this.#prepare(running, session, page);
     const runs = session.send("Runtime.runIfWaitingForDebugger");

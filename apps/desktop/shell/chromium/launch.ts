@@ -1,7 +1,9 @@
 // Starts a partition's Chromium, and asks it for pages.
 import { execFile } from "node:child_process";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { pageScriptPath } from "../page-scripts.ts";
 import type { PageOptions, ShellHost } from "../partition.ts";
 import { runTool } from "../tools.ts";
 import {
@@ -41,11 +43,12 @@ export async function launchChromium(
   return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });
 }
 
-/** What stands in a window before its page does. */
+/** What stands in a window before its page does. A file as that is: both then share a process, which is slow to start. */
 function startPage({ appName }: ShellHost, token: string): string {
-  const title = appName.replace(/[<&%#]/g, " ");
-  const style = "body{display:grid;place-content:center;height:90vh;font:20px system-ui;opacity:.6}";
-  return `data:text/html,<title>${title}</title><meta name=color-scheme content="light dark"><style>${style}</style>${title}<!--${token}-->`;
+  const page = pathToFileURL(pageScriptPath("start.html"));
+  page.search = encodeURIComponent(appName);
+  page.hash = token;
+  return page.href;
 }
 
 /** The page that comes carries the token in its address. */
