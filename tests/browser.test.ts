@@ -173,6 +173,17 @@ test("a person gives a site a file, finds a word, and goes on through a proxy wi
   await tab.evaluate("scrollTo(0, 0)");
   await clickInTab(page, tab, "button", "Send");
   await shows(tab, '"name": "tidewell"');
+  // Whoever has asked for a site can scroll it by keys.
+  await page.command("Input.dispatchKeyEvent", {
+    ...find,
+    key: "l",
+    code: "KeyL",
+    windowsVirtualKeyCode: 76,
+  });
+  await isAt("[aria-label=Address]");
+  await page.type(address);
+  await page.press("Enter");
+  await isAt("tidewell-tab");
   await page.evaluate(`{
     const { browser } = __TIDEWELL_DESKTOP__;
     void browser.setProxy({ name: "work" }).then(() => browser.navigate("http://shop.example/"));
@@ -192,8 +203,9 @@ test("the agent finds a price, and for every click and text it asks", async () =
   const shop = await ask("open", { url: site });
   expect(shop).toMatchObject({ ok: true, title: "Corner Shop", trust: "untrusted-site-content" });
   expect(shop.text).toContain("4.20 €");
-  // The panel has opened by itself.
+  // The panel has opened by itself, and the person goes on writing.
   await middle(page, "button", "New tab");
+  expect(await page.evaluate("document.activeElement.localName")).toBe("textarea");
 
   const order = await ask("navigate", { url: `${site}order` });
   const refOf = ({ text }: { text: string }, role: string) =>

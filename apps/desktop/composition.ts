@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
 import { envText } from "../server/platform/base/env.ts";
+import { errorMessage } from "../server/platform/base/errors.ts";
 import type { Beginning } from "./app/begin.ts";
 import { scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
 import { appCommands } from "./app/commands.ts";
@@ -119,7 +120,11 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     clipboard: desk.clipboard,
     createPageTools,
     downloadsFolder: () => app.path("downloads"),
-    pickFiles: (multiple) => desk.openDialog({ title: "Choose a file for this site", multiple }),
+    pickFiles: (multiple) =>
+      desk.openDialog({ title: "Choose a file for this site", multiple }).catch(async (error) => {
+        await showError("Files can't be chosen", errorMessage(error));
+        return null;
+      }),
   });
   const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
   const mainWindow = createMainWindowKeeper({

@@ -35,8 +35,12 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
     onRepeatedCrash: () => app.quit(),
   });
   app.on("window-all-closed", () => {
-    // The agent may be at work, and nobody has asked it to stop.
-    if (openPartition("app", app).wasLost) reopen({ reason: "the browser was ended from outside" });
+    // The agent may be at work, and nobody has asked it to stop. A start that fails by this says so itself.
+    if (openPartition("app", app).wasLost)
+      void started.then(
+        () => reopen({ reason: "the browser was ended from outside" }),
+        () => {},
+      );
     else if (process.platform !== "darwin") app.quit();
   });
   const started = finishFreshStart(components).then(() => {

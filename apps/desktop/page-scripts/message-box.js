@@ -18,6 +18,6 @@
     document.head.append(make("style", style));
     document.body.replaceChildren(make("h1", message), make("p", detail), row);
     document.body.setAttribute("role", "alertdialog");
-    row.children[defaultId].focus();
+    row.children[defaultId]?.focus();
     window.addEventListener("keydown", ({ key }) => key === "Escape" && answer(cancelId));
   });

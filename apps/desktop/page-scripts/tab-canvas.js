@@ -121,8 +121,9 @@
     );
   }
 
-  const create = (id, pictures) => {
+  const create = (id, tabId, pictures) => {
     const host = document.createElement("tidewell-tab");
+    if (tabId) host.dataset.browserTabId = tabId;
     const root = host.attachShadow({ mode: "closed", delegatesFocus: true });
     // Not as an element: the page's content policy would stop it.
     const sheet = new CSSStyleSheet();
@@ -139,6 +140,8 @@
     field.addEventListener("focus", () => refill(view));
     views.set(host, view);
     document.documentElement.append(host);
+    // The person has just asked for this tab; one that the agent opens must not take the keyboard.
+    if (document.activeElement === document.body && navigator.userActivation.isActive) field.focus();
     tellScheme(view);
     void follow(view, pictures);
     return view;
@@ -151,7 +154,7 @@
     while (views.get(view.host) === view) {
       try {
         const response = await fetch(address, { method: "POST", body: isBehind ? `${key} again` : key });
-        if (!response.ok) return;
+        if (!response.ok) throw new Error("No picture");
         const image = createImageBitmap(await response.blob());
         isBehind = false;
         await drawn;
@@ -175,9 +178,8 @@
   const find = (id) => [...views.values()].find((view) => view.id === id);
 
   shell.on("tab-place", ({ id, tabId, pictures, left, top, shownWidth, shownHeight, width, height }) => {
-    const view = find(id) ?? create(id, pictures);
+    const view = find(id) ?? create(id, tabId, pictures);
     Object.assign(view, { width, height });
-    if (tabId) view.host.dataset.browserTabId = tabId;
     const style = { left, top, width: shownWidth, height: shownHeight };
     for (const [name, value] of Object.entries(style)) view.host.style[name] = `${value}px`;
   });

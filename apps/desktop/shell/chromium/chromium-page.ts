@@ -3,12 +3,13 @@ import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
 import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
-import { plainValue } from "./evaluation.ts";
+import { type ContextPlace, evaluate, tellContext } from "./evaluation.ts";
 import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
 import { InstalledScripts } from "./installed-scripts.ts";
 import { pageInput } from "./page-input.ts";
 import { PageLoads } from "./page-loads.ts";
-import type { Commands, ProtocolEvents, WindowBounds } from "./protocol.ts";
+import { followDialogs, followFileChoosers } from "./page-questions.ts";
+import type { Commands, WindowBounds } from "./protocol.ts";
 
 export interface ChromiumPageOptions {
   chromium: Chromium;
@@ -16,7 +17,6 @@ export interface ChromiumPageOptions {
   targetId: string;
   scripts: Iterable<[string, PageScript]>;
   setZoom(page: ChromiumPage, factor: number): Promise<void>;
-  /** The browser's own dialogs would open where nobody sees them. */
   isOutOfSight: boolean;
 }
 
@@ -110,8 +110,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
         inPlace: /samedocument/i.test(navigationType),
       }),
     );
-    session.on("Page.javascriptDialogOpening", (dialog) => this.#dialog(session, dialog));
-    if (this.#isOutOfSight) this.#followFileChoosers(session);
+    followDialogs(session, this);
+    if (this.#isOutOfSight) followFileChoosers(session, this);
     this.#scripts.install(session);
   }
 
@@ -177,21 +177,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     script: string,
     options: { userGesture?: boolean; world?: string; sameDocument?: boolean } = {},
   ): Promise<unknown> {
-    const { world = PAGE_WORLD, sameDocument = false } = options;
-    // Without a context, the browser takes that of the page on screen, whichever it has become meanwhile.
-    const isPage = frame === this.mainFrame && world === PAGE_WORLD && !sameDocument;
-    const { session, uniqueContextId } = isPage
-      ? { session: this.session, uniqueContextId: undefined }
-      : this.#context(frame, world);
-    return plainValue(
-      await session.send("Runtime.evaluate", {
-        expression: script,
-        uniqueContextId,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: options.userGesture ?? false,
-      }),
-    );
+    const { world = PAGE_WORLD, sameDocument = false, userGesture } = options;
+    const isOnScreen = frame === this.mainFrame && world === PAGE_WORLD && !sameDocument;
+    if (isOnScreen) return evaluate(this.session, script, { userGesture });
+    const { session, uniqueContextId } = this.#context(frame, world);
+    return evaluate(session, script, { uniqueContextId, userGesture });
   }
 
   async tell(
@@ -201,23 +191,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     frame: Frame = this.mainFrame,
     options: { userGesture?: boolean; element?: number } = {},
   ): Promise<unknown> {
-    const { session, uniqueContextId, executionContextId } = this.#context(frame, world);
-    const { element: backendNodeId } = options;
-    const element =
-      backendNodeId === undefined
-        ? { value: undefined }
-        : { objectId: await resolveNode(session, backendNodeId, executionContextId) };
-    return plainValue(
-      await session.send("Runtime.callFunctionOn", {
-        functionDeclaration:
-          "function (name, value, element) { return shell.receive(name, value, element); }",
-        uniqueContextId,
-        arguments: [{ value: name }, { value }, element],
-        userGesture: options.userGesture ?? false,
-        awaitPromise: true,
-        returnByValue: true,
-      }),
-    );
+    return tellContext(this.#context(frame, world), name, value, options);
   }
 
   setScript(key: string, script: PageScript): void {
@@ -417,49 +391,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return true;
   }
 
-  #dialog(session: Session, dialog: ProtocolEvents["Page.javascriptDialogOpening"]): void {
-    const answer = (accept: boolean, text?: string) => {
-      void session.send("Page.handleJavaScriptDialog", {
-        accept,
-        promptText: text,
-      });
-    };
-    // Unanswered, it would stop the page for good.
-    if (!this.has("dialog")) {
-      answer(dialog.type === "beforeunload");
-      return;
-    }
-    const { type: kind, message, defaultPrompt: defaultText = "" } = dialog;
-    this.emit("dialog", { kind, message, defaultText, answer });
-  }
-
-  #followFileChoosers(session: Session): void {
-    void session.send("Page.setInterceptFileChooserDialog", { enabled: true });
-    session.on("Page.fileChooserOpened", ({ mode, backendNodeId }) => {
-      if (backendNodeId === undefined) return;
-      const choose = async (files: string[]) => {
-        await session.send("DOM.setFileInputFiles", { files, backendNodeId });
-      };
-      this.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
-    });
-  }
-
-  #context(
-    frame: Frame,
-    world: string,
-  ): { session: Session; uniqueContextId: string; executionContextId: number } {
+  #context(frame: Frame, world: string): ContextPlace {
     const own = this.#frames.get(frame.id);
     const context = own?.contexts.get(world);
     if (!own || !context) throw new Error("The frame is gone or has no document yet");
     return { session: own.session, uniqueContextId: context.uniqueId, executionContextId: context.id };
   }
-}
-
-async function resolveNode(
-  session: Session,
-  backendNodeId: number,
-  executionContextId: number,
-): Promise<string | undefined> {
-  const { object } = await session.send("DOM.resolveNode", { backendNodeId, executionContextId });
-  return object.objectId;
 }

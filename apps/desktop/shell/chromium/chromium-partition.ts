@@ -18,6 +18,7 @@ import type {
   ResponseHeaders,
   ShellHost,
 } from "../partition.ts";
+import { applyBlockedPorts, applyProxy, setZoom } from "./browser-settings.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { ChromiumPage, SHELL_WORLD } from "./chromium-page.ts";
 import { Documents } from "./documents.ts";
@@ -362,42 +363,3 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     };
   }
 }
-
-async function setZoom(helper: HelperExtension, page: ChromiumPage, factor: number): Promise<void> {
-  // Every page has a window of its own, so the window names the tab.
-  const { windowId } = await page.browserWindow();
-  await helper.run(`(async () => {
-    const [tab] = await chrome.tabs.query({ windowId: ${windowId} });
-    await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" });
-    await chrome.tabs.setZoom(tab.id, ${factor});
-  })()`);
-}
-
-async function applyProxy(helper: HelperExtension, proxy: ProxyServer | null): Promise<void> {
-  if (!proxy) {
-    await helper.run(`chrome.proxy.settings.clear({ scope: "regular" })`);
-    return;
-  }
-  const { bypass = [], ...singleProxy } = proxy;
-  const value = { mode: "fixed_servers", rules: { singleProxy, bypassList: bypass } };
-  await helper.run(`chrome.proxy.settings.set({ scope: "regular", value: ${JSON.stringify(value)} })`);
-}
-
-/** By the browser's own filter: it sees every request of every page, frame and worker, redirects and sockets too. */
-async function applyBlockedPorts(helper: HelperExtension, ports: readonly number[]): Promise<void> {
-  const rule = {
-    id: 1,
-    action: { type: "block" },
-    condition: {
-      regexFilter: `^[a-z]+://[^/?#]*:(${ports.join("|")})([/?#]|$)`,
-      resourceTypes: REQUEST_TYPES,
-    },
-  };
-  const rules = { removeRuleIds: [rule.id], addRules: ports.length > 0 ? [rule] : [] };
-  await helper.run(`chrome.declarativeNetRequest.updateSessionRules(${JSON.stringify(rules)})`);
-}
-
-const REQUEST_TYPES = [
-  ...["main_frame", "sub_frame", "stylesheet", "script", "image", "font", "object", "xmlhttprequest", "ping"],
-  ...["csp_report", "media", "websocket", "webtransport", "webbundle", "other"],
-];

@@ -1,9 +1,57 @@
-// What a script in a page answered.
+// Runs scripts in pages and workers, and gives back what they answer as plain data.
+import type { Session } from "./chromium.ts";
 import type { Commands, RemoteValue } from "./protocol.ts";
 
-/** Its value as plain data, or its failure. */
-export function plainValue(evaluation: Commands["Runtime.evaluate"][1]): unknown {
-  const { result, exceptionDetails } = evaluation;
+/** Without a context it runs in the document on screen, whichever that has become meanwhile. */
+export async function evaluate(
+  session: Session,
+  expression: string,
+  options: { uniqueContextId?: string; userGesture?: boolean } = {},
+): Promise<unknown> {
+  const facts = { expression, awaitPromise: true, returnByValue: true, ...options };
+  return plainValue(await session.send("Runtime.evaluate", facts));
+}
+
+/** The context's `shell` hears `name`; `element` is a node of its document. */
+export async function tellContext(
+  { session, uniqueContextId, executionContextId }: ContextPlace,
+  name: string,
+  value: unknown,
+  { element: backendNodeId, userGesture }: { element?: number; userGesture?: boolean },
+): Promise<unknown> {
+  const element =
+    backendNodeId === undefined
+      ? { value: undefined }
+      : { objectId: await resolveNode(session, backendNodeId, executionContextId) };
+  return plainValue(
+    await session.send("Runtime.callFunctionOn", {
+      functionDeclaration: "function (name, value, element) { return shell.receive(name, value, element); }",
+      uniqueContextId,
+      arguments: [{ value: name }, { value }, element],
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    }),
+  );
+}
+
+/** Contexts have two names, and some commands take only one of them. */
+export interface ContextPlace {
+  session: Session;
+  uniqueContextId: string;
+  executionContextId: number;
+}
+
+async function resolveNode(
+  session: Session,
+  backendNodeId: number,
+  executionContextId: number,
+): Promise<string | undefined> {
+  const { object } = await session.send("DOM.resolveNode", { backendNodeId, executionContextId });
+  return object.objectId;
+}
+
+function plainValue({ result, exceptionDetails }: Commands["Runtime.evaluate"][1]): unknown {
   if (!exceptionDetails) return result.value;
   throw new Error(messageOf(exceptionDetails.exception) ?? exceptionDetails.text);
 }

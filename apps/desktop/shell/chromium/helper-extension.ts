@@ -1,8 +1,8 @@
-// Zoom and proxy can be changed in a running Chromium by an extension alone, so each process gets a tiny one.
+// A tiny extension in a Chromium process, for what can be done there by extensions alone.
 import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
 import { pageScriptPath } from "../page-scripts.ts";
 import type { Chromium, Session } from "./chromium.ts";
-import { plainValue } from "./evaluation.ts";
+import { evaluate } from "./evaluation.ts";
 
 const START_MS = 10_000;
 const LOOK_AGAIN_MS = 20;
@@ -42,9 +42,7 @@ export class HelperExtension {
 
   async #run(expression: string): Promise<unknown> {
     this.#worker ??= this.#load();
-    const worker = await this.#worker;
-    const facts = { expression, awaitPromise: true, returnByValue: true };
-    return plainValue(await worker.send("Runtime.evaluate", facts));
+    return evaluate(await this.#worker, expression);
   }
 
   async #load(): Promise<Session> {
@@ -55,15 +53,9 @@ export class HelperExtension {
       await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath(this.#folder) });
       const worker = await attached;
       // The worker is there a little before the browser's functions are, and nothing tells when they come.
-      while (!signal.aborted && !(await hasTabs(worker))) await sleep(LOOK_AGAIN_MS, signal);
+      while (!signal.aborted && !(await evaluate(worker, "Boolean(self.chrome?.tabs)")))
+        await sleep(LOOK_AGAIN_MS, signal);
       return worker;
     });
   }
-}
-
-async function hasTabs(worker: Session): Promise<boolean> {
-  const { result } = await worker.send("Runtime.evaluate", {
-    expression: "typeof chrome?.tabs === 'object'",
-  });
-  return result.value === true;
 }

@@ -7,10 +7,18 @@ const PICTURE = Buffer.from(`{"method":"Page.screencastFrame","params":{"data":"
 const PIECE = 65_536;
 
 export function parseMessage(message: Buffer): ProtocolMessage {
-  if (!message.subarray(0, PICTURE.length).equals(PICTURE)) return JSON.parse(message.toString());
+  if (!message.subarray(0, PICTURE.length).equals(PICTURE)) return parseText(message.toString());
   const end = message.indexOf('"', PICTURE.length);
   const parsed = JSON.parse(message.toString("utf8", 0, PICTURE.length) + message.toString("utf8", end));
   parsed.params.data = fromBase64(message.subarray(PICTURE.length, end));
+  return parsed;
+}
+
+/** Another version of Chromium may write the parts of a picture's message in another order. */
+function parseText(text: string): ProtocolMessage {
+  const parsed = JSON.parse(text);
+  if (parsed.method === "Page.screencastFrame")
+    parsed.params.data = Buffer.from(parsed.params.data, "base64");
   return parsed;
 }
 

@@ -12,6 +12,9 @@ interface Props {
   browser: Browser;
 }
 
+/** Where the person reads and types once nothing here needs the keyboard. */
+const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");
+
 export function BrowserToolbar({ tab, browser }: Props) {
   const [isFinding, setFinding] = useState(false);
   useEffect(() => {
@@ -21,8 +24,7 @@ export function BrowserToolbar({ tab, browser }: Props) {
   }, []);
   const stopFinding = () => {
     setFinding(false);
-    // Back to where the person was reading.
-    document.querySelector<HTMLElement>("tidewell-tab")?.focus();
+    shownTab()?.focus();
   };
   const step = (
     label: string,
@@ -66,10 +68,11 @@ function AddressField({ url, browser }: { url: string; browser: Browser }) {
   const address = url === "about:blank" ? "" : url;
   const shown = shownAddress(address);
   useEffect(() => {
-    const focus = () => field.current?.focus();
-    window.addEventListener("tidewell:browser:address", focus);
-    if (!address) focus();
-    return () => window.removeEventListener("tidewell:browser:address", focus);
+    const enter = () => field.current?.select();
+    window.addEventListener("tidewell:browser:address", enter);
+    // A tab that a site has opened is shown at once, also while it is empty.
+    if (!address && !shownTab()) enter();
+    return () => window.removeEventListener("tidewell:browser:address", enter);
   }, []);
   const submit = async (event: Event) => {
     event.preventDefault();
@@ -78,6 +81,7 @@ function AddressField({ url, browser }: { url: string; browser: Browser }) {
     if (wrong) return;
     setTyped(undefined);
     field.current?.blur();
+    shownTab()?.focus();
   };
   return (
     <form class="address" onSubmit={(event) => void submit(event)}>
@@ -126,10 +130,10 @@ function FindLine({ browser, close }: { browser: Browser; close: () => void }) {
   const field = useRef<HTMLInputElement>(null);
   const [isFound, setFound] = useState(true);
   useEffect(() => {
-    const focus = () => field.current?.focus();
-    focus();
-    window.addEventListener("tidewell:browser:find", focus);
-    return () => window.removeEventListener("tidewell:browser:find", focus);
+    const enter = () => field.current?.select();
+    enter();
+    window.addEventListener("tidewell:browser:find", enter);
+    return () => window.removeEventListener("tidewell:browser:find", enter);
   }, []);
   const find = (backwards: boolean) =>
     browser.attempt(async (bridge) => setFound(await bridge.find(field.current?.value ?? "", backwards)));
@@ -146,12 +150,7 @@ function FindLine({ browser, close }: { browser: Browser; close: () => void }) {
         close();
       }}
     >
-      <input
-        ref={field}
-        aria-label="Find in the page"
-        placeholder="Find in the page"
-        onFocus={(event) => event.currentTarget.select()}
-      />
+      <input ref={field} aria-label="Find in the page" placeholder="Find in the page" />
       {!isFound && <span role="status">Not found</span>}
       <button type="button" onClick={() => void find(true)}>
         Previous

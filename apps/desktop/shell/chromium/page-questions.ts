@@ -1,0 +1,27 @@
+// What a page asks its user: dialogs of its scripts, and files.
+import type { Emitter } from "../emitter.ts";
+import type { PageEvents } from "../page.ts";
+import type { Session } from "./chromium.ts";
+
+export function followDialogs(session: Session, page: Emitter<PageEvents>): void {
+  session.on("Page.javascriptDialogOpening", ({ type: kind, message, defaultPrompt: defaultText = "" }) => {
+    const answer = (accept: boolean, promptText?: string) => {
+      void session.send("Page.handleJavaScriptDialog", { accept, promptText });
+    };
+    // Unanswered, it would stop the page for good.
+    if (page.has("dialog")) page.emit("dialog", { kind, message, defaultText, answer });
+    else answer(kind === "beforeunload");
+  });
+}
+
+/** In place of the browser's own, which would open where nobody sees them. */
+export function followFileChoosers(session: Session, page: Emitter<PageEvents>): void {
+  void session.send("Page.setInterceptFileChooserDialog", { enabled: true });
+  session.on("Page.fileChooserOpened", ({ mode, backendNodeId }) => {
+    if (backendNodeId === undefined) return;
+    const choose = async (files: string[]) => {
+      await session.send("DOM.setFileInputFiles", { files, backendNodeId });
+    };
+    page.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
+  });
+}
