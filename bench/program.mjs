@@ -5,6 +5,7 @@ import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import { memoryInUse } from "./growth.mjs";
 
 const ROOT = resolve(import.meta.dirname, "..");
 const TOKENS = { client: "benchmark-client-token", host: "benchmark-host-token" };
@@ -93,12 +94,7 @@ async function serve(home, ...workspaces) {
   process.on("disconnect", stop);
   process.on("message", async (message) => {
     if (message === "stop") return stop();
-    for (let turn = 0; turn < 3; turn++) {
-      await new Promise((done) => setTimeout(done, 50));
-      global.gc?.();
-    }
-    const { heapUsed, external } = process.memoryUsage();
-    process.send?.({ memory: heapUsed + external });
+    process.send?.({ memory: await memoryInUse() });
   });
   process.send?.({ url: server.url, ids: server.config.workspaces.map(({ id }) => id) });
 }

@@ -278,6 +278,11 @@ test("what a person opens before a conversation has begun goes along with it", a
   await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
   await click(page, "Browser");
   await until(async () => (await width()) === before - 60);
+
+  await click(page, "More for Good evening");
+  await click(page, "Delete …");
+  await click(page, "Delete for good");
+  await until(async () => (await (await agentOf(desktop, next))("tabs")).tabs.length === 0);
 });
 
 /** As programs of this computer find it: by the discovery file. */

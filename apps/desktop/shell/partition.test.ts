@@ -119,6 +119,25 @@ describe("a page of the built-in browser", () => {
     await page.close();
   });
 
+  it("gives up what it asked of a frame whose outer frame goes", async () => {
+    const page = await open("/");
+    const addFrame = (host: string) => `new Promise((loaded) => {
+      const frame = document.createElement("iframe");
+      frame.src = "${site.url.replace("127.0.0.1", host)}/other";
+      frame.onload = loaded;
+      document.body.append(frame);
+    }).then(() => {})`;
+    await page.run(addFrame("localhost"));
+    await page.runInFrame(page.frames[1] ?? page.mainFrame, addFrame("inner.localhost"));
+    const [, , innermost] = page.frames;
+    expect(innermost?.url).toContain("inner.localhost");
+    const answer = page.runInFrame(innermost ?? page.mainFrame, "new Promise(() => {})");
+    const isGivenUp = expect(answer).rejects.toThrow("the page is gone");
+    await page.load(`${site.url}/other`);
+    await isGivenUp;
+    await page.close();
+  });
+
   it("has a zoom that outlives a reload", async () => {
     const page = await open("/");
     await page.setZoom(1.5);

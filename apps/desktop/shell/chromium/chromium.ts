@@ -237,11 +237,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
   }
 
   session(id: string): Session {
-    const known = this.#sessions.get(id);
-    if (known) return known;
-    const session = new TargetSession(this, id);
-    this.#sessions.set(id, session);
-    return session;
+    return this.#sessions.get(id) ?? new TargetSession(this, id);
   }
 
   listensOn(): Promise<string> {
@@ -294,6 +290,10 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
       else pending?.resolve(message.result);
       return;
     }
+    if (message.method === "Target.attachedToTarget") {
+      const { sessionId } = message.params;
+      this.#sessions.set(sessionId, new TargetSession(this, sessionId, message.sessionId));
+    }
     const listener = message.sessionId === undefined ? this : this.#sessions.get(message.sessionId);
     listener?.emit(message.method, message.params);
     if (message.method === "Target.detachedFromTarget") this.#forget(message.params.sessionId);
@@ -301,6 +301,11 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
 
   /** What was still asked of a target that is gone may never be answered. */
   #forget(session: string): void {
+    // Chromium is silent about the frames and workers within a frame that goes.
+    for (const [sessionId, { parent }] of this.#sessions) {
+      if (parent !== session) continue;
+      this.#dispatch({ method: "Target.detachedFromTarget", sessionId: session, params: { sessionId } });
+    }
     this.#sessions.delete(session);
     this.#rejectPending((pending) => pending.session === session, "the page is gone");
   }
@@ -326,11 +331,14 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
 }
 
 class TargetSession extends Emitter<ProtocolEvents> implements Session {
+  /** The session of the page or frame that the target is within. */
+  readonly parent: string | undefined;
   readonly #chromium: ChromiumProcess;
   readonly #id: string;
 
-  constructor(chromium: ChromiumProcess, id: string) {
+  constructor(chromium: ChromiumProcess, id: string, parent?: string) {
     super();
+    this.parent = parent;
     this.#chromium = chromium;
     this.#id = id;
   }

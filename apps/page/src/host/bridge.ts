@@ -61,6 +61,7 @@ export interface BrowserBridge {
   getState(): Promise<BrowserState>;
   createTab(address?: string, sessionId?: string): Promise<{ tabId: string }>;
   closeTab(tabId: string): Promise<void>;
+  closeSessionTabs(sessionId: string): Promise<void>;
   selectTab(tabId: string): Promise<string>;
   reorderTabs(tabIds: string[]): Promise<void>;
   navigate(address: string): Promise<void>;

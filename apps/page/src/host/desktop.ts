@@ -70,6 +70,8 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       if (known) await desktop.invokeDesktop("workspaceForget", known.id);
     },
 
+    leaveConversation: (id) => desktop.browser.closeSessionTabs(id),
+
     async notify(title, body) {
       await desktop.invokeDesktop("desktopNotificationShow", { title, body });
     },

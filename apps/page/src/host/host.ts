@@ -22,6 +22,8 @@ export interface Host {
   openLink(url: string): Promise<void>;
   /** Takes the workspace from the host's own list. */
   forget?(workspace: Workspace): Promise<void>;
+  /** Lets go of what only a conversation that is there no longer could show. */
+  leaveConversation?(id: string): Promise<void>;
   /** Tells the person something while the page is not in front. */
   notify?(title: string, body: string): Promise<void>;
   /** Starts server and engine once more after a failure. Absent where the page can only wait for them. */

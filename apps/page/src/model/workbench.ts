@@ -232,6 +232,7 @@ export class Workbench {
   #leaveGone(id: string): void {
     this.#moveDraft(id, "");
     void this.openConversation("");
+    void this.#host.leaveConversation?.(id).catch(() => {});
     this.#store.set({ notice: { tone: "info", text: "This conversation was deleted." } });
   }
 
@@ -321,6 +322,7 @@ export class Workbench {
       // First, or it would seem to have been somebody else.
       if (this.#store.get().conversationId === id) await this.openConversation("");
       await this.#feed?.engine.remove(id);
+      await this.#host.leaveConversation?.(id);
       await this.#feed?.readConversations();
     });
   }
