@@ -36,8 +36,6 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   const desktop = await startDesktop({
     answers: [{ kind: "open-dialog", answer: [folder] }],
     env: { TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1", TIDEWELL_ENCRYPTION_KEY: "any text" },
-    // The browser ignores clicks into another site's frame for half a second after it has moved.
-    disabledFeatures: ["DiscardInputEventsToRecentlyMovedFrames"],
   });
   const page = await desktop.page();
   await isReady(page);
@@ -93,8 +91,15 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   const isSized = `document.querySelector(".app iframe")?.offsetHeight === 222`;
   await until("the App has its size", () => page.evaluate(isSized));
   await until("the agent is done", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
-  await clickElement(page, "the App", `document.querySelector(".app iframe")`);
-  await shows(page, "The App of apps wants to use write");
+  // The browser ignores a click into another site's frame that has just moved; a person then clicks again.
+  let clickedAt = 0;
+  await until("the App asks", async () => {
+    if (Date.now() > clickedAt + 2000) {
+      clickedAt = Date.now();
+      await clickElement(page, "the App", `document.querySelector(".app iframe")`);
+    }
+    return page.evaluate('document.body.innerText.includes("The App of apps wants to use write")');
+  });
   expect(cloud.calls.some(isWrite)).toBe(false);
   await click(page, "Allow once");
   await until("the App's tool was called", () => cloud.calls.some(isWrite));

@@ -20,8 +20,6 @@ export interface DesktopOptions {
   files?: Record<string, string>;
   args?: string[];
   env?: Record<string, string>;
-  /** Of the browser's. */
-  disabledFeatures?: string[];
   /** The folder of an app that still runs. */
   home?: string;
   /** How the engines behave at their start, first one first. */
@@ -82,8 +80,6 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       answers.map((answer) => `${JSON.stringify(answer)}\n`).join(""),
     );
   }
-  const switches = ["disable-gpu", "disable-dev-shm-usage", "remote-debugging-port=0"];
-  if (options.disabledFeatures) switches.push(`disable-features=${options.disabledFeatures}`);
   const [program, script] = options.launcher
     ? [options.launcher, []]
     : [process.execPath, [resolve("dist/tidewell-desktop.js")]];
@@ -95,7 +91,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       TMPDIR: home,
       TIDEWELL_DESKTOP_USERDATA: options.hasUsualProfile ? undefined : userData,
       // Any port: the tests run side by side.
-      TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: switches.join(" "),
+      TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
       DEV_ENGINE_DIR: engineHome,
       TIDEWELL_OPENCODE_BIN: resolve("tools/dev-engine/opencode"),
       TIDEWELL_ENGINE_V2_PREVIEW: "off",
