@@ -8,24 +8,31 @@ import { KeyedChain } from "../base/keyed-chain.ts";
 import { ensureDir } from "../base/own-files.ts";
 import { keepFilePrivate, openDatabase, type RuntimeDatabase, whenUnlocked } from "./runtime-db.ts";
 
+/** By path, in the order of the calls: to find out where a path leads takes now shorter, now longer. */
+const calls = new KeyedChain();
+/** By the place that it leads to. */
 const changes = new KeyedChain();
 
 /** Runs `work` while no other program, and nobody else in this one, holds the file's lock. */
-export async function withFileLock<T>(path: string, work: () => Promise<T>): Promise<T> {
-  const place = await canonicalPath(path);
-  return changes.run(place, async () => {
-    await ensureDir(dirname(place), 0o700);
-    const lock = openLock(place, 0);
-    try {
-      await whenUnlocked(() => lock.exec("BEGIN IMMEDIATE")).catch((error) => {
-        if (!errorCode(error)?.startsWith("SQLITE_BUSY")) throw error;
-        throw new ApiError(503, "file_busy", `Another program is changing ${path} and does not finish`);
-      });
-      return await work();
-    } finally {
-      lock.close();
-    }
+export function withFileLock<T>(path: string, work: () => Promise<T>): Promise<T> {
+  return calls.run(path, async () => {
+    const place = await canonicalPath(path);
+    return changes.run(place, () => lockedAt(place, path, work));
   });
+}
+
+async function lockedAt<T>(place: string, path: string, work: () => Promise<T>): Promise<T> {
+  await ensureDir(dirname(place), 0o700);
+  const lock = openLock(place, 0);
+  try {
+    await whenUnlocked(() => lock.exec("BEGIN IMMEDIATE")).catch((error) => {
+      if (!errorCode(error)?.startsWith("SQLITE_BUSY")) throw error;
+      throw new ApiError(503, "file_busy", `Another program is changing ${path} and does not finish`);
+    });
+    return await work();
+  } finally {
+    lock.close();
+  }
 }
 
 /** Far longer than anybody who works at once has the lock. */
