@@ -1,4 +1,3 @@
-import { availableParallelism } from "node:os";
 import { configDefaults, defineConfig } from "vitest/config";
 
 /** They replace modules, or change what a process has once: its log file and its output. */
@@ -18,8 +17,6 @@ export default defineConfig({
   test: {
     environment: "node",
     pool: "forks",
-    // Most of the time they wait for the programs that they start.
-    maxWorkers: availableParallelism() + 2,
     // Many tests start programs; on a busy machine that takes its time.
     testTimeout: 120_000,
     hookTimeout: 60_000,

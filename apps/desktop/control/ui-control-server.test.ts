@@ -196,6 +196,8 @@ describe("the control bridge", () => {
     const host = await testHost();
     try {
       const window = await createWindow({ host, title: "App", width: 400, height: 300 });
+      // The window's first page may still be on its way.
+      await window.page.load("data:text/html,App");
       await window.page.run(
         "globalThis.__tidewellControl = { command: async (input) => ({ ok: true, active: navigator.userActivation.isActive, input }) }; 0",
       );
