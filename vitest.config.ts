@@ -1,7 +1,11 @@
+import { basename } from "node:path";
 import { configDefaults, defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /** They replace modules, or change what a process has once: its log file and its output. */
 const APART = [
+  "apps/desktop/maintenance/nuke/removal.test.ts",
+  "tests/enforced-policy.test.ts",
   "apps/server/engine-plugins/pdf-attachments/pdf-attachments.test.ts",
   "apps/server/organisation/policy/service.test.ts",
   "apps/server/engine/configuration/runtime-config-file.test.ts",
@@ -13,8 +17,34 @@ const APART = [
 ];
 const UNITS = ["apps/{page,server}/**/*.test.ts", "packages/**/*.test.ts"];
 
+/** The longest ones start first: begun late, each would keep the whole run waiting at its end. */
+const LONGEST = [
+  "page-journey",
+  "updates",
+  "page-drafts",
+  "fresh-start",
+  "desktop",
+  "page-settings",
+  "mcp-servers",
+  "panel",
+  "plan.property",
+  "task-recovery",
+  "browser",
+  "mcp-week",
+  "program",
+];
+
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => LONGEST.includes(basename(moduleId, ".test.ts"));
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongestFirst },
     environment: "node",
     pool: "forks",
     // Many tests start programs; on a busy machine that takes its time.
@@ -27,8 +57,18 @@ export default defineConfig({
       {
         extends: true,
         test: {
+          name: "apart",
+          include: APART,
+          setupFiles: ["tests/support/own-temporary-folder.ts"],
+        },
+      },
+      {
+        extends: true,
+        test: {
           name: "programs",
-          include: ["{apps/desktop,tests}/**/*.test.ts", ...APART],
+          include: ["{apps/desktop,tests}/**/*.test.ts"],
+          exclude: [...configDefaults.exclude, ...APART],
+          isolate: false,
           setupFiles: ["tests/support/own-temporary-folder.ts"],
         },
       },

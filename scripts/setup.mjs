@@ -75,7 +75,7 @@ function takeLock() {
 function install(wanted) {
   console.error("Installing dependencies…");
   // Whatever the person has told npm: the build needs the development dependencies.
-  npm(["ci", "--include=dev", "--include=optional"]);
+  npm(["ci", "--include=dev", "--include=optional", "--no-audit", "--no-fund"]);
   writeFileSync(installStamp, wanted);
 }
 

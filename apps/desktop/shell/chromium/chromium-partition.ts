@@ -1,6 +1,7 @@
 // The life of one partition's Chromium process, and of the pages in it.
 
 import { randomBytes } from "node:crypto";
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { withDeadline } from "../../../server/platform/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
@@ -25,7 +26,7 @@ import { Documents } from "./documents.ts";
 import { followDownloads } from "./downloads.ts";
 import { PAGE_WORLD } from "./frames.ts";
 import { HelperExtension } from "./helper-extension.ts";
-import { APP_PARTITION, launchChromium, requestPage } from "./launch.ts";
+import { APP_PARTITION, dataFolder, launchChromium, requestPage } from "./launch.ts";
 import type { ProtocolEvents, TargetInfo } from "./protocol.ts";
 import { RequestGate } from "./request-gate.ts";
 
@@ -119,6 +120,8 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async clear(origin = "*"): Promise<void> {
+    // Nobody has ever browsed here.
+    if (!this.#process && !existsSync(dataFolder(this.name, this.#host))) return;
     // The browser does this only on behalf of a page.
     const [open] = this.pages;
     const page = open ?? (await this.createPage());

@@ -27,7 +27,6 @@ export async function launchChromium(
   firstPage: string | undefined,
 ): Promise<Chromium> {
   const isApp = partition === APP_PARTITION;
-  const folder = FOLDERS[partition] ?? partition.replace(/[^\w-]+/g, "-");
   const headless = host.headless || !isApp;
   const switches = new Map(host.switchesFor(partition));
   if (isApp) switches.set("class", host.appName);
@@ -37,10 +36,15 @@ export async function launchChromium(
   // Without a display it would send pictures of pages in CSS pixels only.
   if (!isApp && host.displayScale && !switches.has("force-device-scale-factor"))
     switches.set("force-device-scale-factor", String(host.displayScale));
-  const dataDir = join(host.userData, "web", folder);
+  const dataDir = dataFolder(partition, host);
   if (firstPage) switches.set("app", startPage(host, firstPage));
   else switches.set("no-startup-window", null);
   return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });
+}
+
+/** Where Chromium keeps what a partition stores. */
+export function dataFolder(partition: string, { userData }: ShellHost): string {
+  return join(userData, "web", FOLDERS[partition] ?? partition.replace(/[^\w-]+/g, "-"));
 }
 
 /** What stands in a window before its page does. A file as that is: both then share a process, which is slow to start. */
