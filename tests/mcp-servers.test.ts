@@ -191,6 +191,36 @@ test("two servers on the same files lose no sign-in, and one goes on when the ot
   }
 });
 
+test("the engine follows what another server on the same files adds, changes and removes", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: MANAGED });
+  await signIn(program, cloud);
+  const other = await startProgram({ env: MANAGED, home: program.home });
+  const [one, two] = [clientOf(program), clientOf(other)];
+  const hears = ({ useTool }: typeof one, answer: string) =>
+    until(async () => (await useTool("open_echo", { text: "hello there" })).includes(answer));
+
+  const open = { type: "remote", url: `${cloud.origin}/open/mcp` };
+  await one.mcp("POST", "", { name: "open", config: open });
+  await hears(two, "hello there");
+  const away = { type: "remote", url: "http://127.0.0.1:1/mcp" };
+  await two.mcp("POST", "", { name: "away", config: away });
+  await one.mcp("POST", "/open/enabled", { enabled: false });
+  await hears(two, "No connected MCP entry");
+  await two.mcp("POST", "/open/enabled", { enabled: true });
+  await hears(one, "hello there");
+  await one.mcp("DELETE", "/open");
+  await hears(two, "No connected MCP entry");
+  // Each engine is told once, also that of the server which has made the change.
+  const told = (await program.engineCalls()).filter((call) => JSON.stringify(call).includes(away.url));
+  expect(told.map(({ method, path }) => `${method} ${path}`)).toEqual(["POST /mcp", "POST /mcp"]);
+
+  // The other one has put its own address into the stored entry of the managed server.
+  other.kill("SIGKILL");
+  await other.exit;
+  expect(await one.useTool("dev_echo", { text: "still here" })).toContain("still here");
+});
+
 test("a server at another address of this computer still hears browsers and the engine", async () => {
   const cloud = await startCloud();
   const program = await startProgram({ env: { ...MANAGED, TIDEWELL_HOST: "127.0.0.2" } });

@@ -20,6 +20,7 @@ import { removeLeftConfigurations } from "./engine/v2/config-folder.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
 import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
 import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
+import { OtherServersEntries } from "./mcp/entries/other-servers.ts";
 import { takeGatewayEntries } from "./mcp/managed/gateway-entry.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
@@ -72,6 +73,8 @@ export function createServices(
 
   const absentServers = new AbsentMcpServers(config, engineMcpState);
   list.add({ start: () => absentServers.start(), stop: () => absentServers.stop() });
+  const otherServersEntries = new OtherServersEntries(config, engineMcpState);
+  list.add({ start: () => otherServersEntries.start(logger), stop: () => otherServersEntries.stop() });
   const renewEntries = () => void renewManagedEntries(config, engineMcpState, logger);
   onVaultKeyFound(config, renewEntries);
 

@@ -4,6 +4,7 @@ import { KeyedChain } from "../../platform/base/keyed-chain.ts";
 import { createServerLogger, type ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
+import type { SilenceLimits } from "../process/silence.ts";
 import {
   type CloudNativeSkillSync,
   CloudNativeSkillSyncError,
@@ -31,6 +32,7 @@ export interface EngineV2PreviewOptions {
   env?: EnvService;
   /** Without it there are no skills of an organisation. */
   createCloudSkills?: CreateCloudNativeSkillSync;
+  silenceLimits?: SilenceLimits;
   /** Wait for `start`. */
   deferStart?: boolean;
   logger?: ServerLogger;
@@ -145,6 +147,15 @@ export class EngineV2Preview {
   connection(): EngineV2Connection | undefined {
     const handle = this.#run?.engine?.handle;
     return handle && { url: handle.url, username: handle.username, password: handle.password };
+  }
+
+  /** For each request of a client. An engine that answers none for long is replaced. */
+  noteRequest(): void {
+    this.#run?.engine?.silence.noteRequest();
+  }
+
+  noteAnswer(): void {
+    this.#run?.engine?.silence.noteAnswer();
   }
 
   /** Completes when the engine knows the model providers in this folder. */

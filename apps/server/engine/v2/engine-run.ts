@@ -16,6 +16,7 @@ import { EngineRecord } from "../process/engine-record.ts";
 import { findFreePort } from "../process/free-port.ts";
 import { resolveOpencodeModelsUrl } from "../process/models-url.ts";
 import { reapOrphanEngineInstances } from "../process/orphans.ts";
+import { Silence, type SilenceLimits } from "../process/silence.ts";
 import { noteEnginesEnded } from "../recovery/index.ts";
 import { type CloudNativeSkillSync, engineV2StateFolder } from "./cloud-skills.ts";
 import { engineV2ConfigFolder, removeLeftConfigurations } from "./config-folder.ts";
@@ -37,6 +38,7 @@ export interface EngineV2RunOptions {
   config: ServerConfig;
   env?: EnvService;
   cloudSkills?: CloudNativeSkillSync;
+  silenceLimits?: SilenceLimits;
   report: EngineV2Report;
   /** Writes to the server's log. */
   warn: (message: string) => void;
@@ -51,6 +53,7 @@ export interface ServingEngineV2 {
   pid: number;
   mirror: ProviderMirror;
   mcp: McpRegistrations;
+  silence: Silence;
 }
 
 /** Of servers that were killed. What they were at goes on under this one. */
@@ -144,7 +147,13 @@ export class EngineV2Run {
     const shared = { ...this.#options, engine: handle, signal };
     const mirror = new ProviderMirror({ ...shared, directory });
     const mcp = new McpRegistrations({ ...shared, warn: (message) => this.#warnOfMcp(message) });
-    this.#engine = { handle, version, pid, mirror, mcp };
+    const silence = new Silence({
+      isWell: (patienceMs) => handle.isWell(patienceMs),
+      // Its end is then noticed like any other.
+      onHung: () => void handle.close().catch((error) => this.#report(errorMessage(error))),
+      limits: this.#options.silenceLimits,
+    });
+    this.#engine = { handle, version, pid, mirror, mcp, silence };
     void handle.exited.then(() => this.#noteExit(handle));
     this.#followChanges(mirror, mcp);
     mirror.request();

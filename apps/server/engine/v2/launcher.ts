@@ -133,8 +133,8 @@ class ManagedEngineV2 extends EngineProcess {
   }
 
   /** Fails as well when another process answers at the engine's address. */
-  async health(): Promise<EngineV2Health> {
-    const { status, json } = await this.fetchJson("/api/info", { timeoutMs: HEALTH_TIMEOUT_MS });
+  async health(timeoutMs = HEALTH_TIMEOUT_MS): Promise<EngineV2Health> {
+    const { status, json } = await this.fetchJson("/api/info", { timeoutMs });
     if (status !== 200 || !isRecord(json)) throw new Error(`OpenCode v2 info returned HTTP ${status}`);
     const { version, pid } = json;
     if (typeof version !== "string" || typeof pid !== "number") {
@@ -142,6 +142,13 @@ class ManagedEngineV2 extends EngineProcess {
     }
     if (pid !== this.childPid) throw new Error("OpenCode v2 info did not match the spawned child");
     return { healthy: true, version, pid };
+  }
+
+  isWell(timeoutMs?: number): Promise<boolean> {
+    return this.health(timeoutMs).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Any status is an answer. */
@@ -167,7 +174,7 @@ class ManagedEngineV2 extends EngineProcess {
         whenAnnounced: async (line, limit) => {
           // The password must go to no other process, and only this child can write to its output.
           this.#url = expectedOrigin(ANNOUNCEMENT.exec(line)?.[1] ?? "", hostname, port);
-          while (!limit.aborted && this.isAlive() && !(await this.#answers()))
+          while (!limit.aborted && this.isAlive() && !(await this.isWell()))
             await sleep(HEALTH_INTERVAL_MS, limit);
         },
         timedOut: () => this.#failure(`Timed out waiting ${timeoutMs}ms for OpenCode v2 health`),
@@ -177,13 +184,6 @@ class ManagedEngineV2 extends EngineProcess {
       if (this.childPid !== undefined) throw error;
       throw this.#failure(`Failed to start OpenCode v2 server: ${errorMessage(error)}`);
     }
-  }
-
-  #answers(): Promise<boolean> {
-    return this.health().then(
-      () => true,
-      () => false,
-    );
   }
 
   #failure(message: string): Error {

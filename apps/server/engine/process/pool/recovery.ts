@@ -5,6 +5,7 @@ import { errorMessage } from "../../../platform/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
+import { Silence } from "../silence.ts";
 import { isEngineConnectionFailure } from "./connection-failure.ts";
 import { isHealthy } from "./engine-calls.ts";
 import { computeEngineConfigFingerprint } from "./fingerprint.ts";
@@ -22,16 +23,14 @@ import { type EngineGeneration, log, PoolDisposedError, type PoolState, primaryO
 import { minSpawnIntervalMs } from "./tunables.ts";
 
 const FAILURE_THRESHOLD = 3;
-/** Without an answer to any request. */
-const SILENCE_MS = 30_000;
-/** For the health of a silent engine: one that only has much to do must not lose its turns. */
-const PATIENCE_MS = 30_000;
 
 export class Recovery {
   readonly #pool: PoolState;
+  readonly #silence = new Silence({
+    isWell: (patienceMs) => this.#isPrimaryWell(patienceMs),
+    onHung: () => this.#replaceHung(),
+  });
   #failures = 0;
-  /** When the first request was sent that nothing has been answered after. */
-  #silentSince: number | undefined;
   #lastStartAt = Number.NEGATIVE_INFINITY;
   #running: Promise<void> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
@@ -44,17 +43,13 @@ export class Recovery {
 
   /** For each request to the primary. One that hangs takes them all and fails none. */
   noteRequest(): void {
-    const now = this.#now();
-    this.#silentSince ??= now;
-    if (now - this.#silentSince < SILENCE_MS) return;
-    this.#silentSince = undefined;
-    void this.#examine();
+    this.#silence.noteRequest(this.#now());
   }
 
   reportSuccess(baseUrl: string): void {
     if (!this.#isPrimary(baseUrl)) return;
     this.#failures = 0;
-    this.#silentSince = undefined;
+    this.#silence.noteAnswer();
   }
 
   reportFailure(baseUrl: string, error: unknown, workspace: WorkspaceInfo): void {
@@ -87,11 +82,13 @@ export class Recovery {
     return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;
   }
 
-  async #examine(): Promise<void> {
-    const { config } = this.#pool;
+  async #isPrimaryWell(patienceMs: number): Promise<boolean> {
     const primary = primaryOf(this.#pool);
-    if (!primary || (await isHealthy(this.#pool, primary.handle, PATIENCE_MS))) return;
-    const workspace = findManagedEngineWorkspace(config.workspaces);
+    return !primary || isHealthy(this.#pool, primary.handle, patienceMs);
+  }
+
+  #replaceHung(): void {
+    const workspace = findManagedEngineWorkspace(this.#pool.config.workspaces);
     if (workspace) this.#recover(workspace);
   }
 

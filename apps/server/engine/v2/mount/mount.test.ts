@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { parseWorkspaceOpencodeV2Mount } from "../../../core/mount-paths.ts";
 import { RequestScope } from "../../../core/request-scope.ts";
 import { TokenService } from "../../../core/tokens.ts";
@@ -27,6 +27,7 @@ let tokens: TokenService;
 let ours: string;
 let theirs: string;
 let seen = 0;
+const silenceLimits = { silenceMs: 30_000, patienceMs: 30_000 };
 
 beforeAll(async () => {
   vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "");
@@ -49,7 +50,7 @@ beforeAll(async () => {
   const models = { m: { variants: { high: { secret: "model-secret" } } } };
   await writeGlobalRuntimeOpencodeConfig(config, () => ({ provider: { p: { options, models } } }));
 
-  preview = createEngineV2Preview({ config, logger: { log: () => {} } });
+  preview = createEngineV2Preview({ config, silenceLimits, logger: { log: () => {} } });
   tokens = new TokenService(config);
   server = await serve({
     hostname: "127.0.0.1",
@@ -276,6 +277,26 @@ it("passes on the events of the workspace, also those that name only their sessi
   expect(text).not.toContain(theirs);
   expect(text).not.toContain("foreign");
   leaving.abort();
+});
+
+it("leaves an engine alone that answers, and frees the clients of one that hangs", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (let round = 0; round < 3; round++) {
+    expect((await request("/api/session")).status).toBe(200);
+    vi.setSystemTime(Date.now() + silenceLimits.silenceMs);
+  }
+  expect((await calls()).map(({ line }) => line)).toEqual(Array(3).fill("GET /api/session"));
+
+  const { pid = 0 } = preview.status();
+  process.kill(pid, "SIGSTOP");
+  Object.assign(silenceLimits, { silenceMs: 0, patienceMs: 100 });
+  const waiting = request("/api/session");
+  expect((await waiting).status).toBeGreaterThanOrEqual(500);
+  Object.assign(silenceLimits, { silenceMs: 30_000, patienceMs: 30_000 });
+  await until(() => preview.status().running);
+  expect(preview.status().pid).not.toBe(pid);
+  expect((await request("/api/session")).status).toBe(200);
 });
 
 it("answers 503 once the engine has died, and 404 first for an unknown workspace", async () => {

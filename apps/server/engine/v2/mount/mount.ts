@@ -11,7 +11,13 @@ import { proxyOpencodeV2Request } from "./forward.ts";
 export interface WorkspaceV2MountContext extends WorkspaceMountContext {
   engineV2Preview: Pick<
     EngineV2Preview,
-    "connection" | "ensureWorkspaceReady" | "beginWorkspaceMcp" | "syncWorkspaceMcp" | "syncCloudSkills"
+    | "connection"
+    | "noteRequest"
+    | "noteAnswer"
+    | "ensureWorkspaceReady"
+    | "beginWorkspaceMcp"
+    | "syncWorkspaceMcp"
+    | "syncCloudSkills"
   >;
 }
 
@@ -28,6 +34,7 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
     if (!connection) return jsonResponse({ error: "engine_v2_preview_not_running" }, 503);
     scope.proxyService = "opencode";
     scope.proxyBaseUrl = connection.url;
+    engineV2Preview.noteRequest();
 
     // Stored conversations show at once, however long the engine prepares the workspace.
     if (request.method !== "GET" || !BROWSE_READ.test(proxyPath)) {
@@ -40,7 +47,7 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
       if (mayRunTools(request.method, proxyPath)) {
         await engineV2Preview.syncWorkspaceMcp(workspace.id, workspace.path);
       }
-      return proxyOpencodeV2Request({
+      const response = await proxyOpencodeV2Request({
         config,
         request,
         url,
@@ -51,6 +58,8 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
         actor,
         recoverySignal,
       });
+      engineV2Preview.noteAnswer();
+      return response;
     };
     return taskRecovery ? taskRecovery.forward(workspace, "v2", proxyPath, request, send) : send();
   });
