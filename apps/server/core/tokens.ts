@@ -5,7 +5,6 @@ import { tidewellConfigDir } from "@tidewell/paths";
 import { hashToken, shortId } from "../platform/base/digests.ts";
 import { ApiError, errorCode, errorMessage } from "../platform/base/errors.ts";
 import { jsonFileText } from "../platform/base/files.ts";
-import { KeyedChain } from "../platform/base/keyed-chain.ts";
 import { isRecord, nonBlank, parseJsonOrNothing } from "../platform/base/values.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
@@ -47,7 +46,6 @@ export class TokenService {
   readonly path: string;
   readonly #config: ServerConfig;
   readonly #file: SharedFile<TokenStore>;
-  readonly #changes = new KeyedChain<"changes">();
   /** Reads that are being answered, by the digest of their token. */
   readonly #openReads = new Map<string, Set<IncomingRequest>>();
   /** Revoked tokens that the file may still hold, by their ids. */
@@ -83,7 +81,7 @@ export class TokenService {
     const label = nonBlank(options.label);
     const listing: TokenListing = { id: shortId(), scope, createdAt: Date.now(), ...(label && { label }) };
     const record: TokenRecord = { ...listing, hash: hashToken(token) };
-    await this.#change(({ tokens }) => storeOf([record, ...tokens]));
+    await this.#file.change(({ tokens }) => storeOf([record, ...tokens]));
     return { ...listing, token };
   }
 
@@ -92,7 +90,7 @@ export class TokenService {
     if (!record && !this.#unstoredRevocations.has(id)) return false;
     this.#unstoredRevocations.add(id);
     this.#endInvalidReads();
-    await this.#change(({ tokens }) => {
+    await this.#file.change(({ tokens }) => {
       const kept = tokens.filter((token) => token.id !== id);
       return kept.length < tokens.length ? storeOf(kept) : undefined;
     });
@@ -162,10 +160,6 @@ export class TokenService {
     for (const [hash, reads] of this.#openReads) {
       if (!this.#issued(hash)) for (const read of [...reads]) read.cutOff();
     }
-  }
-
-  #change(edit: (store: TokenStore) => TokenStore | undefined): Promise<boolean> {
-    return this.#changes.run("changes", () => this.#file.change(edit));
   }
 }
 

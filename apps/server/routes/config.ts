@@ -11,6 +11,7 @@ import {
 } from "../engine/configuration/runtime-config-debug.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
+import { patchProviders } from "../organisation/providers/provider-writes.ts";
 import { ApiError } from "../platform/base/errors.ts";
 import { assertSettingDepth } from "../platform/base/json-depth.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
@@ -25,7 +26,6 @@ import {
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../platform/store/engine-config.ts";
-import { mergeRuntimeProviderUpdate } from "../platform/store/engine-config-merge.ts";
 import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
 import { changedLines } from "../workspace/changes/approval-details.ts";
 import { readLastAudit } from "../workspace/changes/audit.ts";
@@ -153,10 +153,7 @@ async function patchRuntimeConfig(
 ): Promise<boolean> {
   let changed = false;
   if (isRecord(provider) && Object.keys(provider).length > 0) {
-    const result = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
-      ...current,
-      provider: mergeRuntimeProviderUpdate(current.provider, provider),
-    }));
+    const result = await patchProviders(config, provider);
     changed ||= result.changed;
   }
   if (isRecord(permission) && "external_directory" in permission) {

@@ -1,8 +1,10 @@
-import { writeFile } from "node:fs/promises";
+import { realpath, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { buildWorkspaceInfos } from "../../platform/model/workspace-records.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { type CloudUploadOptions, callTideWellCloudUploadAction } from "./cloud-uploads.ts";
+import { resolveAuthorizedFile } from "./workspace-files.ts";
 
 const ENTRY = {
   url: "https://cloud.example/org/mcp/agent/?a=1",
@@ -55,4 +57,16 @@ test("a connection that never came about is no unknown outcome", async () => {
   });
   const upload = startUpload("drive_upload_file", { fetchImpl: () => Promise.reject(refused) });
   await expect(upload).rejects.toBe(refused);
+});
+
+test("a remote workspace's path opens no folder of this computer", async () => {
+  const { folder, config } = testHome({ authorizedRoots: ["/elsewhere"] });
+  const file = join(folder, "a.txt");
+  await writeFile(file, "A");
+  const find = (workspaceType: "local" | "remote") => {
+    const workspaces = buildWorkspaceInfos([{ path: folder, workspaceType }], folder);
+    return resolveAuthorizedFile({ ...config, workspaces }, {}, file);
+  };
+  expect(await find("local")).toMatchObject({ root: await realpath(folder) });
+  await expect(find("remote")).rejects.toMatchObject({ code: "file_not_found" });
 });

@@ -6,6 +6,7 @@ import { deadlineSignal } from "../../platform/base/deadline.ts";
 import { envText } from "../../platform/base/env.ts";
 import { ApiError, errorMessage } from "../../platform/base/errors.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
+import { slugOf } from "../../platform/base/slug.ts";
 import {
   ensurePlainObject,
   isRecord,
@@ -133,11 +134,7 @@ function workspaceForContext(config: ServerConfig, { directory, worktree }: Json
 }
 
 function slugifyImageArtifactName(text: string): string {
-  const slug = text
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
-  return slug.slice(0, MAX_SLUG_LENGTH) || "tidewell-image";
+  return slugOf(text).slice(0, MAX_SLUG_LENGTH) || "tidewell-image";
 }
 
 /** A link in the picture's own place is refused even when it leads nowhere else. */

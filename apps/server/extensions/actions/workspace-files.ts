@@ -24,7 +24,9 @@ export async function resolveAuthorizedFile(
   { directory, worktree }: JsonRecord,
   requested: string,
 ): Promise<AuthorizedFile> {
-  const roots = folders([...config.workspaces.map(({ path }) => path), ...config.authorizedRoots]);
+  // A remote workspace's path is one on another computer.
+  const local = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
+  const roots = folders([...local.map(({ path }) => path), ...config.authorizedRoots]);
   if (roots.length === 0) {
     throw new ApiError(400, "invalid_payload", "No authorized workspace roots are available.");
   }

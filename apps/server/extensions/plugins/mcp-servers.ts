@@ -9,6 +9,7 @@ import {
   isRecord,
   type JsonRecord,
   parseJsonOrNothing,
+  textMembers,
 } from "../../platform/base/values.ts";
 import { markPluginEntry, withoutOrigin } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -49,18 +50,18 @@ export function planServers({ configObject }: PluginMembership): ServerPlan {
 
 function mcpEntry({ url, headers, command, args, env }: JsonRecord): JsonRecord | undefined {
   if (url) {
-    const sent = textEntries(headers);
+    const sent = textsOrNothing(headers);
     return { type: "remote", url, enabled: true, ...(sent && { headers: sent }) };
   }
   if (!command) return undefined;
-  const environment = textEntries(env);
+  const environment = textsOrNothing(env);
   const parts = [command, args ?? []].flat();
   return { type: "local", command: parts, enabled: true, ...(environment && { environment }) };
 }
 
-function textEntries(value: unknown): JsonRecord | undefined {
-  const entries = Object.entries(ensurePlainObject(value)).filter(([, text]) => typeof text === "string");
-  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+function textsOrNothing(value: unknown): JsonRecord | undefined {
+  const texts = textMembers(value);
+  return Object.keys(texts).length > 0 ? texts : undefined;
 }
 
 export interface PluginPlace {

@@ -1,5 +1,6 @@
 // What plugins and their components are called on disk.
 import { hashToken } from "../../platform/base/digests.ts";
+import { slugOf } from "../../platform/base/slug.ts";
 
 /** As long as the name of a skill may be. */
 const MAX_NAME_LENGTH = 64;
@@ -21,13 +22,6 @@ export async function pluginFolderName(name: string, id: string, isTaken: IsTake
   const slug = slugOf(name);
   const plain = slug.endsWith(FOLDER_ENDING) ? slug.slice(0, -FOLDER_ENDING.length) : slug;
   return (await componentName(plain, id, (found) => isTaken(found + FOLDER_ENDING))) + FOLDER_ENDING;
-}
-
-function slugOf(text: string): string {
-  return text
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
 }
 
 function withHash(slug: string, id: string): string {

@@ -4,6 +4,7 @@ import { withDeadline } from "../../platform/base/deadline.ts";
 import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { readConfigLayers } from "../entries/config-layers.ts";
 import { toolDenyFinder } from "../entries/tool-denies.ts";
+import { projectedMcpToolName } from "../entries/tool-names.ts";
 import { type RemoteClient, remoteUrl, withRemoteClient } from "./connection.ts";
 import { shownFailure } from "./connection-failure.ts";
 import type { AppHostInput, NamedServer, OrganisationConnection } from "./host.ts";
@@ -11,7 +12,6 @@ import { configuredServers, openConnection } from "./servers.ts";
 import {
   listTools,
   type McpTool,
-  projectedMcpToolName,
   toolRequiresApproval,
   toolRequiresInput,
   toolUiResourceUri,

@@ -17,7 +17,7 @@ import {
 import { z } from "zod";
 import { deadlineSignal, withDeadline } from "../../platform/base/deadline.ts";
 import { LOOPBACK_HOSTS, parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textMembers } from "../../platform/base/values.ts";
 import {
   assertLocalManagedMcpUrl,
   createLocalManagedMcpGuardedFetch,
@@ -102,7 +102,7 @@ export async function withRemoteClient<T>(
     // People put keys into the addresses of their servers, and viewers read this.
     throw refusal("unsafe_server_url", shownFailure(error).replace(/[?#][^"]*/, ""));
   });
-  const headers = textHeaders(config);
+  const headers = textMembers(ensurePlainObject(config).headers);
   const fetch = createLocalManagedMcpGuardedFetch();
   const failures: string[] = [];
   for (const way of [STREAMABLE, LEGACY]) {
@@ -181,14 +181,6 @@ function assertNotRefused(failure: unknown): void {
       "Access to this App's connection was denied. Ask your connection administrator to review your access before reopening the App.",
     );
   }
-}
-
-function textHeaders(config: unknown): Record<string, string> {
-  if (!isRecord(config) || !isRecord(config.headers)) return {};
-  const texts = Object.entries(config.headers).filter(
-    (entry): entry is [string, string] => typeof entry[1] === "string",
-  );
-  return Object.fromEntries(texts);
 }
 
 function close(client: Client): Promise<void> {

@@ -3,20 +3,13 @@
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { McpListItem } from "../entries/listing.ts";
 import { diagnoseMcpToolDenies } from "../entries/tool-denies.ts";
+import { projectedMcpToolName, projectedNamePiece } from "../entries/tool-names.ts";
 import { OversizedAnswerError, type RemoteClient, remoteUrl, withRemoteClient } from "./connection.ts";
 import { findHtmlResource, type HtmlResource, resourcePresentationMeta, tooLarge } from "./document.ts";
 import { type NamedServer, refusal } from "./host.ts";
 import { bindLaunch, type LaunchInput, launchFingerprint, type McpAppDescriptor } from "./leases.ts";
 import { configuredServers, privateConnectMcpConfig } from "./servers.ts";
-import {
-  invalidResourceUri,
-  listTools,
-  type McpTool,
-  projectedMcpToolName,
-  projectedNamePiece,
-  toolUiResourceUri,
-  toolVisibility,
-} from "./tools.ts";
+import { invalidResourceUri, listTools, type McpTool, toolUiResourceUri, toolVisibility } from "./tools.ts";
 
 export interface LaunchReference {
   toolName: string;

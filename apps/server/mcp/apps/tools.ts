@@ -49,15 +49,6 @@ export function invalidResourceUri() {
   return refusal("invalid_resource_uri", "MCP App resource URI must use ui://.");
 }
 
-/** The id under which the engine offers the tool, and under which rules name it. */
-export function projectedMcpToolName(serverName: string, toolName: string): string {
-  return `${projectedNamePiece(serverName)}_${projectedNamePiece(toolName)}`;
-}
-
-export function projectedNamePiece(name: string): string {
-  return name.replace(/[^A-Za-z0-9_-]/g, "_");
-}
-
 /** True for whatever does not plainly say that it only reads. */
 export function toolRequiresApproval({ annotations }: JsonRecord): boolean {
   return !isRecord(annotations) || annotations.readOnlyHint !== true || annotations.destructiveHint === true;

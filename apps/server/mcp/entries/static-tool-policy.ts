@@ -2,6 +2,7 @@
 import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
+import { projectedMcpToolName } from "./tool-names.ts";
 
 /** By permission name: an action, or actions by resource. */
 type PermissionMap = Map<string, PermissionAction | Record<string, PermissionAction>>;
@@ -25,7 +26,7 @@ export function deniedToolIds(
 /** Tells of a server's name whether one file alone takes all its tools away. */
 export function mcpDenial(file: JsonRecord): (name: string) => boolean {
   const isDenied = toolDenial([file], "");
-  return (name) => isDenied(`${name.replace(/[^A-Za-z0-9_-]/g, "_")}___tidewell_mcp_probe__`);
+  return (name) => isDenied(projectedMcpToolName(name, "__tidewell_mcp_probe__"));
 }
 
 function toolDenial(files: readonly JsonRecord[], agentName: string): (toolId: string) => boolean {

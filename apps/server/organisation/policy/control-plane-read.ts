@@ -1,8 +1,8 @@
 // Reads the policy, and what it is checked against, from the control plane: quickly, and once more after a passing
 // failure, since people wait for the answer.
 import { deadlineSignal, sleep } from "../../platform/base/deadline.ts";
-import { errorCode } from "../../platform/base/errors.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+import { findCause } from "../../platform/http/network-failure.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { type OrvikSession, orvikHeaders } from "../providers/session.ts";
 
@@ -12,15 +12,15 @@ const PAUSE_MS = 200;
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
 const RETRYABLE_STATUSES = [502, 503, 504];
-const TIMEOUTS = new Set<unknown>([
+const TIMEOUTS = [
   "AbortError",
   "TimeoutError",
   "ABORT_ERR",
   "ETIMEDOUT",
   "UND_ERR_CONNECT_TIMEOUT",
   "UND_ERR_HEADERS_TIMEOUT",
-]);
-const PASSING_FAILURES = new Set<unknown>([
+];
+const OTHER_PASSING_FAILURES = [
   "NetworkError",
   "EAI_AGAIN",
   "ECONNABORTED",
@@ -33,8 +33,13 @@ const PASSING_FAILURES = new Set<unknown>([
   "EPIPE",
   "ERR_STREAM_PREMATURE_CLOSE",
   "UND_ERR_SOCKET",
+];
+const PASSING_REASONS = new Map<string | undefined, string>([
+  ...TIMEOUTS.map((mark) => [mark, "transport_timeout"] as const),
+  ...OTHER_PASSING_FAILURES.map((mark) => [mark, "transport_temporary"] as const),
 ]);
-const MAX_CAUSES = 6;
+/** Beside the failure itself. */
+const MAX_CAUSES = 5;
 
 export interface OrvikRead {
   session: OrvikSession;
@@ -97,12 +102,5 @@ function passingReason(failure: unknown): string | undefined {
   if (failure instanceof OrvikStatusError) {
     return RETRYABLE_STATUSES.includes(failure.status) ? "http_transient" : undefined;
   }
-  let cause = failure;
-  for (let level = 0; level < MAX_CAUSES && cause instanceof Error; level++) {
-    const marks = [cause.name, errorCode(cause)];
-    if (marks.some((mark) => TIMEOUTS.has(mark))) return "transport_timeout";
-    if (marks.some((mark) => PASSING_FAILURES.has(mark))) return "transport_temporary";
-    cause = cause.cause;
-  }
-  return undefined;
+  return findCause(failure, PASSING_REASONS, MAX_CAUSES);
 }

@@ -27,6 +27,12 @@ export function textsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter(isText) : [];
 }
 
+/** The members of a record whose value is text; none if it is no record. */
+export function textMembers(value: unknown): Record<string, string> {
+  const members = Object.entries(ensurePlainObject(value));
+  return Object.fromEntries(members.filter((member): member is [string, string] => isText(member[1])));
+}
+
 /** The trimmed text, or undefined if it is no text or blank. */
 export function nonBlank(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;

@@ -1,5 +1,7 @@
 // Reports unexpected server failures to the desktop app's crash reporting, when there is one.
 import { errorCode } from "../base/errors.ts";
+import { isRecord } from "../base/values.ts";
+import { causesOf } from "../http/network-failure.ts";
 
 interface DesktopTelemetry {
   /** Whether the failure was reported. */
@@ -18,7 +20,8 @@ export interface CaptureContext {
   requestSignal?: AbortSignal;
 }
 
-const MAX_CAUSES = 6;
+/** Beside the failure itself. */
+const MAX_CAUSES = 5;
 
 const CANCELLATION_CODES = new Set([
   "ABORT_ERR",
@@ -41,20 +44,14 @@ export function captureServerException(error: unknown, context: CaptureContext):
 /** Whether a failure is only the echo of a request that was in fact cancelled. */
 export function isExpectedRequestCancellation(error: unknown, requestSignal?: AbortSignal | null): boolean {
   if (!requestSignal?.aborted) return false;
-  const visited = new Set<unknown>();
-  let link = error;
-  while (link !== undefined && link !== null && visited.size < MAX_CAUSES) {
-    if (link === requestSignal.reason) return true;
-    if (typeof link !== "object" || visited.has(link)) return false;
-    if (describesCancellation(link)) return true;
-    visited.add(link);
-    link = "cause" in link ? link.cause : undefined;
-  }
-  return false;
+  return causesOf(error, MAX_CAUSES).some(
+    (link) => link === requestSignal.reason || describesCancellation(link),
+  );
 }
 
-function describesCancellation(error: object): boolean {
-  if ("name" in error && error.name === "AbortError") return true;
-  if (CANCELLATION_CODES.has(errorCode(error) ?? "")) return true;
-  return "message" in error && typeof error.message === "string" && CANCELLATION_MESSAGE.test(error.message);
+function describesCancellation(link: unknown): boolean {
+  if (!isRecord(link)) return false;
+  const { name, message } = link;
+  if (name === "AbortError" || CANCELLATION_CODES.has(errorCode(link) ?? "")) return true;
+  return typeof message === "string" && CANCELLATION_MESSAGE.test(message);
 }

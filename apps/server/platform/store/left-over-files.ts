@@ -1,7 +1,7 @@
 // A write that a crash cut short leaves its temporary file, perhaps with credentials that were deleted since.
 import { readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { processAlive } from "../base/process-alive.ts";
+import { ranSince } from "../base/process-alive.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { resolveDefaultEnvStorePath } from "./env-store.ts";
 import { runtimeStorageDir } from "./runtime-db.ts";
@@ -27,9 +27,6 @@ export async function removeLeftOverFiles(folders: string[]): Promise<void> {
 }
 
 async function isLeftOver(path: string, pid: number): Promise<boolean> {
-  if (pid !== process.pid) return !processAlive(pid);
-  // In a container every run may have the same id: then the file is older than this process.
-  const startedAt = Date.now() - process.uptime() * 1000;
   const info = await stat(path).catch(() => undefined);
-  return info !== undefined && info.mtimeMs < startedAt;
+  return info !== undefined && !ranSince(pid, info.mtimeMs);
 }

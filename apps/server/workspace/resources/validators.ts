@@ -2,16 +2,18 @@
 import { ApiError } from "../../platform/base/errors.ts";
 import { assertSettingDepth } from "../../platform/base/json-depth.ts";
 import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import {
+  CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX,
+  CONNECT_MCP_SERVER_NAME_PREFIX,
+  TIDEWELL_CLOUD_MCP_NAME,
+} from "../../platform/model/cloud-names.ts";
 
 type Given = string | null | undefined;
 
-const SKILL_NAME = /^[a-z0-9]+(-[a-z0-9]+)*$/;
-const MAX_SKILL_NAME = 64;
+export const SKILL_NAME = /^[a-z0-9]+(-[a-z0-9]+)*$/;
+export const MAX_SKILL_NAME = 64;
 const MAX_DESCRIPTION = 1024;
 const PLAIN_NAME = /^[A-Za-z0-9_-]+$/;
-
-/** The organisation's cloud connection makes its entries under these. */
-const RESERVED_MCP_NAME = /^(tidewell-cloud$|tidewell-connect-|tidewell-direct-)/i;
 
 export function validateSkillName(name: Given): void {
   if (!name || name.length > MAX_SKILL_NAME || !SKILL_NAME.test(name)) {
@@ -48,9 +50,15 @@ export function validateMcpName(name: Given): void {
 /** For a name that a user gives to a new entry. */
 export function validateUserMcpName(name: Given): void {
   validateMcpName(name);
-  if (RESERVED_MCP_NAME.test(name ?? "")) {
+  if (isReservedMcpName(name ?? "")) {
     throw new ApiError(409, "reserved_mcp_name", `${name} is reserved for TideWell Connect`);
   }
+}
+
+function isReservedMcpName(name: string): boolean {
+  const lower = name.toLowerCase();
+  const prefixes = [CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX, CONNECT_MCP_SERVER_NAME_PREFIX];
+  return lower === TIDEWELL_CLOUD_MCP_NAME || prefixes.some((prefix) => lower.startsWith(prefix));
 }
 
 export function validateMcpConfig(config: JsonRecord): void {

@@ -1,5 +1,7 @@
 // Tells a dead engine from a request that failed for another reason.
-import { isRecord } from "../../../platform/base/values.ts";
+import { errorCode } from "../../../platform/base/errors.ts";
+import { isRecord, isText } from "../../../platform/base/values.ts";
+import { causesOf } from "../../../platform/http/network-failure.ts";
 
 const CODES = [
   "ECONNREFUSED",
@@ -15,7 +17,8 @@ const MARKERS = [
   "Unable to connect",
   "Headers Timeout Error",
 ].map((marker) => marker.toLowerCase());
-const MAX_CAUSES = 6;
+/** Beside the failure itself. */
+const MAX_CAUSES = 5;
 
 /**
  * Whether a request to the managed engine found nobody at the other end, or nobody who answers. A time limit of the
@@ -24,18 +27,10 @@ const MAX_CAUSES = 6;
 export function isEngineConnectionFailure(error: unknown): boolean {
   // The HTTP client can lose the cause of a transport failure.
   if (error instanceof TypeError && error.message === "fetch failed" && !error.cause) return true;
-  const seen = new Set<unknown>();
-  let level = error;
-  for (let depth = 0; depth < MAX_CAUSES; depth += 1) {
-    if (typeof level === "string") return hasMarker(level);
-    if (!(level instanceof Error || isRecord(level)) || seen.has(level)) return false;
-    seen.add(level);
-    const { code, message, cause }: { code?: unknown; message?: unknown; cause?: unknown } = level;
-    if (typeof code === "string" && CODES.includes(code)) return true;
-    if (typeof message === "string" && hasMarker(message)) return true;
-    level = cause;
-  }
-  return false;
+  return causesOf(error, MAX_CAUSES).some((link) => {
+    const text = isRecord(link) ? link.message : link;
+    return CODES.includes(errorCode(link) ?? "") || (isText(text) && hasMarker(text));
+  });
 }
 
 function hasMarker(text: string): boolean {

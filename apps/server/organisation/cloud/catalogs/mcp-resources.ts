@@ -10,10 +10,9 @@ import {
   readResponse,
 } from "@tidewell/mcp-exchange";
 import { deadlineSignal } from "../../../platform/base/deadline.ts";
-import { isRecord, type JsonRecord } from "../../../platform/base/values.ts";
+import { isRecord, type JsonRecord, textMembers } from "../../../platform/base/values.ts";
 import type { Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
-import { stringHeaders } from "../entry/desired-config.ts";
 
 export interface McpResourceInput {
   config: CloudMcpDesiredConfig;
@@ -44,7 +43,7 @@ export async function openMcpResourceReader(input: McpResourceInput): Promise<Mc
   const { url } = config;
   if (typeof url !== "string" || !/^https?:\/\//.test(url) || config.enabled === false) return null;
   const fetch = limitAnswers(fetcher, MAX_ANSWER_BYTES);
-  const exchange = new McpExchange({ url, fetch, headers: stringHeaders(config.headers) });
+  const exchange = new McpExchange({ url, fetch, headers: textMembers(config.headers) });
   const post = (message: object) => exchange.post(message, deadlineSignal(REQUEST_TIMEOUT_MS));
 
   const opened = await post({

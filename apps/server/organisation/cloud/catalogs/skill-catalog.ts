@@ -5,6 +5,7 @@ import { z } from "zod";
 import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import { writeStdoutLogLine } from "../../../platform/log/stdout.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
+import { MAX_SKILL_NAME, SKILL_NAME } from "../../../workspace/resources/validators.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { writeConnectCloudMcp } from "../entry/connect-state.ts";
 import { isTrustedCloudMcpEndpointForGlobalPersist, normalizeCloudEndpointUrl } from "../entry/endpoint.ts";
@@ -20,10 +21,7 @@ export const MAX_RENDERED_DESCRIPTION_CHARS = 360;
 
 const label = z.string().max(1024);
 const remoteSkillSchema = z.looseObject({
-  name: z
-    .string()
-    .max(64)
-    .regex(/^[a-z0-9]+(-[a-z0-9]+)*$/),
+  name: z.string().max(MAX_SKILL_NAME).regex(SKILL_NAME),
   type: z.literal("skill-md"),
   title: label.optional(),
   description: label,

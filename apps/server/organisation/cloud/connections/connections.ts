@@ -1,7 +1,8 @@
 // Keeps the organisation's connections: for the App host as a private catalog, and for the model those that an
 // administrator exposed to it directly, as entries of the engine's configuration.
 import { hashToken } from "../../../platform/base/digests.ts";
-import { type JsonRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { slugOf } from "../../../platform/base/slug.ts";
+import { type JsonRecord, parseJsonOrNothing, textMembers } from "../../../platform/base/values.ts";
 import type { Transport } from "../../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
@@ -13,7 +14,7 @@ import {
   CONNECT_MCP_SERVER_NAME_PREFIX,
   type ConnectMcpCatalogDiagnostic,
 } from "../contracts.ts";
-import { authorizationHeader, stringHeaders } from "../entry/desired-config.ts";
+import { authorizationHeader } from "../entry/desired-config.ts";
 import { readPersistedDesiredConfig } from "../entry/desired-state.ts";
 import { changeCloudEntry } from "../entry/entry-changes.ts";
 import {
@@ -167,7 +168,7 @@ export function directConnectMcpRuntimeEntries(
   cloudMcp: CloudMcpDesiredConfig,
   { servers }: ConnectMcpServerIndex,
 ): JsonRecord {
-  const headers = stringHeaders(cloudMcp.headers);
+  const headers = textMembers(cloudMcp.headers);
   if (Object.keys(headers).length === 0) return {};
   const enabled = cloudMcp.enabled !== false;
   return Object.fromEntries(
@@ -185,11 +186,7 @@ export function connectDirectMcpRuntimeName({
   name,
   connectionId,
 }: Pick<ConnectMcpServerDescriptor, "name" | "connectionId">): string {
-  const slug = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "")
-    .slice(0, 40);
+  const slug = slugOf(name).slice(0, 40);
   const digest = hashToken(connectionId).slice(0, 6);
   return CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX + (slug ? `${slug}-${digest}` : digest);
 }

@@ -1,7 +1,7 @@
 // The configuration of the cloud's entry as clients post it and as it is stored: its one form, what is wrong with
 // it, and what of it reports may show.
 import { ApiError, errorMessage } from "../../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../../platform/base/values.ts";
+import { isRecord, type JsonRecord, nonBlank, textMembers } from "../../../platform/base/values.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import { validateMcpConfig } from "../../../workspace/resources/validators.ts";
 import type {
@@ -25,7 +25,7 @@ export function normalizeCloudMcpConfig(proposed: unknown): CloudMcpDesiredConfi
   if (!isRecord(proposed)) throw new ApiError(400, "invalid_payload", "config is required");
   const { type, enabled, headers, oauth, timeout } = proposed;
   const url = nonBlank(proposed.url);
-  const texts = stringHeaders(headers);
+  const texts = textMembers(headers);
   return {
     type: type ?? "remote",
     ...(url && { url: normalizeCloudEndpointUrl(url) ?? url }),
@@ -79,15 +79,7 @@ export function strictCloudMcpDesiredConfigProblem(
 
 /** The credential as it is sent; undefined if there is no such header. */
 export function authorizationHeader({ headers }: CloudMcpDesiredConfig): string | undefined {
-  return Object.entries(stringHeaders(headers)).find(([name]) => isAuthorization(name))?.[1];
-}
-
-/** The headers whose value is text; none if it is not an object. */
-export function stringHeaders(value: unknown): Record<string, string> {
-  const entries = Object.entries(isRecord(value) ? value : {});
-  return Object.fromEntries(
-    entries.filter((entry): entry is [string, string] => typeof entry[1] === "string"),
-  );
+  return Object.entries(textMembers(headers)).find(([name]) => isAuthorization(name))?.[1];
 }
 
 /** From the whole body of a request, not only its configuration. */
