@@ -28,7 +28,7 @@ export async function startProgram({ workspaces = 1, headers = {} } = {}) {
     await rm(home, { recursive: true, force: true });
   };
   const started = await Promise.race([once(child, "message"), once(child, "exit")]);
-  const [{ url, ids }] = started;
+  const { url, ids } = Object(started[0]);
   if (!url) {
     await stop();
     throw new Error("The server did not start");

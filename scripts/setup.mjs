@@ -63,8 +63,12 @@ function takeLock() {
     if (error.code !== "EEXIST") throw error;
   }
   try {
-    process.kill(Number(readFileSync(lock, "utf8")) || process.pid, 0);
-    return false;
+    const owner = Number(readFileSync(lock, "utf8"));
+    // Without an id it is just being written. With this one's it is older: in containers ids come again.
+    if (owner !== process.pid) {
+      process.kill(owner || process.pid, 0);
+      return false;
+    }
   } catch (error) {
     if (error.code !== "ESRCH") return false;
   }

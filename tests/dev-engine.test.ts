@@ -32,17 +32,19 @@ afterEach(async () => {
   await rm(root, { recursive: true, force: true });
 });
 
-function spawnEngine(name: string, args = ["serve", "--hostname", "127.0.0.1", "--port", "0"]) {
+const SERVE = ["serve", "--hostname", "127.0.0.1", "--port", "0"];
+
+function spawnEngine(name: string, password = "secret") {
   const env = {
     PATH: process.env.PATH,
     HOME: root,
     DEV_ENGINE_DIR: join(root, "home"),
     OPENCODE_CONFIG_DIR: join(root, "config"),
-    OPENCODE_SERVER_USERNAME: "opencode",
-    OPENCODE_SERVER_PASSWORD: "secret",
-    OPENCODE_PASSWORD: "secret",
+    OPENCODE_SERVER_USERNAME: password && "opencode",
+    OPENCODE_SERVER_PASSWORD: password,
+    OPENCODE_PASSWORD: password,
   };
-  const child = spawn(join(tools, name), args, { cwd: workspace, env, stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(join(tools, name), SERVE, { cwd: workspace, env, stdio: ["ignore", "pipe", "pipe"] });
   running.push(child);
   const said = { out: "", err: "" };
   child.stdout.on("data", (chunk) => {
@@ -54,8 +56,8 @@ function spawnEngine(name: string, args = ["serve", "--hostname", "127.0.0.1", "
   return { child, said };
 }
 
-async function startEngine(name = "opencode") {
-  const { child, said } = spawnEngine(name);
+async function startEngine(name = "opencode", password?: string) {
+  const { child, said } = spawnEngine(name, password);
   const url = await until(() => /server listening on (http:\/\/127\.0\.0\.1:\d+)\r?\n/.exec(said.out)?.[1]);
   const authorization = `Basic ${btoa("opencode:secret")}`;
   const request = (method: string, path: string, body?: unknown) =>
@@ -83,6 +85,14 @@ describe("first generation", () => {
     expect(await call("GET", "/global/health")).toMatchObject({ healthy: true, version: "1.18.33" });
     child.kill("SIGTERM");
     expect(await once(child, "exit")).toEqual([0, null]);
+  });
+
+  it("without credentials takes nothing from foreign web pages", async () => {
+    const { url } = await startEngine("opencode", "");
+    const open = (headers: Record<string, string>) => fetch(`${url}/session`, { method: "POST", headers });
+    expect((await open({ origin: "https://foreign.example" })).status).toBe(401);
+    expect((await open({ origin: "null" })).status).toBe(401);
+    expect((await open({})).status).toBe(200);
   });
 
   it("answers a prompt and streams its events from busy to idle", async () => {

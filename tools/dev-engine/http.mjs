@@ -17,7 +17,7 @@ export function createListener({ routes, scope, credentials, cors, control, engi
     const text = await readText(req);
     Object.assign(call, { headers: req.headers, body: parseJson(text) });
     const isControl = control && segments[0] === "__dev";
-    const authorized = isAuthorized(req.headers, credentials);
+    const authorized = isAuthorized(req.headers, credentials, cors);
     if (!isControl) control?.logCall(call, text, authorized);
     if (!authorized) throw new HttpError(401, "Unauthorized");
     if (!isControl && (await control?.intercept(call))) return STREAMING;
@@ -70,8 +70,10 @@ export class EventStreams {
   }
 }
 
-function isAuthorized(headers, credentials) {
-  if (!credentials) return namesLoopback(headers);
+function isAuthorized(headers, credentials, cors) {
+  // A foreign web page can post without asking, and an MCP entry starts a program.
+  if (!credentials)
+    return namesLoopback(headers) && [undefined, `http://${headers.host}`, cors].includes(headers.origin);
   const [, given = ""] = /^Basic +(\S+)$/i.exec(headers.authorization ?? "") ?? [];
   const digest = (text) => createHash("sha256").update(text).digest();
   return timingSafeEqual(digest(Buffer.from(given, "base64").toString()), digest(credentials));

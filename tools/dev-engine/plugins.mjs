@@ -1,5 +1,5 @@
 // The plugins that the configuration lists, loaded and called in the way that agent engines have. They run in this
-// process, each hook within a limit; one that fails costs nothing but what it would have added.
+// process, each hook within a limit; one that can't be loaded is left out.
 import { statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { within } from "./mcp.mjs";

@@ -1,6 +1,7 @@
 // Notices of the operating system; a click on one brings the window back.
 import type { DesktopNotificationResult } from "@tidewell/types";
 import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { textOf } from "../bridge/command-table.ts";
 import type { AppWindow, Desk } from "../shell/index.ts";
 import { bringForward } from "./main-window.ts";
 import { runDetachedTask } from "./process-resilience.ts";
@@ -35,8 +36,4 @@ export async function showDesktopNotification(
     const reason = error instanceof Error ? error.message : "";
     return { ok: false, reason: reason || "failed to show notification" };
   }
-}
-
-function textOf(value: unknown): string {
-  return value === undefined || value === null ? "" : String(value).trim();
 }

@@ -23,9 +23,12 @@ export type RunnerTokenBinding = { version: 1; audience: null } | { version: 2; 
 export function normalizeRunnerBaseUrl(value: unknown): string | null {
   const url = parseUrl(asText(value));
   if (!url || url.username || url.password) return null;
-  const isLoopback = LOOPBACK_HOSTS.has(url.hostname) || url.hostname.endsWith(".localhost");
-  if (url.protocol !== "https:" && !(url.protocol === "http:" && isLoopback)) return null;
+  if (url.protocol !== "https:" && !(url.protocol === "http:" && isThisComputer(url))) return null;
   return withoutTrailingSlashes(url.origin + url.pathname);
+}
+
+export function isThisComputer({ hostname }: URL): boolean {
+  return LOOPBACK_HOSTS.has(hostname) || hostname.endsWith(".localhost");
 }
 
 /** Null when it cannot be read. Whether the signature holds is for the control plane to say. */

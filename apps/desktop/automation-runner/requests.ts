@@ -1,5 +1,4 @@
 // JSON over HTTP, to the control plane and to the local server.
-import { LOOPBACK_HOSTS } from "../../server/platform/base/http-url.ts";
 import {
   ensurePlainObject,
   isText,
@@ -8,6 +7,7 @@ import {
 } from "../../server/platform/base/values.ts";
 import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
 import { externalFetch, loopbackFetch, type Transport } from "../../server/platform/http/transports.ts";
+import { isThisComputer } from "./endpoint.ts";
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 const MAX_REDIRECTS = 5;
@@ -30,9 +30,8 @@ export class RefusedRequest extends Error {
 
 /** By the system's proxy and authorities, except to this computer. */
 export const runnerFetch: Transport = (input, init) => {
-  const { hostname } = new URL(input instanceof Request ? input.url : input);
-  const isLoopback = LOOPBACK_HOSTS.has(hostname) || hostname.endsWith(".localhost");
-  return (isLoopback ? loopbackFetch : externalFetch)(input, init);
+  const url = new URL(input instanceof Request ? input.url : input);
+  return (isThisComputer(url) ? loopbackFetch : externalFetch)(input, init);
 };
 
 /** The answer; null when it is empty or no JSON. */

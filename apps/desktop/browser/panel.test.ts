@@ -128,8 +128,13 @@ it("hands links over to other programs only after a click and a yes, and the app
   await go("mailto:eve@site.test", true);
   await answerCard(panel, true);
   await expect.poll(() => opened).toEqual(["mailto:eve@site.test"]);
+  const unseen = await panel.createTab(`${site.url}/2`, "two");
+  await expect.poll(() => unseen.title).toBe("Page 2");
+  await unseen.page?.run(`location.href = "tidewell://open/0"`);
+  await expect.poll(() => opened[1]).toBe("tidewell://open/0");
+  expect(panel.front).toBe(tab);
   await go("tidewell://open/1", false);
-  await expect.poll(() => opened[1]).toBe("tidewell://open/1");
+  await expect.poll(() => opened[2]).toBe("tidewell://open/1");
   await expect.poll(() => tab.page?.url).toBe("about:blank");
   expect(panel.front).toBeUndefined();
 });

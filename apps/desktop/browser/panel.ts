@@ -365,8 +365,8 @@ export class BrowserPanel {
 
   #openDeepLink(tab: BrowserTab, url: string): void {
     this.#options.onDeepLink([url]);
+    if (this.front === tab) this.hide();
     this.#load(tab, NEW_TAB_URL);
-    this.hide();
     this.emit("panel-closed", { ownerSessionId: tab.ownerSessionId });
   }
 

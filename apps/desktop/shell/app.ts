@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { withDeadline } from "../../server/platform/base/deadline.ts";
+import { closeOwnBoxes } from "./desk/own-box.ts";
 import { Emitter, type Notices } from "./emitter.ts";
 import { type InstanceLock, type Launch, takeInstanceLock } from "./instance-lock.ts";
 import { registerLinkScheme } from "./link-scheme.ts";
@@ -201,7 +202,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
     await Promise.allSettled(
       [...this.windows].map((window) => withDeadline(WINDOW_CLOSE_MS, () => window.close())),
     );
-    await closePartitions(this);
+    await Promise.all([closePartitions(this), closeOwnBoxes()]);
   }
 }
 

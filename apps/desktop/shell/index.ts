@@ -82,8 +82,9 @@ export type {
 } from "./partition.ts";
 /** Finds, fetches and installs newer versions of a program that is one file. */
 export { createSelfUpdate, type SelfUpdateOptions } from "./self-update.ts";
-export { attachTabView, type TabView, type TabViewOptions } from "./tab-view.ts";
 /** Shows a tab inside a window. */
+export { attachTabView, type TabView, type TabViewOptions } from "./tab-view.ts";
+/** What the updater needs of a program that fetches and installs updates. */
 export type {
   NativeUpdater,
   UpdateClient,

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { openPartition } from "./open-partitions.ts";
 import type { Page } from "./page.ts";
 import { type TestHost, testHost } from "./shell.fixture.ts";
@@ -138,6 +138,15 @@ describe("a tab inside the app's window", () => {
     expect(await colour(580, 300)).toBe("red");
     await view.hide();
     await expect.poll(() => colour(400, 300)).toBe("white");
+  });
+
+  it("comes once the window's page is there, when it was placed before", async () => {
+    vi.spyOn(window.page, "tell").mockRejectedValueOnce(new Error("no document yet"));
+    await view.place({ x: 100, y: 50, width: 500, height: 400 });
+    const loaded = window.page.next("loaded");
+    await window.page.reload();
+    await loaded;
+    await expect.poll(() => colour(400, 300)).toBe("red");
   });
 });
 

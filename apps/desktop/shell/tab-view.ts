@@ -83,7 +83,8 @@ export class ScreencastView implements TabView {
   async place(bounds: Bounds): Promise<void> {
     const previous = this.#bounds;
     this.#bounds = bounds;
-    await this.#tellPlace();
+    // A document that is only just coming is told once it has loaded.
+    await this.#tellPlace().catch(() => {});
     if (previous?.width !== bounds.width || previous.height !== bounds.height) {
       await this.page.setSize(bounds.width, bounds.height, this.#window.scale);
     }

@@ -148,6 +148,16 @@ describe("what the agent does", () => {
     expect(await browser.ask("click", about("Stay"))).toMatchObject({ code: "stale_observation" });
   });
 
+  it("goes back at once where a site has only changed its address", async () => {
+    const { page } = await open("/other");
+    await page.run("history.pushState(null, '', '#second')");
+    expect(await browser.ask("navigate", { to: "back" })).toMatchObject({
+      ok: true,
+      url: `${site.url}/other`,
+    });
+    // Less than a page may take that never ends loading.
+  }, 8_000);
+
   it("reaches into frames of other sites", async () => {
     const { page, text, about } = await open("/frames");
     expect(text).toContain('- button "Inside" [e1]');

@@ -73,10 +73,13 @@ async function listTabs({ host, sessionId }: Task): Promise<Answer> {
 }
 
 async function open(task: Task): Promise<Answer> {
-  const { host, sessionId, args } = task;
+  const { host, sessionId, args, signal } = task;
   const url = await allowedAddress(task, args.url);
   task.dispatched();
   const tab = await host.pages.open(sessionId, url);
+  // Nobody would ever load anything into it.
+  if (signal.aborted) await host.pages.close(tab);
+  signal.throwIfAborted();
   host.opened(tab);
   const inTab = await task.inTab(tab);
   await load(inTab, () => host.pages.load(tab, url));
@@ -93,13 +96,16 @@ async function navigate(task: TabTask): Promise<Answer> {
   }
   const steps = { back: -1, forward: 1, reload: 0 }[String(args.to)];
   if (steps === undefined) throw new TaskFailure("invalid_request", '`to` is "back", "forward" or "reload".');
-  const loaded = page.next("loaded");
   task.dispatched();
-  if (steps === 0) await page.reload();
-  else if (!(await page.go(steps))) {
-    throw new TaskFailure("invalid_request", `There is no page to go ${String(args.to)} to.`);
-  }
-  await load(task, () => loaded);
+  await load(task, async () => {
+    const [arrived, loaded] = [page.next("navigated"), page.next("loaded")];
+    if (steps === 0) await page.reload();
+    else if (!(await page.go(steps))) {
+      throw new TaskFailure("invalid_request", `There is no page to go ${String(args.to)} to.`);
+    }
+    // A step within the document loads nothing.
+    if (!(await arrived).inPlace) await loaded;
+  });
   return observeNow(task);
 }
 
@@ -177,9 +183,8 @@ async function runSiteTool({ host, tab, sessionId, args, signal, dispatched }: T
 }
 
 async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> {
-  const { tab, signal } = task;
+  const { tab } = task;
   const before = tab.download;
-  signal.throwIfAborted();
   task.dispatched();
   try {
     await action();
@@ -197,6 +202,7 @@ async function load({ page, signal }: TabTask, start: () => Promise<unknown>): P
   const committed = page.next("navigated");
   const limit = committed.then(() => new Promise((resolve) => setTimeout(resolve, LOAD_MS).unref()));
   const loaded = start().catch((error) => {
+    if (error instanceof TaskFailure) throw error;
     // One that led to a download, or on to another page, is no failure.
     const [, reason] = /^(net::\w+)/.exec(String(error?.message)) ?? [];
     if (reason && reason !== "net::ERR_ABORTED") {

@@ -13,6 +13,8 @@ let approvals: BrowserApprovals;
 let host: BrowserTaskHost;
 let tab: BrowserTab;
 let front: BrowserTab | undefined;
+let isAllowed: (url: string) => Promise<boolean>;
+const loaded = vi.fn(async () => {});
 const calls: unknown[] = [];
 
 beforeEach(() => {
@@ -25,7 +27,7 @@ beforeEach(() => {
     approvals,
     pages: {
       open: () => Promise.reject(new Error("not here")),
-      load: async () => {},
+      load: loaded,
       restore: async () => {},
       close: async (one) => tabs.remove(one),
     },
@@ -37,13 +39,15 @@ beforeEach(() => {
         return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
       },
     },
-    isAllowed: async (url) => !url.includes("blocked"),
+    isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
     opened: () => {},
     maxOperationMs: 300,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
   front = tab;
+  isAllowed = async (url) => !url.includes("blocked");
+  loaded.mockClear();
   calls.length = 0;
 });
 
@@ -163,6 +167,24 @@ describe("the agent's door", () => {
     await asking;
     await vi.advanceTimersByTimeAsync(1000);
     expect(await waiting).toMatchObject({ code: "timeout" });
+  });
+
+  it("does nothing more once the person has taken over, whatever it still waited for", async () => {
+    let allow = (_isAllowed: boolean) => {};
+    isAllowed = () =>
+      new Promise((resolve) => {
+        allow = resolve;
+      });
+    for (const operation of ["navigate", "observe"]) {
+      const task = run(operation, { url: "https://next.test/" });
+      control.pause("one");
+      expect(await task).toMatchObject({ code: "paused", dispatched: false });
+      control.resume("one");
+      allow(true);
+      await new Promise(setImmediate);
+      expect(host.isBusy(tab)).toBe(false);
+      expect(loaded).not.toHaveBeenCalled();
+    }
   });
 
   it("takes the browser from a conversation whose caller leaves", async () => {

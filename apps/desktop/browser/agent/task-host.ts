@@ -79,11 +79,12 @@ class TaskHost implements BrowserTaskHost {
       args: ensurePlainObject(request.args),
       signal: stop.signal,
       dispatched: (isSo = true) => {
+        if (isSo) stop.signal.throwIfAborted();
         dispatched = isSo;
       },
-      claimTab: () => this.#claim(this.#tabOf(task), claimed),
+      claimTab: () => this.#claim(task, this.#tabOf(task), claimed),
       inTab: (tab) => {
-        this.#claim(tab, claimed);
+        this.#claim(task, tab, claimed);
         return this.#inTab(task, tab, "Opening a page");
       },
     };
@@ -113,7 +114,7 @@ class TaskHost implements BrowserTaskHost {
     const tab = this.#tabOf(task, operation.needsLive);
     if (!operation.leaves && !(await this.#needs.isAllowed(currentUrl(tab))))
       throw new TaskFailure("website_blocked");
-    this.#claim(tab, claimed);
+    this.#claim(task, tab, claimed);
     const inTab = await this.#inTab(task, tab, operation.label);
     if (operation.needsPerson && !(await this.#appears(tab))) throw new TaskFailure("needs_attention");
     return operation.run(inTab);
@@ -133,7 +134,9 @@ class TaskHost implements BrowserTaskHost {
     return tab;
   }
 
-  #claim(tab: BrowserTab, claimed: Set<BrowserTab>): BrowserTab {
+  /** Not for a task that is over: nobody would give the tab back. */
+  #claim({ signal }: Task, tab: BrowserTab, claimed: Set<BrowserTab>): BrowserTab {
+    signal.throwIfAborted();
     if (this.#busy.has(tab)) throw new TaskFailure("busy");
     this.#busy.add(tab);
     claimed.add(tab);

@@ -27,7 +27,7 @@ export interface Task {
   readonly args: Readonly<Record<string, unknown>>;
   /** Fires when the person takes over, the caller leaves or the time is up. */
   readonly signal: AbortSignal;
-  /** From here on it may have reached a page; false takes that back. */
+  /** From here on it may have reached a page; false takes that back. Fails once the task is over. */
   dispatched(isSo?: boolean): void;
   /** The tab that the request names, for this task alone. */
   claimTab(): BrowserTab;

@@ -48,5 +48,5 @@ export async function askForConsent(
     : "Supported browser profiles on this computer";
   const buttons = [button, "Cancel"];
   const box = { type: "warning", title, message, detail, buttons, defaultId: 1, cancelId: 1 } as const;
-  return (await desk.messageBox({ ...box, buttons })) === 0;
+  return (await desk.messageBox(box)) === 0;
 }

@@ -79,6 +79,8 @@ async function tunnel(
   const [, host = "", port = ""] = /^(.*):(\d+)$/.exec(incoming.url ?? "") ?? [];
   try {
     const socket = await reach(upstream, host, Number(port));
+    // Its end, if it came before, is told to nobody any more.
+    if (client.destroyed) return void socket.destroy();
     client.write("HTTP/1.1 200 Connection Established\r\n\r\n");
     socket.write(head);
     socket.pipe(client).pipe(socket);

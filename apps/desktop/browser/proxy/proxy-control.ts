@@ -24,11 +24,16 @@ export class ProxyControl {
   async set(settings: unknown): Promise<BrowserProxySettings | null> {
     const upstream = readProxySettings(settings, this.#env);
     await this.#changes.run("", async () => {
-      const before = this.#forwarder;
-      this.#forwarder = upstream?.credentials && (await startForwarder(upstream));
-      await this.#partition().setProxy(upstream && proxyServer(upstream, this.#forwarder));
+      const forwarder = upstream?.credentials && (await startForwarder(upstream));
+      try {
+        await this.#partition().setProxy(upstream && proxyServer(upstream, forwarder));
+      } catch (error) {
+        forwarder?.close();
+        throw error;
+      }
+      this.#forwarder?.close();
+      this.#forwarder = forwarder;
       this.#upstream = upstream;
-      before?.close();
     });
     return this.current;
   }

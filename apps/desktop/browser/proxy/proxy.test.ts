@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer, request } from "node:http";
 import {
   type AddressInfo,
@@ -105,4 +106,18 @@ it.each([
   expect(given).toBeNull();
   await expect(proxy.set({ server: "ftp://a" })).rejects.toThrow("A proxy is");
   await expect(proxy.set({ name: "none" })).rejects.toThrow('no proxy named "none"');
+});
+
+it("ends its own way to a proxy that the browser didn't take", async () => {
+  let port = 0;
+  const setProxy = async (server: { port: number } | null) => {
+    port = server?.port ?? 0;
+    throw new Error("refused");
+  };
+  const proxy = new ProxyControl(() => ({ setProxy }));
+  await expect(proxy.set({ server: "http://ada:secret@127.0.0.1:9" })).rejects.toThrow("refused");
+  expect(proxy.current).toBeNull();
+  await expect(once(connect(port, "127.0.0.1"), "connect")).rejects.toMatchObject({
+    code: "ECONNREFUSED",
+  });
 });

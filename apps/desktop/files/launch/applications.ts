@@ -8,6 +8,7 @@ import { promisify } from "node:util";
 import type { DesktopApplication } from "@tidewell/types";
 import { mapWithConcurrency } from "../../../server/platform/base/concurrency.ts";
 import { errorMessage } from "../../../server/platform/base/errors.ts";
+import { exists } from "../../../server/platform/base/own-files.ts";
 import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
 import { findIcon } from "./icons.ts";
 import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
@@ -82,11 +83,18 @@ export async function openWithApp(
 }
 
 /** The program belongs to the person, and outlives this one. */
-async function start(program: string, file: string): Promise<void> {
-  const child = spawn(program, [file], { detached: true, stdio: "ignore" });
+async function start(appPath: string, file: string): Promise<void> {
+  const [program = "", ...args] = (await exists(appPath)) ? [appPath] : wordsOf(appPath);
+  const child = spawn(program, [...args, file], { detached: true, stdio: "ignore" });
   child.unref();
   // Fails with the error event.
   await once(child, "spawn");
   // One that comes later concerns nobody here, and must not end this process.
   child.on("error", () => {});
+}
+
+/** Of an entry's command line, where quotes hold words with blanks together. */
+function wordsOf(command: string): string[] {
+  const words = command.match(/"(?:[^"\\]|\\.)*"|\S+/g) ?? [];
+  return words.map((word) => (word.startsWith('"') ? word.slice(1, -1).replace(/\\(.)/g, "$1") : word));
 }

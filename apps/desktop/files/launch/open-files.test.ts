@@ -102,6 +102,8 @@ it("lists the person's programs, and starts one with the real file", async () =>
   expect(await openWithApp(join(work, "link-in.md"), program, work)).toBeUndefined();
   await expect.poll(() => readFile(seen, "utf8").catch(() => "")).toBe(`1\n${join(work, "plan.md")}\n`);
   const plan = join(work, "plan.md");
+  expect(await openWithApp(plan, `"${program}" --new`, work)).toBeUndefined();
+  await expect.poll(() => readFile(seen, "utf8")).toBe(`2\n--new\n${plan}\n`);
   expect(await openWithApp(plan, `${program} --new`, work)).toContain("ENOENT");
   expect(await openWithApp(join(work, "link-out.md"), program, work)).toContain("outside");
   expect(await openWithApp(plan, "", work)).toBe("Target and app path are required.");

@@ -62,6 +62,11 @@ const PROFILE_FILES = [
   "local-managed-mcp-vault-key.bin",
   "connect-link-seen.json",
   "browser-login-sync.json",
+  "organisation-session.bin",
+  "trusted-folders.json",
+  "brand-icon.png",
+  "brand-icon.ico",
+  "brand-icon.json",
   "migration-snapshot.v1.json",
   "migration-snapshot.v1.done.json",
   "updater-channel.v1.json",
@@ -77,9 +82,12 @@ const EARLY_PROFILE_FILES = { "workspace-state.json": /"workspaces"\s*:/ };
 const PROFILE_FOLDERS = [
   "tidewell-dev-data",
   "app-recovery-cache",
+  "app-recovery-cache.staging",
+  "app-recovery-cache.backup",
   "binary-transfers",
   "web/app/Default",
   "web/browser/Default",
+  "web/browser-downloads",
 ];
 
 const folder = (path: string): Place => ({ path, isFolder: true });

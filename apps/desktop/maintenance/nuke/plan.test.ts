@@ -84,6 +84,13 @@ it("keeps a profile that is apart to itself", () => {
   }
 });
 
+it("ends sign-ins and forgets what was agreed to, whatever the profile's folder is called", () => {
+  const { deletePaths } = buildNukeManifest({ ...linux, userDataPath: "/nowhere/me/apps" });
+  const secrets = ["organisation-session.bin", "trusted-folders.json", "local-managed-mcp-vault-key.bin"];
+  expect(deletePaths).toEqual(expect.arrayContaining(secrets.map((name) => `/nowhere/me/apps/${name}`)));
+  expect(deletePaths).not.toContain("/nowhere/me/apps");
+});
+
 it("takes a folder that the environment names for a person's when its surroundings don't hide it", () => {
   for (const [platform, homedir, XDG_CONFIG_HOME, isOurs] of [
     ["linux", "/nowhere/me", "/nowhere/me/.settings", true],

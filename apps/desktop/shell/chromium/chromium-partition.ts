@@ -130,9 +130,9 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async setProxy(proxy: ProxyServer | null): Promise<void> {
-    this.#proxy = proxy;
-    const running = await this.#process;
+    const running = await this.#process?.catch(() => undefined);
     if (running) await applyProxy(running.helper, proxy);
+    this.#proxy = proxy;
   }
 
   async blockPorts(ports: readonly number[]): Promise<void> {
@@ -199,19 +199,19 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const running = { chromium, helper: new HelperExtension(chromium), gate };
     void chromium.exited.then(() => this.#ended());
     this.#follow(running);
-    const downloads = `${chromium.dataDir}-downloads`;
-    // Nobody can take any more what an earlier run left there.
-    await rm(downloads, { recursive: true, force: true });
-    followDownloads(
-      chromium,
-      downloads,
-      (frameId) => this.#pageOf(frameId),
-      (download) => {
-        this.emit("download", download);
-        return this.has("download");
-      },
-    );
     try {
+      const downloads = `${chromium.dataDir}-downloads`;
+      // Nobody can take any more what an earlier run left there.
+      await rm(downloads, { recursive: true, force: true });
+      followDownloads(
+        chromium,
+        downloads,
+        (frameId) => this.#pageOf(frameId),
+        (download) => {
+          this.emit("download", download);
+          return this.has("download");
+        },
+      );
       await gate?.load();
       if (this.#proxy) await applyProxy(running.helper, this.#proxy);
       if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);

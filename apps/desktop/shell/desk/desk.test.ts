@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
@@ -7,7 +8,7 @@ import { type App, createApp } from "../app.ts";
 import { closePartitions, openPartition } from "../open-partitions.ts";
 import { type AppWindow, createWindow } from "../window.ts";
 import { createDesk, type Desk } from "./desk.ts";
-import { askInWindow } from "./own-box.ts";
+import { askInWindow, showOwnBox } from "./own-box.ts";
 import type { MenuItem } from "./popup-menu.ts";
 import { powerEventOf } from "./power.ts";
 
@@ -159,6 +160,30 @@ describe("without a display", () => {
     const closed = await open(1);
     await closed.page.close();
     expect(await closed.answer).toBe(1);
+  });
+
+  it("takes an open box and its files away when the app quits", async () => {
+    const temporary = await mkdtemp(join(folder, "tmp-"));
+    vi.stubEnv("TMPDIR", temporary);
+    const ended = new Promise<number>((exit) => {
+      const leaving = createApp({
+        name: "Leaving",
+        version: "1",
+        isPackaged: false,
+        appPath: folder,
+        env: {},
+        exit,
+      });
+      void showOwnBox({ message: "Still there?" }, leaving);
+      void vi
+        .waitUntil(
+          () => existsSync(join(temporary, readdirSync(temporary)[0] ?? "", "web/app/Default")),
+          10_000,
+        )
+        .then(() => leaving.quit());
+    });
+    expect(await ended).toBe(0);
+    expect(readdirSync(temporary)).toEqual([]);
   });
 
   const items: MenuItem[] = [

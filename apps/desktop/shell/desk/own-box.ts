@@ -11,17 +11,31 @@ import { buttonsOf, type MessageBox } from "./dialogs.ts";
 
 const SIZE = { width: 520, height: 340 };
 
+/** Those on screen. */
+const open = new Set<ShellHost>();
+
 export async function showOwnBox(box: MessageBox, app: ShellHost): Promise<number> {
   const userData = await mkdtemp(join(tmpdir(), "message-box-"));
   const { appName, headless } = app;
   const switchesFor = (partition: string) => app.switchesFor(partition);
   const host = { userData, appName, headless, switchesFor, windowOpened() {} };
+  open.add(host);
   try {
     return await askInWindow(box, host);
   } finally {
-    await closePartitions(host);
-    await rm(userData, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+    await takeAway(host);
   }
+}
+
+/** For a program that ends and waits for no answer any more. */
+export async function closeOwnBoxes(): Promise<void> {
+  await Promise.all([...open].map(takeAway));
+}
+
+async function takeAway(host: ShellHost): Promise<void> {
+  await closePartitions(host);
+  await rm(host.userData, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+  open.delete(host);
 }
 
 export async function askInWindow(box: MessageBox, host: WindowHost): Promise<number> {

@@ -49,12 +49,13 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
 export async function signOut(needs: SettingsNeeds): Promise<void> {
   const { server, store, memory, desktop } = needs;
   await server.asHost("DELETE", "/orvik-session");
-  for (const { id } of store.get().workspaces) await server.change("DELETE", entryOf(id));
-  keepOffers(memory, []);
+  // Before anything else can fail: it would sign in again by itself.
   if (desktop) {
     await desktop.invokeDesktop("organisationSessionKeep", null);
     await desktop.invokeDesktop("automationRunnerConfigure", null);
   }
+  keepOffers(memory, []);
+  for (const { id } of store.get().workspaces) await server.change("DELETE", entryOf(id));
   await endCrashReports(needs);
   await requireSignIn(needs);
 }
