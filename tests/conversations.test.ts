@@ -138,6 +138,17 @@ test("a busy engine finishes its turn beside the next one", async () => {
   expect(isAlive(fresh?.pid ?? 0)).toBe(true);
 });
 
+test("with its workspace the agent's work ends, also in an engine that is on its way out", async () => {
+  const program = await startProgram({ env: FAST });
+  const { newSession, prompt, reload } = engineOf(program);
+  await prompt(await newSession(), "/slow 600000");
+  expect((await reload()).status).toBe(200);
+  const [busy] = await program.engines();
+  await program.call("DELETE", `/workspaces/${program.ids[0]}`, { as: "host" });
+  // It goes once nothing runs in it.
+  await until(() => !isAlive(busy?.pid ?? 0));
+});
+
 test("a prompt that comes while its folder's part of the engine is rebuilt is carried out", async () => {
   const program = await startProgram();
   const { post, newSession, prompt, answer, reload } = engineOf(program);

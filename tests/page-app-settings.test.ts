@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
-import { click, isReady, shows } from "./support/page.ts";
+import { click, fill, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -28,7 +28,9 @@ const DESKTOP = `{
     runtimeBootstrap: { ok: true, skipped: false },
     tidewellServerInfo: { running: true, baseUrl: location.origin, ownerToken: "client-token", hostToken: "host-token" },
     getDesktopBootstrapConfig: { requireSignin: false },
-    organisationSessionRead: null,
+    organisationSessionKeep: (session) => Boolean(localStorage.kept = session ?? ""),
+    organisationSessionRead: () => localStorage.kept || null,
+    automationRunnerConfigure: { connected: false },
     appBuildInfo: { tidewellDevMode: false },
     automationRunnerActivity: { running: null, needsSignIn: false },
   });
@@ -78,7 +80,7 @@ const DESKTOP = `{
   };
 }`;
 
-test("the app's own entries do what they say, and one without its feature stays away", async () => {
+async function openApp() {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const page = await openPage(program.url);
   await page.command("Page.enable", {});
@@ -86,6 +88,11 @@ test("the app's own entries do what they say, and one without its feature stays 
   await page.command("Page.reload", {});
   await until(() => page.evaluate("globalThis.__TIDEWELL_DESKTOP__ !== undefined"));
   await isReady(page);
+  return { program, page };
+}
+
+test("the app's own entries do what they say, and one without its feature stays away", async () => {
+  const { page } = await openApp();
   await click(page, "Settings");
 
   await click(page, "Updates");
@@ -127,6 +134,27 @@ test("the app's own entries do what they say, and one without its feature stays 
   await click(page, "Remove and restart");
   await called(page, ["nuke.execute", { preserveBootstrap: true }]);
   expect(await page.evaluate("document.querySelector('[data-entry=crash-reports]')")).toBeNull();
+});
+
+test("who is signed in stays so after a restart, for Automations too", async () => {
+  const { program, page } = await openApp();
+  const hasSession = async () => (await program.call("GET", "/cloud-provider-sync/status")).body.hasSession;
+  const session = { baseUrl: "http://127.0.0.1:9", token: "t", orgId: "o" };
+  const runner = { baseUrl: "http://127.0.0.1:9", token: "r", runnerId: "1" };
+  await click(page, "Settings");
+  await click(page, "Organisation");
+  await fill(page, "Document", JSON.stringify({ session, runner }));
+  await page.evaluate("document.activeElement.form.requestSubmit()");
+  await called(page, ["desktop.automationRunnerConfigure", runner]);
+  expect(await hasSession()).toBe(true);
+
+  // As after a restart of the app: the server knows nothing any more.
+  await program.call("DELETE", "/orvik-session", { as: "host" });
+  await page.evaluate("globalThis.calls = undefined");
+  await page.command("Page.reload", {});
+  await until(() => page.evaluate("globalThis.calls !== undefined"));
+  await called(page, ["desktop.automationRunnerConfigure", runner]);
+  expect(await hasSession()).toBe(true);
 });
 
 const called = (page: BrowserPage, call: unknown[]) =>

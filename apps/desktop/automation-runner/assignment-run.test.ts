@@ -95,6 +95,27 @@ it("never has two heartbeats on their way, and hears none that comes after the e
   expect(bodies(world, "/complete")).toMatchObject([{ status: "succeeded" }, { status: "succeeded" }]);
 });
 
+it("reports what the agent has made of a run, however many reports get lost", async () => {
+  const world = createWorld({ "/events": 503 });
+  let blips = 5;
+  world.rules["/complete"] = () => (blips-- > 0 ? Promise.reject(new Error("fetch failed")) : {});
+  world.work.push({ runId: "r1" });
+  startRunner(world).connect();
+  await pass(80_000);
+  expect(world.sent("/prompt_async")).toHaveLength(1);
+  expect(bodies(world, "/complete").at(-1)).toMatchObject({ status: "succeeded", resultSummary: "Done" });
+  expect(blips).toBe(-1);
+});
+
+it("begins no run that the control plane takes back at its start", async () => {
+  const world = createWorld({ "/events": 409 });
+  world.work.push({ runId: "r1" });
+  startRunner(world).connect();
+  await pass(0);
+  expect(world.sent("/prompt_async")).toEqual([]);
+  expect(bodies(world, "/complete")).toMatchObject([{ status: "failed", sessionId: null }]);
+});
+
 it("tries a report twice, then goes on to the next item", async () => {
   const world = createWorld({ "r1/complete": () => undefined });
   world.work.push({ runId: "r1" }, { runId: "r2" });

@@ -1,14 +1,15 @@
 // One claimed item from its start to the report of its end. While an Automation runs, heartbeats keep its lease; their
 // answers may end it.
 import { sleep } from "../../server/platform/base/deadline.ts";
-import { errorMessage } from "../../server/platform/base/errors.ts";
 import { isRecord, isText } from "../../server/platform/base/values.ts";
 import type { AutomationAssignment, RemoteSessionAssignment } from "./assignments.ts";
+import { createDelivery } from "./delivery.ts";
 import { classifyAutomationExecutionError, serializedError } from "./failures.ts";
 import type { Generation } from "./generation.ts";
 import { executeDesktopAutomation, type Thread, type Usage } from "./local-execution.ts";
 import type { LocalExecutionOptions } from "./local-thread.ts";
 import { executeDesktopRemoteSession } from "./remote-session.ts";
+import { isRefusal } from "./requests.ts";
 
 export interface RunTimes {
   heartbeatIntervalMs: number;
@@ -53,36 +54,34 @@ export async function runAssignment(
     return generation.request(`${path}/events`, { body, timeoutMs });
   };
   const execute = async (): Promise<RunResult> => {
-    await sendEvent("user", { text: instructions, executionTarget: TARGET });
     const { signal } = cancellation;
+    const begin = () => sendEvent("user", { text: instructions, executionTarget: TARGET });
+    const failure = await createDelivery(generation, options)("user event", begin);
+    // A refusal says that the run is not, or no longer, for this computer.
+    if (isRefusal(failure)) throw failure;
+    signal.throwIfAborted();
     const result = await executeDesktopAutomation(assignment, { ...options, signal });
-    const { sessionId, workspaceId, resultSummary, usage } = result;
-    if (resultSummary) await sendEvent("assistant", { text: resultSummary, sessionId, workspaceId });
-    await sendEvent("usage", usage);
-    return { status: "succeeded", sessionId, workspaceId, resultSummary, usage, error: null };
-  };
-  /** Callers that wait for the final report must not wait for ever. */
-  const deliver = async (label: string, send: () => Promise<unknown>, isLast = false): Promise<void> => {
-    try {
-      await send();
-    } catch (error) {
-      const isOver = isLast || generation.signal.aborted;
-      options.log(`runner ${label} delivery failed${isOver ? "" : ", retrying"}: ${errorMessage(error)}`);
-      if (!isOver) await deliver(label, send, true);
-    }
+    return { status: "succeeded", ...result, error: null };
   };
 
   const ended = new AbortController();
   void holdLease(generation, { path, attempt }, { cancellation, ended: ended.signal }, options);
   const result = await execute().catch((error: unknown) => describeFailure(error, cancellation.signal));
-  ended.abort();
   options.onThread?.(undefined);
-  const { status, sessionId } = result;
-  await deliver("terminal event", () =>
-    sendEvent("terminal", { status, executionTarget: TARGET, sessionId }),
-  );
+  const { status, sessionId, workspaceId, resultSummary, usage } = result;
+  const deliver = createDelivery(generation, options);
+  if (status === "succeeded") {
+    const answer = { text: resultSummary, sessionId, workspaceId };
+    if (resultSummary) await deliver("assistant event", () => sendEvent("assistant", answer));
+    await deliver("usage event", () => sendEvent("usage", usage));
+  }
+  ended.abort();
+  const end = { status, executionTarget: TARGET, sessionId };
+  await deliver("terminal event", () => sendEvent("terminal", end));
   const body = { ...result, attempt };
-  await deliver("completion", () => generation.request(`${path}/complete`, { body, timeoutMs }));
+  const complete = () => generation.request(`${path}/complete`, { body, timeoutMs });
+  // It matters most, so lost events take none of its time.
+  await createDelivery(generation, options)("completion", complete);
 }
 
 function describeFailure(failure: unknown, { aborted, reason }: AbortSignal): RunResult {

@@ -22,7 +22,10 @@ it("waits for an answer that is written to its end", async () => {
   // Read a moment before the turn ended, beside a status that was read after.
   world.thread.messages = [answerOf("Half an", { time: { created: 1 } })];
   const ended = run(world);
-  await pass(20_000);
+  await pass(0);
+  // Somebody sets the clock, which is no reason to give up.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await pass(9000);
   world.thread.messages = [answerOf("Half an answer is none "), answerOf(" ")];
   await pass(500);
   expect(await ended).toEqual({
@@ -31,6 +34,17 @@ it("waits for an answer that is written to its end", async () => {
     resultSummary: "Half an answer is none",
     usage: { inputTokens: 24, outputTokens: 14, costMicros: null },
   });
+});
+
+it("gives up an answer that its engine has not lived to end", async () => {
+  const world = createWorld();
+  world.thread.status = "busy";
+  world.thread.messages = [answerOf("Half an", { time: { created: 1 } })];
+  const ended = run(world);
+  await pass(30_000);
+  world.thread.status = "idle";
+  await pass(10_500);
+  await expect(ended).rejects.toThrow("finished without an assistant result");
 });
 
 it("takes the work of tools for a result, and silence for none", async () => {
@@ -60,6 +74,8 @@ it.each([
   expect(ended).not.toHaveBeenCalled();
   await pass(1);
   expect(ended.mock.calls[0]?.[0].message).toBe("Desktop Automation execution timed out");
+  // Else it would go on unseen.
+  expect(world.sent("/abort")).toHaveLength(1);
 });
 
 it("runs in the pinned workspace or not at all", async () => {

@@ -31,8 +31,8 @@ const TITLE_LENGTH = 120;
 const SUMMARY_LENGTH = 20_000;
 const MESSAGES_READ = 200;
 const POLL_PAUSE_MS = 500;
-/** A thread that has just begun shows no work yet. */
-const SILENT_START_MS = 10_000;
+/** A thread that has just begun shows no work yet. One whose engine has died never ends its message. */
+const LONGEST_SILENCE_MS = 10_000;
 /** Holds where an assignment names no sound time. */
 const DEFAULT_TIMEOUT_MS = 60 * 60 * 1000;
 const TIMED_OUT = "Desktop Automation execution timed out";
@@ -55,18 +55,15 @@ export async function executeDesktopAutomation(
     abortUnanswered: true,
   });
   const thread = { sessionId, workspaceId };
-  const stopAgent = () => void client.abortThread(sessionId).catch(() => {});
-  if (signal.aborted) stopAgent();
-  signal.addEventListener("abort", stopAgent, { once: true });
   onThread?.(thread);
   try {
     const read = (until: AbortSignal) =>
       client.getThreadSnapshot(sessionId, { signal: until, limit: MESSAGES_READ });
     return { ...thread, ...(await waitForResult(read, assignment.timeoutMs, signal)) };
   } catch (error) {
+    // Nobody watches the agent any more, nor hears what it still does.
+    client.abortThread(sessionId).catch(() => {});
     throw failureAt(error, thread);
-  } finally {
-    signal.removeEventListener("abort", stopAgent);
   }
 }
 
@@ -75,7 +72,9 @@ async function waitForResult(
   timeoutMs: number | undefined,
   signal: AbortSignal,
 ) {
-  const start = Date.now();
+  // The wall clock may jump.
+  const start = performance.now();
+  let lastBusy = start;
   const isSound = timeoutMs !== undefined && Number.isFinite(timeoutMs) && timeoutMs > 0;
   const deadline = start + (isSound ? timeoutMs : DEFAULT_TIMEOUT_MS);
   for (;;) {
@@ -84,9 +83,11 @@ async function waitForResult(
     if (failure) throw Object.assign(new Error(failure.message), { code: failure.code });
     const { hasCompletedOutput, ...result } = assistantResult(snapshot);
     // The status may be younger than the messages that were read with it.
-    const isIdle = snapshot.status.type === "idle" && !snapshot.messages.some((one) => one.isUnfinished);
-    if (isIdle && hasCompletedOutput) return result;
-    if (isIdle && Date.now() - start > SILENT_START_MS) {
+    const isWritten = !snapshot.messages.some((one) => one.isUnfinished);
+    const isIdle = snapshot.status.type === "idle";
+    if (isIdle && isWritten && hasCompletedOutput) return result;
+    if (!isIdle) lastBusy = performance.now();
+    if (performance.now() - lastBusy > LONGEST_SILENCE_MS) {
       throw new Error("Desktop Automation finished without an assistant result");
     }
     await sleep(POLL_PAUSE_MS, signal);
@@ -99,12 +100,12 @@ async function readInTime(
   deadline: number,
   signal: AbortSignal,
 ): Promise<ThreadSnapshot> {
-  const left = deadline - Date.now();
+  const left = deadline - performance.now();
   if (left < 0) throw new Error(TIMED_OUT);
   const onTimeout = () => new Error(TIMED_OUT);
   return withDeadline(Math.max(1, left), read, { signal, onTimeout }).catch((error: unknown) => {
     if (signal.aborted) throw cancellationOf(signal);
-    throw Date.now() >= deadline ? onTimeout() : error;
+    throw performance.now() >= deadline ? onTimeout() : error;
   });
 }
 

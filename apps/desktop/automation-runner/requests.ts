@@ -28,6 +28,13 @@ export class RefusedRequest extends Error {
   }
 }
 
+/** The same request would be refused again. */
+export function isRefusal(error: unknown): boolean {
+  if (!(error instanceof RefusedRequest)) return false;
+  const { status } = error;
+  return status < 500 && status !== 408 && status !== 429;
+}
+
 /** By the system's proxy and authorities, except to this computer. */
 export const runnerFetch: Transport = (input, init) => {
   const url = new URL(input instanceof Request ? input.url : input);

@@ -88,6 +88,7 @@ describe("a credential", () => {
     await pass(60_000);
     const before = world.sent("/complete").length;
     runner.configure(null);
+    await pass(0);
     expect(world.sent("/abort")).toHaveLength(1);
     await pass(600_000);
     expect(world.sent("/complete")).toHaveLength(before);

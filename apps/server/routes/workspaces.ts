@@ -8,6 +8,7 @@ import {
 } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
 import { reloadOtherWorkspaces } from "../engine/sync/reload.ts";
+import { endWorkInRemovedWorkspace } from "../engine/sync/removed-workspace.ts";
 import { shortId } from "../platform/base/digests.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -119,6 +120,7 @@ export function registerWorkspaceRoutes(
     const { config, params } = context;
     const workspace = await findForRegistry(config, params.id);
     const deleted = dropWorkspace(config, workspace);
+    void endWorkInRemovedWorkspace(config, workspace);
     context.approvals.withdrawWorkspace(workspace.id);
     await forgetWorkspaceFolder(config, workspace.id);
     const persisted = await saveChange(context, workspace, {

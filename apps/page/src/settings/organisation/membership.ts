@@ -25,7 +25,9 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
   };
 
   await server.asHost("PUT", "/orvik-session", session);
-  if (desktop) await desktop.invokeDesktop("organisationSessionKeep", JSON.stringify(session));
+  if (desktop) {
+    await desktop.invokeDesktop("organisationSessionKeep", JSON.stringify({ ...session, runner }));
+  }
   keepOffers(memory, plugins);
   for (const { id, name } of cloud ? store.get().workspaces : []) {
     const path = `${entryOf(id)}/reconcile`;
@@ -78,7 +80,9 @@ async function renewSession(needs: SettingsNeeds): Promise<void> {
   if (!desktop) return;
   if (!(await hasSession(needs))) {
     const kept = await desktop.invokeDesktop("organisationSessionRead");
-    if (kept) await server.asHost("PUT", "/orvik-session", JSON.parse(kept)).catch(() => {});
+    const { runner, ...session } = record(kept ? JSON.parse(kept) : undefined);
+    if (kept) await server.asHost("PUT", "/orvik-session", session).catch(() => {});
+    if (runner) await desktop.invokeDesktop("automationRunnerConfigure", record(runner));
   }
   await requireSignIn(needs);
 }

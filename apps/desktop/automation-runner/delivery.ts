@@ -1,0 +1,30 @@
+// Reports to the control plane that a moment without a network must not lose.
+import { sleep } from "../../server/platform/base/deadline.ts";
+import { errorMessage } from "../../server/platform/base/errors.ts";
+import type { RunOptions } from "./assignment-run.ts";
+import type { Generation } from "./generation.ts";
+import { isRefusal } from "./requests.ts";
+
+const FIRST_PAUSE_MS = 500;
+
+/**
+ * Sends reports, and gives the failure of one that did not arrive. Each is tried twice, and again while the network or
+ * the control plane is away, but for all reports together no longer than one request may take: more work may wait.
+ */
+export function createDelivery({ signal }: Generation, { times, log }: Pick<RunOptions, "times" | "log">) {
+  const start = performance.now();
+  return async (label: string, send: () => Promise<unknown>): Promise<unknown> => {
+    for (let tries = 1; ; tries++) {
+      try {
+        await send();
+        return undefined;
+      } catch (error) {
+        const isInTime = performance.now() - start < times.lifecycleRequestTimeoutMs;
+        const goesOn = !signal.aborted && (tries === 1 || (isInTime && !isRefusal(error)));
+        log(`runner ${label} delivery failed${goesOn ? ", retrying" : ""}: ${errorMessage(error)}`);
+        if (!goesOn) return error;
+        if (tries > 1) await sleep(FIRST_PAUSE_MS * 2 ** (tries - 2), signal);
+      }
+    }
+  };
+}

@@ -1,0 +1,23 @@
+// Ends what the agent does in a folder that is no workspace any more: nobody can see it there, or stop it.
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { engineAddress } from "../calls/call.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import { activeEngineMcpServerState } from "./mcp/mcp-state.ts";
+import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
+
+/** Only in engines of our own: others may work in the same folder with one that isn't. Never fails. */
+export async function endWorkInRemovedWorkspace(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<void> {
+  const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
+  if (directory === null) return;
+  // One that was replaced may still finish a turn.
+  const connections = enginePoolForConfig(config)?.connections() ?? [];
+  const dispose = () =>
+    Promise.allSettled(
+      connections.map((connection) => disposeEngineInstance(config, engineAddress(connection, directory))),
+    );
+  await withoutMcpEvidence(activeEngineMcpServerState(config), workspace.id, dispose);
+}
