@@ -57,6 +57,7 @@ export async function build() {
       "tidewell-desktop": join(desktop, "main.ts"),
       "blank-slate-cleanup": join(desktop, "app/blank-slate-cleanup.ts"),
       "picture-worker": join(desktop, "organisation/brand/picture-worker.ts"),
+      "stats-worker": join(server, "workspace/files/stats-worker.ts"),
     },
     outdir: out,
     bundle: true,

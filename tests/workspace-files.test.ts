@@ -345,6 +345,14 @@ describe("a file session", () => {
     expect(seen.sort()).toEqual(names.sort());
     expect(await turn({ prefix: "workspace" })).toMatchObject({ total: 1, truncated: false });
     expect(await turn({ after: "B" })).toMatchObject({ incomplete: false, skippedDirectories: [] });
+    // The page before was another filter's.
+    for (const [filter, total] of [
+      [{ includeDirs: "true" }, names.length + 1],
+      [{ prefix: "workspace" }, 1],
+    ] as const) {
+      const { nextAfter: after } = await turn({ limit: "1" });
+      expect(await turn({ ...filter, after })).toMatchObject({ total });
+    }
   });
 
   test("makes no folder that was renamed while the host decided anew", async () => {

@@ -64,12 +64,15 @@ export function registerFileSessionRoutes(route: AddRoute, sessions: FileSession
     const excludeHeavyDirectories = query.get("excludeHeavyDirectories") === "true";
 
     const cursor = sessions.cursor(workspace.id);
-    const state = { cursor, excludeHeavyDirectories };
+    const filter = { prefix, includeDirs, excludeHeavyDirectories };
+    const state = { cursor, ...filter };
     const listing =
       (after !== undefined && listings.get(session, state)) ||
-      (await listWorkspaceCatalogEntries(workspace.path, excludeHeavyDirectories, context.request.signal));
-    const filter = { prefix, after, includeDirs, limit };
-    const { total, truncated, items } = await readCatalogPage(workspace.path, listing.found, filter);
+      (await listWorkspaceCatalogEntries(workspace.path, filter, context.request.signal));
+    const { total, truncated, items } = await readCatalogPage(workspace.path, listing.found, {
+      after,
+      limit,
+    });
     if (truncated) listings.keep(session, state, listing);
     else listings.drop(session);
     return jsonResponse({

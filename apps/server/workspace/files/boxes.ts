@@ -3,9 +3,10 @@ import { type FileHandle, lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { ApiError } from "../../platform/base/errors.ts";
 import { ifMissing } from "../../platform/base/read-file.ts";
+import { withStats } from "./file-stats.ts";
 import { joinAllowed, resolveClientPath, resolveSafeChildPath, traversal } from "./paths.ts";
 import { openWithin } from "./real-place.ts";
-import { type Found, walkFolder, withStats } from "./walk.ts";
+import { type Found, walkFolder } from "./walk.ts";
 
 const BOXES_FOLDER = join(".opencode", "tidewell");
 
@@ -91,11 +92,11 @@ async function listBox(workspaceRoot: string, box: BoxName): Promise<BoxItem[]> 
     await requireGenuineBox(workspaceRoot, box);
     const { found } = await walkFolder(folder);
     const files = await withStats(folder, found.filter(canBeAskedFor));
-    const items = files.map(({ path, stats }) => ({
+    const items = files.map(({ path, size, mtimeMs }) => ({
       id: encodeArtifactId(path),
       path,
-      size: stats.size,
-      updatedAt: stats.mtimeMs,
+      size,
+      updatedAt: mtimeMs,
     }));
     return items.sort((a, b) => b.updatedAt - a.updatedAt);
   } catch {

@@ -1,8 +1,10 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { listWorkspaceCatalogEntries, readCatalogPage } from "./catalog.ts";
+
+const everything = { includeDirs: true, excludeHeavyDirectories: false };
 
 /** The tests may run as root, whom permissions don't stop. */
 const unreadable = vi.hoisted(() => new Set<string>());
@@ -20,10 +22,10 @@ test("a large catalog has every file once, in one order over all pages", async (
   const root = await temporaryFolder();
   const names = Array.from({ length: 9000 }, (_, index) => `${index % 2 ? "File" : "file"}-${index}`);
   for (const name of names) writeFileSync(join(root, name), "");
-  const { found } = await listWorkspaceCatalogEntries(root, false);
+  const { found } = await listWorkspaceCatalogEntries(root, everything);
   const seen: string[] = [];
   for (let after: string | undefined; ; after = seen.at(-1)) {
-    const page = await readCatalogPage(root, found, { after, includeDirs: true, limit: 4000 });
+    const page = await readCatalogPage(root, found, { after, limit: 4000 });
     expect(page.total).toBe(names.length - seen.length);
     seen.push(...page.items.map(({ path }) => path));
     if (!page.truncated) break;
@@ -31,15 +33,28 @@ test("a large catalog has every file once, in one order over all pages", async (
   expect(seen).toEqual(names.sort(new Intl.Collator("en").compare));
 });
 
+test.each([10, 3000])("a page of %i has nothing that vanished or became something else", async (limit) => {
+  const root = await temporaryFolder();
+  const names = Array.from({ length: 2000 }, (_, index) => `file-${1000 + index}`);
+  for (const name of names) writeFileSync(join(root, name), "text");
+  const { found } = await listWorkspaceCatalogEntries(root, everything);
+  for (const name of names.slice(0, 3)) rmSync(join(root, name));
+  symlinkSync(join(root, "file-1003"), join(root, "file-1001"));
+  mkdirSync(join(root, "file-1002"));
+  const { items } = await readCatalogPage(root, found, { limit });
+  expect(items.map(({ path }) => path)).toEqual(names.slice(3, 3 + limit));
+  expect(items[0]).toMatchObject({ path: "file-1003", kind: "file", size: 4 });
+});
+
 test("a folder that cannot be read is shown and named; the workspace's own fails the catalog", async () => {
   const root = await temporaryFolder();
   mkdirSync(join(root, "closed/inner"), { recursive: true });
   unreadable.add(join(root, "closed"));
   const found = [{ path: "closed", kind: "dir" }];
-  expect(await listWorkspaceCatalogEntries(root, false)).toEqual({ found, skipped: ["closed"] });
+  expect(await listWorkspaceCatalogEntries(root, everything)).toEqual({ found, skipped: ["closed"] });
   unreadable.add(root);
   const denied = { status: 403, code: "workspace_permission_denied" };
-  await expect(listWorkspaceCatalogEntries(root, false)).rejects.toMatchObject(denied);
+  await expect(listWorkspaceCatalogEntries(root, everything)).rejects.toMatchObject(denied);
   const gone = { status: 404, code: "workspace_not_found" };
-  await expect(listWorkspaceCatalogEntries(join(root, "gone"), false)).rejects.toMatchObject(gone);
+  await expect(listWorkspaceCatalogEntries(join(root, "gone"), everything)).rejects.toMatchObject(gone);
 });

@@ -2,7 +2,8 @@
 import type { Stats } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { type Found, type Walk, walkFolder, withStats } from "./walk.ts";
+import { withStats } from "./file-stats.ts";
+import { type Found, type Walk, walkFolder } from "./walk.ts";
 
 const FILE_SESSION_CATALOG_DEFAULT_LIMIT = 2000;
 const FILE_SESSION_CATALOG_MAX_LIMIT = 10_000;
@@ -20,9 +21,13 @@ export interface CatalogEntry {
 
 export interface CatalogFilter {
   prefix?: string;
+  includeDirs: boolean;
+  excludeHeavyDirectories: boolean;
+}
+
+export interface PageRange {
   /** The last path of the page before, exactly as it was handed out. */
   after?: string;
-  includeDirs: boolean;
   limit: number;
 }
 
@@ -40,42 +45,41 @@ function comparePaths(a: string, b: string): number {
   return compare(a, b) || (a < b ? -1 : a > b ? 1 : 0);
 }
 
-/** All paths of the folder in catalog order. */
+/** The folder's paths that pass the filter, in catalog order. */
 export async function listWorkspaceCatalogEntries(
   workspaceRoot: string,
-  excludeHeavyDirectories: boolean,
+  { prefix, includeDirs, excludeHeavyDirectories }: CatalogFilter,
   signal?: AbortSignal,
 ): Promise<Walk> {
   const without = excludeHeavyDirectories ? FILE_BROWSER_EXCLUDED_DIRECTORIES : undefined;
   const { found, skipped } = await walkFolder(workspaceRoot, { without, signal }).catch(unreadableWorkspace);
-  return { found: await sortInSteps(found), skipped: skipped.sort(comparePaths) };
+  const matching = found.filter(
+    ({ path, kind }) => (includeDirs || kind === "file") && matchesCatalogFilter(path, prefix),
+  );
+  return { found: await sortInSteps(matching), skipped: skipped.sort(comparePaths) };
 }
 
 /** Only the files of the page are looked at; those that have vanished make room for others. */
 export async function readCatalogPage(
   workspaceRoot: string,
   listing: readonly Found[],
-  { prefix, after, includeDirs, limit }: CatalogFilter,
+  { after, limit }: PageRange,
 ): Promise<CatalogPage> {
   const start = after === undefined ? 0 : countUpTo(listing, after);
-  const matching = listing
-    .slice(start)
-    .filter((entry) => (includeDirs || entry.kind === "file") && matchesCatalogFilter(entry.path, prefix));
   const items: CatalogEntry[] = [];
-  let position = 0;
+  let position = start;
   // One more than asked for tells whether there is another page.
-  while (items.length <= limit && position < matching.length) {
-    const next = matching.slice(position, position + limit + 1 - items.length);
+  while (items.length <= limit && position < listing.length) {
+    const next = listing.slice(position, position + limit + 1 - items.length);
     position += next.length;
-    for (const { path, kind, stats } of await withStats(workspaceRoot, next)) {
-      const size = kind === "dir" ? 0 : stats.size;
-      const { mtimeMs } = stats;
+    for (const { path, kind, mtimeMs, size: bytes } of await withStats(workspaceRoot, next)) {
+      const size = kind === "dir" ? 0 : bytes;
       items.push({ path, kind, size, mtimeMs, revision: fileRevision({ mtimeMs, size }) });
     }
   }
-  const vanished = position - items.length;
+  const vanished = position - start - items.length;
   const truncated = items.length > limit;
-  return { total: matching.length - vanished, truncated, items: items.slice(0, limit) };
+  return { total: listing.length - start - vanished, truncated, items: items.slice(0, limit) };
 }
 
 export function fileRevision({ mtimeMs, size }: Pick<Stats, "mtimeMs" | "size">): string {

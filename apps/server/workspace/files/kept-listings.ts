@@ -1,4 +1,5 @@
 // A client that turns the pages of a catalog gets them all from one look at the folder.
+import type { CatalogFilter } from "./catalog.ts";
 import type { Walk } from "./walk.ts";
 
 /** After this long without another page the client has lost interest. */
@@ -8,9 +9,8 @@ const KEPT_MS = 60_000;
 const MAX_KEPT = 16;
 
 /** What a listing depends on; under another one it is made again. */
-export interface ListingState {
+export interface ListingState extends CatalogFilter {
   cursor: number;
-  excludeHeavyDirectories: boolean;
 }
 
 interface Kept extends ListingState {
@@ -25,7 +25,10 @@ export class KeptListings<Owner extends object> {
   get(owner: Owner, state: ListingState): Walk | undefined {
     const kept = this.#kept.get(owner);
     const fits =
-      kept?.cursor === state.cursor && kept.excludeHeavyDirectories === state.excludeHeavyDirectories;
+      kept?.cursor === state.cursor &&
+      kept.prefix === state.prefix &&
+      kept.includeDirs === state.includeDirs &&
+      kept.excludeHeavyDirectories === state.excludeHeavyDirectories;
     return fits ? kept.listing : undefined;
   }
 
