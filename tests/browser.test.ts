@@ -9,7 +9,7 @@ import { WebSocket } from "undici";
 import { expect, onTestFinished, test } from "vitest";
 import { startSites } from "../tools/dev-sites/sites.mjs";
 import { type BrowserPage, createProtocol, drivePage } from "./support/browser.ts";
-import { type Desktop, type DesktopOptions, startDesktop } from "./support/desktop.ts";
+import { type Desktop, type DesktopOptions, invoke, startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
 
 async function freePort(): Promise<number> {
@@ -279,10 +279,25 @@ test("what a person opens before a conversation has begun goes along with it", a
   await click(page, "Browser");
   await until(async () => (await width()) === before - 60);
 
-  await click(page, "More for Good evening");
+  const tabsOf = async (id: unknown) => (await (await agentOf(desktop, id))("tabs")).tabs.length;
+  await click(page, "New conversation");
+  await page.type("Good night");
+  await page.press("Enter");
+  const last = await until(async () => {
+    const { conversation } = Object(await page.evaluate("__tidewellControl.snapshot()"));
+    return conversation?.title === "Good night" && conversation.id;
+  });
+  await (await agentOf(desktop, last))("open", { url: site });
+  const { baseUrl, clientToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const headers = { Authorization: `Bearer ${clientToken}` };
+  await fetch(`${baseUrl}/opencode/session/${next}`, { method: "DELETE", headers });
+  await until("another program's deletion closes the tabs", async () => (await tabsOf(next)) === 0);
+  expect(await tabsOf(last)).toBe(1);
+
+  await click(page, "More for Good night");
   await click(page, "Delete …");
   await click(page, "Delete for good");
-  await until(async () => (await (await agentOf(desktop, next))("tabs")).tabs.length === 0);
+  await until(async () => (await tabsOf(last)) === 0);
 });
 
 /** As programs of this computer find it: by the discovery file. */

@@ -49,8 +49,15 @@ test("what needs the host asks for its token once; then a person's own change wa
   );
 
   await click(page, "Back");
-  await ask(page, "/weekly May");
-  await until(async () => (await program.engineCalls()).some(({ path }) => path.endsWith("/command")));
+  await click(page, "Model: the engine's choice");
+  await click(page, "Echo\nDevelopment engine");
+  await fill(page, "Message", "/weekly May");
+  await page.press("Enter");
+  const sent = await until(async () =>
+    (await program.engineCalls()).find(({ path }) => path.endsWith("/command")),
+  );
+  const model = { providerID: "dev", modelID: "echo" };
+  expect(sent.body).toMatchObject({ command: "weekly", arguments: "May", model });
   // Nothing that could open the server again outlives the page.
   expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
     false,

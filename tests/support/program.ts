@@ -48,6 +48,7 @@ export interface EngineCall {
   path: string;
   query: [string, string][];
   headers: Record<string, string>;
+  body: unknown;
 }
 
 export interface EngineEvent {

@@ -12,6 +12,7 @@ import { Browser } from "./model/browser.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
+import { closeOrphanedTabs } from "./model/orphaned-tabs.ts";
 import { createStore } from "./model/state.ts";
 import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
@@ -53,6 +54,8 @@ function start(): void {
   if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench));
   const browser = desktop && new Browser(desktop, store, memory);
+  const engineOf = (id: string) => workbench.engineOf(id);
+  if (desktop) closeOrphanedTabs(store, engineOf, desktop.browser);
   drawOnChange({
     appName: host.appName,
     store,
@@ -71,7 +74,7 @@ function start(): void {
   new Attention({
     store,
     memory,
-    engineOf: (id) => workbench.engineOf(id),
+    engineOf,
     notify: host.notify?.bind(host),
   }).watch();
   void workbench.run();

@@ -1,9 +1,8 @@
 // Keeps the page's state of one workspace in step with its engine, from the opening of the event stream to its end.
 // Events only say that something has happened; what it was is read from the engine, which knows best.
-import type { EngineClient } from "../server/client.ts";
+import { type EngineClient, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
-import { Refusal } from "../server/request.ts";
 import type { State, Store } from "./state.ts";
 import { mergeMessages } from "./transcript.ts";
 
@@ -108,8 +107,7 @@ export class WorkspaceFeed {
     const wanted = this.#wantedMessages;
     const limit = wanted || (messages.length === 0 ? FIRST_MESSAGES : NEWEST_MESSAGES);
     const fresh = await this.engine.messages(conversationId, limit).catch((error: unknown) => {
-      const isGone = error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
-      if (isGone) return undefined;
+      if (isGone(error)) return undefined;
       throw error;
     });
     if (this.#store.get().conversationId !== conversationId) return;

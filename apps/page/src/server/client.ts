@@ -1,6 +1,6 @@
 // Talks to the local server, and through it to the engine of one workspace.
 import { isOwnWrite } from "./own-writes.ts";
-import { ask, type ServerAddress, send } from "./request.ts";
+import { ask, Refusal, type ServerAddress, send } from "./request.ts";
 import {
   type Approval,
   type Conversation,
@@ -110,6 +110,11 @@ export function createClient(address: ServerAddress): Client {
   };
 }
 
+/** Whether a question about a conversation has failed because its workspace has none such. */
+export function isGone(error: unknown): boolean {
+  return error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
+}
+
 function createEngineClient(address: ServerAddress, workspaceId: string): EngineClient {
   const mount = `/workspace/${encodeURIComponent(workspaceId)}/opencode`;
   const get = (path: string) => ask(address, "GET", `${mount}${path}`);
@@ -132,7 +137,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
         // A command takes no files, but the agent can read them where they lie.
         const paths = files.map(({ url }) => decodeURIComponent(new URL(url).pathname));
         const words = [command.arguments, ...paths].filter(Boolean).join("\n");
-        return void (await post(`${session(id)}/command`, { ...command, arguments: words }));
+        return void (await post(`${session(id)}/command`, { ...command, arguments: words, model }));
       }
       const attached = files.map(({ name, type, url }) => ({
         type: "file",

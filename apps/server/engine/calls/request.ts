@@ -24,6 +24,8 @@ export interface EngineRequest {
   signal?: AbortSignal;
   /** The request that this one answers; with its client's departure both end. */
   reader?: Request;
+  /** Called when the engine has been reached and gets the request. */
+  onSent?: () => void;
 }
 
 const NO_BODY_STATUSES = new Set([204, 205, 304]);
@@ -47,12 +49,12 @@ const DROPPED_HEADERS = new Set<string>([
  */
 export function requestEngine(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const { url, method, headers, body = null, signal, reader } = request;
+    const { url, method, headers, body = null, signal, reader, onSent } = request;
     if (signal?.aborted) return reject(signal.reason);
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
     headers.set("accept-encoding", "identity");
-    const exchange = new Exchange(method, resolve, reject);
+    const exchange = new Exchange(method, resolve, reject, onSent);
     if (signal) exchange.endWith(signal);
     if (reader instanceof IncomingRequest) exchange.endWithClient(reader);
     else if (reader) exchange.endWith(reader.signal);
@@ -94,6 +96,7 @@ class Exchange implements ExchangeHandler {
   readonly #signals: AbortSignal[] = [];
   readonly #resolve: (response: Response) => void;
   readonly #reject: (error: unknown) => void;
+  readonly #onSent: (() => void) | undefined;
   #controller?: ExchangeControl;
   /** What arrives before it is clear whether the body needs a stream. */
   readonly #early: Buffer[] = [];
@@ -101,10 +104,16 @@ class Exchange implements ExchangeHandler {
   #over = false;
   #failure?: Error;
 
-  constructor(method: string, resolve: (response: Response) => void, reject: (error: unknown) => void) {
+  constructor(
+    method: string,
+    resolve: (response: Response) => void,
+    reject: (error: unknown) => void,
+    onSent?: () => void,
+  ) {
     this.#method = method;
     this.#resolve = resolve;
     this.#reject = reject;
+    this.#onSent = onSent;
   }
 
   endWithClient(reader: IncomingRequest): void {
@@ -120,6 +129,7 @@ class Exchange implements ExchangeHandler {
   onRequestStart(controller: ExchangeControl): void {
     this.#controller = controller;
     if (this.#failure) controller.abort(this.#failure);
+    else this.#onSent?.();
   }
 
   onResponseStart(_controller: unknown, status: number, received: HeaderRecord | PlainHeaders): void {

@@ -27,7 +27,6 @@ export function commandAdmissionFromBody(body: Uint8Array | undefined): CommandA
   return messageId === undefined ? undefined : { messageId, fingerprint: hashToken(text) };
 }
 
-/** An admission stands even when the engine was never reached: the client sees the command's fate in the events. */
 export function admitSessionCommand(
   config: ServerConfig,
   scope: string,
@@ -39,7 +38,7 @@ export function admitSessionCommand(
     if (now - admittedAt <= COMMAND_ADMISSION_TTL_MS) break;
     table.delete(key);
   }
-  const key = hashToken(`${scope}\0${admission.messageId}`);
+  const key = admissionKey(scope, admission);
   const known = table.get(key);
   if (known) return known.fingerprint === admission.fingerprint ? "duplicate" : "conflict";
   if (table.size >= COMMAND_ADMISSION_CAPACITY) {
@@ -48,4 +47,17 @@ export function admitSessionCommand(
   }
   table.set(key, { fingerprint: admission.fingerprint, admittedAt: now });
   return "accepted";
+}
+
+/** For a command that its client was told has failed: sent again, it is to run. */
+export function withdrawSessionCommand(
+  config: ServerConfig,
+  scope: string,
+  admission: CommandAdmission,
+): void {
+  admissions(config).delete(admissionKey(scope, admission));
+}
+
+function admissionKey(scope: string, { messageId }: CommandAdmission): string {
+  return hashToken(`${scope}\0${messageId}`);
 }

@@ -1,11 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import {
   admitSessionCommand,
   COMMAND_ADMISSION_CAPACITY,
   COMMAND_ADMISSION_TTL_MS,
 } from "./command-admission.ts";
-import { FakeEngine, type ProxyServer, startProxyServer, until } from "./proxy.fixture.ts";
+import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
 
 let engine: FakeEngine;
 let server: ProxyServer;
@@ -54,11 +54,22 @@ test("a command is acknowledged before the engine answers, and runs once", async
   await until(() => engine.requests.length === 4);
 });
 
-test("a command that never reached the engine stays admitted", async () => {
+test("a command that does not get to run is no success, and runs when it is sent again", async () => {
+  // Only the time that a command has to be refused in: the machine may be slow.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const body = { messageID: "msg_1", command: "init" };
+  const refusal = { message: "No such command" };
+  engine.on.set("/session/s/command", (_request, response) => sendJson(response, refusal, 400));
+  expect(await command("s", body)).toEqual([400, refusal]);
+
   await engine.close();
-  const body = { messageID: "msg_1" };
-  expect(await command("s", body)).toEqual(ACCEPTED);
-  expect(await command("s", body)).toEqual(ACCEPTED);
+  expect(await command("s", body)).toMatchObject([502, { code: "opencode_unreachable" }]);
+
+  const next = await FakeEngine.start();
+  onTestFinished(next.close);
+  server.config.opencodeBaseUrl = next.url;
+  for (let n = 0; n < 2; n += 1) expect(await command("s", body)).toEqual(ACCEPTED);
+  expect(next.requests).toHaveLength(1);
 });
 
 test("admissions are forgotten after 24 hours, or when too many newer ones came", () => {

@@ -1,9 +1,15 @@
 // A session command can take as long as an agent's turn, so its client is only told that it was accepted. What
 // becomes of it shows in the events.
+import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { EngineHeaders } from "../calls/headers.ts";
 import { readEnginePath } from "../calls/path.ts";
-import { admitSessionCommand, commandAdmissionFromBody } from "./command-admission.ts";
+import { readText } from "../calls/request.ts";
+import {
+  admitSessionCommand,
+  commandAdmissionFromBody,
+  withdrawSessionCommand,
+} from "./command-admission.ts";
 import { type EngineAddressee, sendToEngine } from "./send.ts";
 
 export interface SessionCommand extends EngineAddressee {
@@ -14,12 +20,16 @@ export interface SessionCommand extends EngineAddressee {
   onAnswered(): void;
 }
 
-export function acceptSessionCommand(command: SessionCommand): Response {
+/** An engine refuses at once what it does not take on. */
+const REFUSAL_MS = 100;
+
+export async function acceptSessionCommand(command: SessionCommand): Promise<Response> {
+  const { config } = command;
   const admission = commandAdmissionFromBody(command.body);
-  const verdict = admission
-    ? admitSessionCommand(command.config, admissionScope(command), admission)
-    : "accepted";
+  const scope = admissionScope(command);
+  const verdict = admission ? admitSessionCommand(config, scope, admission) : "accepted";
   if (verdict !== "accepted") command.onAnswered();
+  if (verdict === "duplicate") return acknowledgement();
   if (verdict === "conflict") {
     return jsonResponse(
       {
@@ -29,7 +39,17 @@ export function acceptSessionCommand(command: SessionCommand): Response {
       409,
     );
   }
-  if (verdict === "accepted") void run(command);
+  let isTaken = false;
+  try {
+    const response = await handOver(command);
+    isTaken = response.ok;
+    return response;
+  } finally {
+    if (admission && !isTaken) withdrawSessionCommand(config, scope, admission);
+  }
+}
+
+function acknowledgement(): Response {
   return jsonResponse({ ok: true, accepted: true });
 }
 
@@ -39,14 +59,21 @@ function admissionScope({ workspace, baseUrl, proxyPath }: SessionCommand): stri
   return [...target, readEnginePath(proxyPath).text].join("\0");
 }
 
-async function run(command: SessionCommand): Promise<void> {
+/** Gives the acknowledgement once the engine has the command, or its refusal; fails when it can't be reached. */
+function handOver(command: SessionCommand): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    const onSent = () => void setTimeout(() => resolve(acknowledgement()), REFUSAL_MS);
+    run(command, onSent).then(resolve, reject);
+  });
+}
+
+async function run(command: SessionCommand, onSent: () => void): Promise<Response> {
   const { url, headers, body } = command;
   try {
-    const response = await sendToEngine(command, { url, method: "POST", headers, body });
+    const response = await sendToEngine(command, { url, method: "POST", headers, body, onSent });
     // An engine ends the turn of a client that does not read the whole answer.
-    await response.arrayBuffer();
-  } catch {
-    // The pool has been told, and the client has its answer already.
+    const answer = await readText(response);
+    return response.ok ? acknowledgement() : new DirectResponse(answer, response);
   } finally {
     command.onAnswered();
   }
