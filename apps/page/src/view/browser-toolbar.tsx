@@ -70,8 +70,9 @@ function AddressField({ url, browser }: { url: string; browser: Browser }) {
   useEffect(() => {
     const enter = () => field.current?.select();
     window.addEventListener("tidewell:browser:address", enter);
-    // A tab that a site has opened is shown at once, also while it is empty.
-    if (!address && !shownTab()) enter();
+    // A tab that a site has opened is shown at once, also while it is empty. One that the agent opens comes while the
+    // person writes, who must not end up typing here.
+    if (!address && !shownTab() && !document.activeElement?.matches("input, textarea")) enter();
     return () => window.removeEventListener("tidewell:browser:address", enter);
   }, []);
   const submit = async (event: Event) => {
