@@ -151,12 +151,14 @@ describe("what the agent does", () => {
   it("goes back at once where a site has only changed its address", async () => {
     const { page } = await open("/other");
     await page.run("history.pushState(null, '', '#second')");
+    const start = performance.now();
     expect(await browser.ask("navigate", { to: "back" })).toMatchObject({
       ok: true,
       url: `${site.url}/other`,
     });
-    // Less than a page may take that never ends loading.
-  }, 8_000);
+    // So long may a page take that never ends loading.
+    expect(performance.now() - start).toBeLessThan(10_000);
+  });
 
   it("reaches into frames of other sites", async () => {
     const { page, text, about } = await open("/frames");

@@ -45,6 +45,7 @@ interface ExpectedPage {
   /** Tells a person that the app is starting; all others stay out of sight until the app has something to show. */
   isFirst: boolean;
   arrived(page: ChromiumPage): void;
+  lost(reason: Error): void;
 }
 
 export class ChromiumPartition extends Emitter<PartitionEvents> implements Partition {
@@ -109,9 +110,11 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   #expectPage(options: PageOptions, isFirst = false): { token: string; arrived: Promise<ChromiumPage> } {
     const token = `tw-${randomBytes(12).toString("hex")}`;
-    const arrived = new Promise<ChromiumPage>((resolve) => {
-      this.#expected.set(token, { options, isFirst, arrived: resolve });
+    const arrived = new Promise<ChromiumPage>((resolve, lost) => {
+      this.#expected.set(token, { options, isFirst, arrived: resolve, lost });
     });
+    // Perhaps nobody waits for it yet.
+    arrived.catch(() => {});
     return { token, arrived };
   }
 
@@ -226,6 +229,9 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   #ended(): void {
     this.#process = undefined;
     this.wasLost = this.#pages.size > 0;
+    // Before anybody hears of it, who may ask the next process for pages.
+    for (const { lost } of this.#expected.values()) lost(new Error("Chromium has ended"));
+    this.#expected.clear();
     this.emit("closed", undefined);
     for (const page of this.pages) this.#pageGone(page);
   }

@@ -29,8 +29,12 @@ export async function launchChromium(
   const isApp = partition === APP_PARTITION;
   const headless = host.headless || !isApp;
   const switches = new Map(host.switchesFor(partition));
-  if (isApp) switches.set("class", host.appName);
-  else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
+  if (isApp) {
+    switches.set("class", host.appName);
+    // A page process for some next site would come up beside the one that the first window waits for.
+    const disabled = [switches.get("disable-features"), "SpareRendererForSitePerProcess"];
+    switches.set("disable-features", disabled.filter(Boolean).join(","));
+  } else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
   if (!isApp && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
   // Without a display it would send pictures of pages in CSS pixels only.

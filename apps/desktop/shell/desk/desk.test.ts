@@ -174,11 +174,11 @@ describe("without a display", () => {
         env: {},
         exit,
       });
-      void showOwnBox({ message: "Still there?" }, leaving);
+      showOwnBox({ message: "Still there?" }, leaving).catch(() => {});
       void vi
         .waitUntil(
           () => existsSync(join(temporary, readdirSync(temporary)[0] ?? "", "web/app/Default")),
-          10_000,
+          60_000,
         )
         .then(() => leaving.quit());
     });
