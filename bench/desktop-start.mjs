@@ -85,17 +85,24 @@ async function openScreen() {
   const [number] = await once(server.stdout, "data");
   const file = await open(join(home, "Xvfb_screen0"));
   const picture = Buffer.alloc((await file.stat()).size);
-  const colours = async () => {
+  const hasText = async () => {
     await file.read(picture, 0, picture.length, 0);
     // An XWD file: the header tells its own length and how many colours of 12 bytes follow it.
     const start = picture.readUInt32BE(0) + picture.readUInt32BE(76) * 12;
-    return new Set(new Uint32Array(picture.buffer, picture.byteOffset + start)).size;
+    const colours = new Set();
+    let last;
+    // Quick, since it takes its time from the app.
+    for (const colour of new Uint32Array(picture.buffer, picture.byteOffset + start)) {
+      if (colour !== last) colours.add(colour);
+      last = colour;
+    }
+    return colours.size >= COLOURS_OF_TEXT;
   };
   return {
     display: `:${String(number).trim()}`,
     async showsText() {
       const end = Date.now() + START_LIMIT_MS;
-      while ((await colours()) < COLOURS_OF_TEXT) {
+      while (!(await hasText())) {
         if (Date.now() > end) throw new Error("The window stayed empty");
         await sleep(5);
       }

@@ -26,10 +26,10 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
   performance.mark("program loaded");
   const components = await composeApp(beginning);
   const { app, quitSequencer } = components;
-  if (beginning.profileError) return failToStart(components, beginning.profileError);
   app.on("before-quit", (notice) => quitSequencer.handleBeforeQuit(notice));
   app.on("will-quit", () => quitSequencer.handleWillQuit());
   app.quitOnSignals();
+  if (beginning.profileError) return failToStart(components, beginning.profileError);
   const reopen = createRendererCrashRecovery({
     reload: () => openWindow(components).catch((error) => failToStart(components, error)),
     onRepeatedCrash: () => app.quit(),
