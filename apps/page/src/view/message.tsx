@@ -2,9 +2,10 @@
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
-import type { Failure, Message, Part, TextPart } from "../server/shapes.ts";
+import type { Failure, Message, Part } from "../server/shapes.ts";
+import { AgentText } from "./agent-text.tsx";
 import { Icon } from "./icons.tsx";
-import { renderMarkdown } from "./markdown.ts";
+import { LongText } from "./long-text.tsx";
 import { ToolStep } from "./tool-step.tsx";
 
 /** The engine ended in the middle of the task, and nothing has gone on since. */
@@ -32,7 +33,7 @@ export function UserMessage({ text, files }: { text: string; files: readonly str
   if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
   return (
     <div class="prompt" dir="auto">
-      {text}
+      <LongText text={text} />
       {files.length > 0 && (
         <ul class="sent-files">
           {files.map((name) => (
@@ -49,7 +50,7 @@ export function UserMessage({ text, files }: { text: string; files: readonly str
 /** Drawn again only when the part is another one: long answers have thousands of them. */
 function PartView({ part }: { part: Part }) {
   return useMemo(() => {
-    if (part.kind === "text") return <AgentText part={part} />;
+    if (part.kind === "text") return <AgentText text={part.text} />;
     if (part.kind === "file") return null;
     return (
       <>
@@ -58,13 +59,6 @@ function PartView({ part }: { part: Part }) {
       </>
     );
   }, [part]);
-}
-
-function AgentText({ part: { text } }: { part: TextPart }) {
-  if (!text.trim()) return null;
-  const html = renderMarkdown(text);
-  if (html === undefined) return <div class="text plain">{text}</div>;
-  return <div class="text" dir="auto" dangerouslySetInnerHTML={{ __html: html }} />;
 }
 
 function FailureView({ failure: { name, message } }: { failure: Failure }) {

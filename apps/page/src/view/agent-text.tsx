@@ -1,0 +1,82 @@
+// What the agent says. Until there has been time to read it as Markdown it stands there as it was written.
+import { useMemo } from "preact/hooks";
+import { LongText, sizeOf } from "./long-text.tsx";
+import { renderMarkdown } from "./markdown.ts";
+import { type Reading, readMarkdown } from "./reading.ts";
+import { useSoon } from "./soon.ts";
+import { type Block, divide, type Piece } from "./text-blocks.ts";
+
+export function AgentText({ text }: { text: string }) {
+  const { value: reading, ...events } = useSoon<Reading | undefined>(text, (before) =>
+    readMarkdown(text, before),
+  );
+  const blocks = useMemo(() => reading && divide(reading), [reading]);
+  if (!text.trim()) return null;
+  return (
+    <div class={blocks ? "text" : "text plain"} dir="auto" {...events}>
+      {blocks ? (
+        blocks.map((block, index) => <BlockView key={`${block.kind}${index}`} block={block} />)
+      ) : (
+        <LongText text={text} />
+      )}
+    </div>
+  );
+}
+
+function BlockView({ block }: { block: Block }) {
+  if (block.kind === "piece") return <PieceView piece={block.piece} />;
+  if (block.kind === "code") {
+    return (
+      <pre class="long-code">
+        <code>
+          <LongText text={block.text} isCode />
+        </code>
+      </pre>
+    );
+  }
+  const { widths, pieces } = block;
+  const columns = widths.map((width) => `calc(${width}ch + var(--cell-gap))`);
+  const sizes = Object.fromEntries(columns.map((width, index) => [`--column-${index}`, width]));
+  return (
+    <div class="long-table" style={{ ...sizes, "--table-width": `calc(${columns.join(" + ")})` }}>
+      {pieces.map((piece, index) => (
+        <PieceView key={index} piece={piece} columns={columns.length} />
+      ))}
+    </div>
+  );
+}
+
+/** `columns` only for a piece of a long table. */
+function PieceView({
+  piece: { source, links, tokens, goesOn },
+  columns,
+}: {
+  piece: Piece;
+  columns?: number;
+}) {
+  const { value: html, ...events } = useSoon(links + source, () => {
+    const html = renderMarkdown(tokens);
+    return html && columns ? withColumns(html, columns) : html;
+  });
+  const shared = {
+    class: goesOn ? "piece goes-on" : "piece",
+    style: sizeOf(source),
+    ...events,
+  };
+  // Apart, as text must not become a neighbour of HTML that it doesn't know.
+  if (html === undefined) {
+    return (
+      <div key="source" {...shared}>
+        <div class="plain">{source}</div>
+      </div>
+    );
+  }
+  return <div key="html" {...shared} dangerouslySetInnerHTML={{ __html: html }} />;
+}
+
+/** Only the first piece has a head. */
+function withColumns(html: string, count: number): string {
+  const columns = Array.from({ length: count }, (_, index) => `<col style="width: var(--column-${index})">`);
+  const begin = `<table><colgroup>${columns.join("")}</colgroup>`;
+  return html.replace(/^<table>(\s*<thead>\s*<tr>\s*<\/tr>\s*<\/thead>)?/, begin);
+}

@@ -1,0 +1,53 @@
+import { Marked } from "marked";
+import { expect, test } from "vitest";
+import { divideText } from "./long-text.tsx";
+import { type Reading, readMarkdown, toHtml } from "./reading.ts";
+import { divide } from "./text-blocks.ts";
+
+const html = (reading: Reading | undefined) => reading && toHtml(reading.tokens);
+
+test.each([
+  "Title\n===\n\n- one\n\n  more\n- [ ] two\n\n1. a\n\n2. b\n\n*c*\n\n    code\n",
+  "| a | b |\n|---|--:|\n| *1* | `2` |\n\nText\n| c |\n|---|\n| 3 |\n\n```js\nx\n\n\ny\n```\n> quote\nlazy\n\n---\n",
+  "See [this][a].\n\nMore\n\nAnd more\n\n[a]: https://example.org/one\n\nThe [end][a]",
+  "<!-- open\n\n# no title\n\n-->\n\n<pre>\n\n*a*\n</pre>\n\nEnd  \r\nof *it*",
+])("a text that is being written reads like one that came whole: %j", (text) => {
+  let reading: Reading | undefined;
+  for (let length = 1; length <= text.length; length++) {
+    const written = text.slice(0, length);
+    reading = readMarkdown(written, reading);
+    expect(html(reading)).toBe(html(readMarkdown(written)));
+  }
+  const whole = new Marked({ gfm: true, breaks: true }).parse(text, { async: false });
+  if (!/<!--|\[ \]/.test(text)) expect(html(reading)).toBe(whole);
+});
+
+test("pieces of long lists and tables hold every entry once, and what stands above what is written stays", () => {
+  const rows = Array.from({ length: 400 }, (_, index) => `row${index}.`);
+  const list = rows.map((row, index) => `${index + 1}. ${row} ${"word ".repeat(5)}`).join("\n");
+  const table = `| Name |\n|---|\n${rows.map((row) => `| ${row} |`).join("\n")}`;
+  const piecesOf = (text: string) =>
+    divide(readMarkdown(text) ?? { tokens: [], links: "" }).flatMap((block) =>
+      block.kind === "piece" ? [block.piece] : block.kind === "table" ? block.pieces : [],
+    );
+  for (const text of [list, table]) {
+    const pieces = piecesOf(text);
+    expect(pieces.length).toBeGreaterThan(3);
+    const shown = pieces.map(({ tokens }) => toHtml(tokens)).join("");
+    expect(shown.match(/row\d+\./g)).toEqual(rows);
+    const sources = (all: typeof pieces) => all.slice(0, pieces.length - 1).map(({ source }) => source);
+    expect(sources(piecesOf(`${text}\n\nAnd more`))).toEqual(sources(pieces));
+  }
+  expect(piecesOf(list).map(({ tokens }) => /<ol start="(\d+)"/.exec(toHtml(tokens))?.[1])[1]).toMatch(/\d+/);
+});
+
+test.each([
+  "x".repeat(45_001),
+  "🙂".repeat(12_345),
+  "line of words\n".repeat(4_000),
+  `a${"🙂".repeat(12_345)}`,
+])("a long text is divided without loss", (text) => {
+  const runs = divideText(text);
+  expect(runs.join("")).toBe(text);
+  expect(runs.every((run) => run.length <= 10_000 && !/\p{Cs}/u.test(run))).toBe(true);
+});
