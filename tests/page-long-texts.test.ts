@@ -28,6 +28,7 @@ test("a conversation full of long tables and code opens in short tasks, and is c
   await isReady(page);
   await page.evaluate(`{
     globalThis.longest = 0;
+    globalThis.openedAt = performance.now();
     new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
     }).observe({ type: "longtask" });
@@ -36,8 +37,8 @@ test("a conversation full of long tables and code opens in short tasks, and is c
   await until("all tables are drawn", async () => {
     return (await page.evaluate(`document.querySelectorAll(".answer td").length`)) === 4 * ROWS * 5;
   });
-  // Without slices it takes several seconds on a busy machine, and more than one on any.
-  expect(await page.evaluate("longest")).toBeLessThan(800);
+  // Without slices it is most of the time, however busy the machine.
+  expect(await page.evaluate("longest / (performance.now() - openedAt)")).toBeLessThan(0.3);
 
   const find = (text: string) =>
     page.evaluate(`getSelection().collapse(document.querySelector(".transcript"), 0), find("${text}")`);
