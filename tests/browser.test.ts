@@ -12,13 +12,16 @@ import { type BrowserPage, createProtocol, drivePage } from "./support/browser.t
 import { type Desktop, type DesktopOptions, invoke, startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
 
+/** One that the system gives to nobody by itself, as the browser takes it only later. */
 async function freePort(): Promise<number> {
-  const listener = createServer().listen(0, "127.0.0.1");
-  await once(listener, "listening");
-  const { port } = Object(listener.address());
+  const port = 10_000 + Math.floor(Math.random() * 20_000);
+  const listener = createServer().listen(port, "127.0.0.1");
+  const isFree = await once(listener, "listening").then(
+    () => true,
+    () => false,
+  );
   listener.close();
-  await once(listener, "close");
-  return port;
+  return isFree ? port : freePort();
 }
 
 async function openApp({ env, ...options }: DesktopOptions = {}) {
