@@ -44,6 +44,9 @@ test("a conversation full of long tables and code opens in short tasks, and is c
     page.evaluate(`getSelection().collapse(document.querySelector(".transcript"), 0), find("${text}")`);
   expect([await find("much x1000"), await find("End of code")]).toEqual([true, true]);
 
+  const price = 'document.querySelector(".answer td + td")';
+  expect(await page.evaluate(`getComputedStyle(${price}).textAlign`)).toMatch(/right$/);
+
   const copied = String(
     await page.evaluate(`{
       getSelection().selectAllChildren([...document.querySelectorAll(".answer")].at(0));

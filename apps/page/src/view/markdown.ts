@@ -14,6 +14,8 @@ const RULES = {
   ALLOW_ARIA_ATTR: false,
   ALLOW_DATA_ATTR: false,
   ALLOWED_URI_REGEXP: /^(https?|mailto):/i,
+  // All others must look like an address.
+  ADD_URI_SAFE_ATTR: ["start", "align"],
 };
 
 const purifier = DOMPurify(window);
