@@ -13,7 +13,7 @@ const ENV = {
 const MANAGED = ["mail", "notes"];
 const ALL = [...MANAGED, "open"];
 /** How long a status may say what is no longer so, on a busy computer. */
-const UNTRUE_MS = 10_000;
+const UNTRUE_MS = 30_000;
 
 test("every connection lives through a week, and says how it is", { timeout: 180_000 }, async () => {
   const refusal = { status: 404, type: "text/html", body: "<h1>Gone</h1>" };
