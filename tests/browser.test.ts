@@ -163,8 +163,11 @@ test("a person gives a site a file, finds a word, and goes on through a proxy wi
   const isAt = (selector: string) =>
     until(() => page.evaluate(`document.activeElement?.matches("${selector}")`));
   for (const word of ["nowhere", "needle"]) {
-    await page.command("Input.dispatchKeyEvent", find);
-    await isAt("[aria-label^=Find]");
+    // A key that comes before the app has heard of the focus is for the site.
+    await until(async () => {
+      await page.command("Input.dispatchKeyEvent", find);
+      return page.evaluate('document.activeElement?.matches("[aria-label^=Find]")');
+    });
     await page.type(word);
     await page.press("Enter");
     if (word === "nowhere") await shows(page, "Not found");

@@ -128,7 +128,7 @@ test("a busy engine finishes its turn beside the next one", async () => {
   const program = await startProgram({ env: FAST });
   const { newSession, prompt, answer, reload } = engineOf(program);
   const session = await newSession();
-  await prompt(session, "/slow 1500");
+  await prompt(session, "/slow 4000");
   expect((await reload()).status).toBe(200);
   const [busy, fresh, ...more] = await program.engines();
   expect(more).toEqual([]);
