@@ -84,6 +84,18 @@ async function clickInTab(
   selector: string,
   name: string,
 ): Promise<void> {
+  // What has just gone from beside the tab makes it larger, and moves what is in it.
+  await until(async () => {
+    const place = await page.evaluate(`(() => {
+      const box = document.querySelector("tidewell-tab")?.getBoundingClientRect();
+      return box && [box.width, box.height].map(Math.round).join();
+    })()`);
+    return place && place === (await tab.evaluate("[innerWidth, innerHeight].join()"));
+  });
+  // A click finds the page as it was last drawn.
+  await tab.evaluate("delete globalThis.isDrawn");
+  const draw = "requestAnimationFrame(() => setTimeout(() => { isDrawn = true; }))";
+  await until(() => tab.evaluate(`globalThis.isDrawn ?? void ${draw}`));
   const [x, y] = await middle(tab, selector, name);
   const corner = await until(() =>
     page.evaluate(`(() => {
@@ -164,8 +176,12 @@ test("a person gives a site a file, finds a word, and goes on through a proxy wi
     until(() => page.evaluate(`document.activeElement?.matches("${selector}")`));
   for (const word of ["nowhere", "needle"]) {
     // A key that comes before the app has heard of the focus is for the site.
-    await until(async () => {
-      await page.command("Input.dispatchKeyEvent", find);
+    let pressedAt = 0;
+    await until(() => {
+      if (performance.now() - pressedAt > 3000) {
+        void page.command("Input.dispatchKeyEvent", find);
+        pressedAt = performance.now();
+      }
       return page.evaluate('document.activeElement?.matches("[aria-label^=Find]")');
     });
     await page.type(word);
