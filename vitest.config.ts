@@ -32,6 +32,10 @@ const LONGEST = [
   "browser",
   "mcp-week",
   "program",
+  "provider-sync.storm",
+  "controller",
+  "skills-ready",
+  "read-pdf",
 ];
 
 class LongestFirst extends BaseSequencer {
@@ -47,6 +51,8 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     environment: "node",
     pool: "forks",
+    // The programs that the tests start need cores as well.
+    maxWorkers: "75%",
     // Many tests start programs; on a busy machine that takes its time.
     testTimeout: 120_000,
     hookTimeout: 60_000,

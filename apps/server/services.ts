@@ -69,12 +69,12 @@ export function createServices(
   list.add({ stop: () => watchers.close() });
 
   const engineMcpState = beginEngineMcpServerState(config);
+  const otherServersEntries = new OtherServersEntries(config, engineMcpState);
+  list.add({ start: () => otherServersEntries.start(logger), stop: () => otherServersEntries.stop() });
   list.add({ stop: () => invalidateEngineMcpServerState(config, engineMcpState) });
 
   const absentServers = new AbsentMcpServers(config, engineMcpState);
   list.add({ start: () => absentServers.start(), stop: () => absentServers.stop() });
-  const otherServersEntries = new OtherServersEntries(config, engineMcpState);
-  list.add({ start: () => otherServersEntries.start(logger), stop: () => otherServersEntries.stop() });
   const renewEntries = () => void renewManagedEntries(config, engineMcpState, logger);
   onVaultKeyFound(config, renewEntries);
 

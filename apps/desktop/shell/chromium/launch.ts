@@ -34,6 +34,9 @@ export async function launchChromium(
     // A page process for some next site would come up beside the one that the first window waits for.
     const disabled = [switches.get("disable-features"), "SpareRendererForSitePerProcess"];
     switches.set("disable-features", disabled.filter(Boolean).join(","));
+    // One process less to start: this one loads nothing but the app's own page.
+    const enabled = [switches.get("enable-features"), "NetworkServiceInProcess2"];
+    switches.set("enable-features", enabled.filter(Boolean).join(","));
   } else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
   if (!isApp && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());

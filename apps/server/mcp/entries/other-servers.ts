@@ -48,7 +48,7 @@ export class OtherServersEntries {
       this.#watcher = watch(dirname(path), { persistent: false }, (_event, name) => {
         if (name === null || name === basename(path)) this.#lookSoon();
       });
-      this.#watcher.on("error", () => this.stop());
+      this.#watcher.on("error", () => this.#watcher?.close());
       for (const workspace of this.#config.workspaces) await this.#findForeignChanges(workspace);
     } catch (error) {
       logger.log("warn", "MCP servers that other servers add reach the engine at its next reload only.", {
@@ -57,9 +57,11 @@ export class OtherServersEntries {
     }
   }
 
-  stop(): void {
+  /** Waits for a look that is under way, which ends early once the state of the engine's MCP servers is invalid. */
+  async stop(): Promise<void> {
     this.#watcher?.close();
     clearTimeout(this.#timer);
+    await this.#looking;
   }
 
   #lookSoon(): void {
