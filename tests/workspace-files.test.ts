@@ -123,6 +123,8 @@ describe("the inbox", () => {
       [400, "Form field 'file' is required"],
       [400, "Malformed multipart/form-data"],
     ]);
+    // Refused at the first byte, when the temporary file is only just being made.
+    await Promise.all(Array.from({ length: 10 }, () => upload(server, [["file", file]])));
     vi.unstubAllEnvs();
 
     const cutOff = beginUpload(server);

@@ -1,13 +1,12 @@
 // Files on their way between this computer and the servers of remote workspaces. Where they may go is said by the
 // person's own list of workspaces alone, never by anything that a workspace holds.
 import { randomUUID } from "node:crypto";
-import { createWriteStream } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { parseUrl } from "../../../server/platform/base/http-url.ts";
-import { ensureDir } from "../../../server/platform/base/own-files.ts";
+import { ensureDir, writeNewFile } from "../../../server/platform/base/own-files.ts";
 import { withoutTrailingSlashes } from "../../../server/platform/base/values.ts";
 import type { Transport } from "../../../server/platform/http/transports.ts";
 import { openLandingPlace } from "./landing-place.ts";
@@ -107,8 +106,9 @@ async function receive(request: DownloadRequest, options: DownloadOptions, path:
       next(bytes > limit ? tooLarge(limit) : null, chunk);
     },
   });
+  const file = await writeNewFile(path);
   const body = response.body ? Readable.fromWeb(response.body) : Readable.from([]);
-  await pipeline(body, count, createWriteStream(path, { flags: "wx", flush: true }), { signal });
+  await pipeline(body, count, file, { signal });
   if (bytes === 0) throw emptyFile("The file is empty.");
   return bytes;
 }

@@ -1,6 +1,7 @@
 // Folders and files that the program keeps for itself.
-import { access, mkdir, readFile, stat } from "node:fs/promises";
+import { access, mkdir, open, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import type { Writable } from "node:stream";
 import { errorCode } from "./errors.ts";
 
 /**
@@ -31,6 +32,12 @@ export async function exists(path: string): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/** The file is there at once. A stream that makes it itself may do so after it has failed and all was cleared away. */
+export async function writeNewFile(path: string): Promise<Writable> {
+  const file = await open(path, "wx");
+  return file.createWriteStream({ flush: true });
 }
 
 /** The parsed file, or undefined if there is none. A file that does not parse fails and is named. */

@@ -1,5 +1,4 @@
 // Takes an uploaded file off the wire into a temporary file, so that its size costs no memory.
-import { createWriteStream } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { type Readable, Transform } from "node:stream";
@@ -7,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import busboy from "busboy";
 import { shortId } from "../../platform/base/digests.ts";
 import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ensureDir } from "../../platform/base/own-files.ts";
+import { ensureDir, writeNewFile } from "../../platform/base/own-files.ts";
 
 const TEMPORARY_FILE = /^\.upload-.+\.tmp$/;
 /** An upload that has not grown for so long was cut short by a crash. */
@@ -105,7 +104,7 @@ async function store(content: Readable, path: string, { folder, maxBytes }: Rece
   });
   await ensureDir(folder);
   await removeStaleUploads(folder);
-  await pipeline(content, count, createWriteStream(path, { flags: "wx", flush: true }));
+  await pipeline(content, count, await writeNewFile(path));
   return size;
 }
 
