@@ -39,6 +39,17 @@ const REQUIRE = {
   js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
 };
 
+const NODE_MODULE = /** @type {const} */ ({
+  bundle: true,
+  // Half the text loads in half the time.
+  minifyWhitespace: true,
+  minifySyntax: true,
+  platform: "node",
+  target: "node20",
+  format: "esm",
+  logLevel: "warning",
+});
+
 export async function build() {
   const { build: bundle, stop } = await import("esbuild");
   await buildPage();
@@ -49,6 +60,7 @@ export async function build() {
   cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
   await buildNukeWorker(bundle);
   const { metafile } = await bundle({
+    ...NODE_MODULE,
     absWorkingDir: root,
     entryPoints: {
       "tidewell-server": join(server, "main.ts"),
@@ -60,20 +72,12 @@ export async function build() {
       "stats-worker": join(server, "workspace/files/stats-worker.ts"),
     },
     outdir: out,
-    bundle: true,
     splitting: true,
-    // Half the text loads in half the time.
-    minifyWhitespace: true,
-    minifySyntax: true,
-    platform: "node",
-    target: "node20",
-    format: "esm",
     // jsonc-parser's main file loads its parts in a way that cannot be bundled.
     mainFields: ["module", "main"],
     sourcemap: "linked",
     external: ["libsql", "@lydell/node-pty", "@sentry/node"],
     banner: REQUIRE,
-    logLevel: "warning",
     metafile: true,
   });
   const built = Object.keys(metafile.outputs).map((path) => basename(path));
@@ -86,16 +90,10 @@ export async function build() {
 /** One file: it may be copied, to run on when the app's own files are out of reach. */
 async function buildNukeWorker(bundle) {
   await bundle({
+    ...NODE_MODULE,
     entryPoints: [join(desktop, "maintenance/nuke/nuke-worker-program.ts")],
     outfile: join(out, NUKE_WORKER),
-    bundle: true,
-    minifyWhitespace: true,
-    minifySyntax: true,
-    platform: "node",
-    target: "node20",
-    format: "esm",
     mainFields: ["module", "main"],
-    logLevel: "warning",
   });
 }
 
@@ -105,6 +103,7 @@ async function buildPlugins(bundle) {
   const pdfAttachments = join(root, "packages/pdf-attachments");
   const target = join(out, PLUGINS);
   const { metafile } = await bundle({
+    ...NODE_MODULE,
     absWorkingDir: root,
     entryPoints: {
       "tidewell-capabilities-knowledge": join(plugins, "capabilities-knowledge/index.ts"),
@@ -116,14 +115,7 @@ async function buildPlugins(bundle) {
       "pdf-worker": join(pdfAttachments, "pdf-worker.ts"),
     },
     outdir: target,
-    bundle: true,
-    minifyWhitespace: true,
-    minifySyntax: true,
-    platform: "node",
-    target: "node20",
-    format: "esm",
     define: { MANUAL_PAGES: JSON.stringify(readManual()) },
-    logLevel: "warning",
     metafile: true,
   });
   const wasm = createRequire(join(pdfAttachments, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
@@ -134,17 +126,11 @@ async function buildPlugins(bundle) {
 
 async function buildDevEngine(bundle) {
   await bundle({
+    ...NODE_MODULE,
     entryPoints: [join(root, "tools/dev-engine/mcp-client.mjs")],
     outdir: join(root, "tools/dev-engine/dist"),
     outExtension: { ".js": ".mjs" },
-    bundle: true,
-    minifyWhitespace: true,
-    minifySyntax: true,
-    platform: "node",
-    target: "node20",
-    format: "esm",
     banner: REQUIRE,
-    logLevel: "warning",
   });
 }
 

@@ -18,9 +18,8 @@ function chooseEngine(variable, name) {
   }
   const installed = findOnPath(name);
   env[variable] = installed ?? join(root, "tools/dev-engine", name);
-  console.log(
-    installed ? `Engine: ${installed}` : `Engine: the development engine ${name}; it calls no model`,
-  );
+  const standIn = `the development engine ${name}, which calls no model; ${variable} names another`;
+  console.log(`Engine: ${installed ?? standIn}`);
 }
 
 function findOnPath(name) {

@@ -93,6 +93,7 @@ test("a port that is taken gives way to another one, which everybody is told", a
   const { port } = new URL(first.url);
   const second = await startProgram({ args: ["--port", port, "--workspace", first.home] });
   expect(second.url).not.toBe(first.url);
+  expect(second.output.stdout).toContain(`Port ${port} is taken`);
   const { body } = await second.call("GET", "/status");
   expect(body.server.port).toBe(Number(new URL(second.url).port));
   expect((await firstEngine(second)).env.TIDEWELL_SERVER_URL).toBe(second.url);

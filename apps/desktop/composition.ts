@@ -102,7 +102,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   const deepLinks = createDeepLinks({
     scheme: identity.distribution.protocolScheme,
     isPackaged: app.isPackaged,
-    // A new window has shown another document before the app's page.
+    // False without a window, and while a new one still shows its start page: the links are then sent later.
     deliver: (urls) =>
       mainWindow.current() !== undefined && bridge?.emit("tidewell:app:deep-links", urls) === true,
   });
@@ -285,7 +285,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
         terminals.stop(),
         computerUse.close(),
       ]);
-      // Only now: what fails must not keep the rest from ending in order.
+      // After all have ended: one failure must not keep the others from stopping.
       for (const stop of stops) if (stop.status === "rejected") throw stop.reason;
     },
     quit() {

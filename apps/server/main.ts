@@ -35,6 +35,7 @@ async function main(argv: string[]): Promise<ServerConfig | undefined> {
 
 async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig | undefined> {
   const logger = createServerLogger(config);
+  const { port: wantedPort } = config;
   const server = new ServerRun(config, {
     logger,
     manageEngine: process.env.TIDEWELL_MANAGE_OPENCODE === "1",
@@ -66,6 +67,12 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   }
   const engine = server.engine?.handle;
   if (engine) logger.log("info", `Managed OpenCode listening on ${engine.url}`);
+  if (wantedPort !== 0 && config.port !== wantedPort) {
+    logger.log(
+      "warn",
+      `Port ${wantedPort} is taken, perhaps by another TideWell; this server has port ${config.port}.`,
+    );
+  }
   announce(config, logger, verbose);
   return config;
 }

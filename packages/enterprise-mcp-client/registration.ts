@@ -18,7 +18,7 @@ export async function clientRegistration(
   const isDoubtful =
     stored.source === DYNAMIC &&
     (await store.authorizations.isAwaited({ context, clientRegistrationRevision: stored.revision }));
-  // A server that has forgotten its client says so to the user alone, who never comes back from there.
+  // A server that has forgotten the client shows its error page to the user, who then never comes back to tell us.
   return isDoubtful ? registerAnew(operation, server).catch(() => stored) : stored;
 }
 

@@ -77,7 +77,7 @@ export class McpSession {
       this.#exchange.join(answer);
       return await this.#readResult(answer, id);
     } catch (error) {
-      // The end of a connection alone ends no work at the provider.
+      // Closing the connection doesn't stop the provider's work, so it is told.
       if (this.#operation.context.signal.aborted) {
         this.#say("notifications/cancelled", { requestId: id, reason: "The caller has given up." });
       }
@@ -170,7 +170,7 @@ function openExchange(operation: Operation): McpExchange {
   const { options, connection } = operation;
   return new McpExchange({
     url: connection.serverUrl,
-    // What has a limit of its own is no step of the operation.
+    // Requests with a signal of their own, such as goodbyes, don't count as steps of the operation.
     fetch: (url, init) => (init?.signal ? options.fetch : fetchFor(operation, operation.phase))(url, init),
   });
 }

@@ -62,7 +62,7 @@ export async function renderPages(
   return { renders, budgetExhausted };
 }
 
-/** One document at a time: to end the worker ends everything in it. */
+/** One document at a time: ending a late worker must not end another document's work. */
 function inTurn<T>(work: () => Promise<T>): Promise<T> {
   const result = lastJob.then(work);
   lastJob = result.catch(() => {});

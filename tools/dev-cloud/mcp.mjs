@@ -70,7 +70,7 @@ async function serve({ state, origin, path, method, headers, body, res }, offer)
     : answer;
 }
 
-/** Noise is all that a client must bear: another message first, a line end in two pieces, no end. */
+/** A noisy stream has what clients must cope with: another message first, a line end in two pieces, no end. */
 async function stream(res, { body, headers }, isNoisy) {
   res.writeHead(200, { ...headers, "content-type": "text/event-stream" });
   if (isNoisy) {

@@ -45,6 +45,8 @@ async function listWorkspaces(server) {
 /** @returns {Promise<{ session: unknown, cloud: unknown, items: { id: string, workspaceId?: string, summary?: string }[] }>} as much of it as the place has */
 async function read(url, headers) {
   const response = await fetch(url, { headers }).catch(() => undefined);
+  if (response?.status === 401)
+    throw new Error("Set TIDEWELL_TOKEN and TIDEWELL_HOST_TOKEN to the tokens that the server has printed.");
   if (!response?.ok)
     throw new Error(`${url} ${response ? `answers ${response.status}` : "cannot be reached"}`);
   return JSON.parse(await response.text());

@@ -61,20 +61,21 @@ export async function beginApp(env = process.env): Promise<Beginning | undefined
   } else {
     beginning.shellIsReady = app.ready();
   }
-  // Whoever waits for it is not loaded yet.
+  // The part of the app that handles its failure is still loading.
   beginning.shellIsReady.catch(() => {});
   return beginning;
 }
 
-/** Chromium would keep it from being emptied. */
+/** Whether a fresh start has still to empty the profile, which it can't while Chromium runs. */
 function isToBeCleared(app: App): boolean {
   return [app.path("userData"), settingsFolder()].some((folder) =>
     existsSync(join(folder, PENDING_NUKE_FILENAME)),
   );
 }
 
-function leaveToOtherInstance(app: App, { isDevMode }: Identity): undefined {
+function leaveToOtherInstance(app: App, { isDevMode, appName }: Identity): undefined {
   if (!isDevMode || app.isPackaged) {
+    console.error(`${appName} is open already; its window comes to the front.`);
     app.exit(0);
     return;
   }

@@ -8,7 +8,7 @@ import { posix, win32 } from "node:path";
 const FLAG = "--blank-slate";
 const ROOT_PREFIX = "tidewell-test-profile-";
 
-/** Where everybody who stores something is sent, below the profile's root. */
+/** Environment variables that say where things are stored, with their folders below the profile's root. */
 const OVERRIDES = {
   HOME: "home",
   USERPROFILE: "home",

@@ -38,7 +38,7 @@ export function appCommands(needs: AppCommandNeeds): CommandHandlers<AppCommand>
     pickDirectory: (_, options) => pickDirectory(desk, options),
     pickFile: (_, options) => pickFile(desk, options),
     saveFile: (_, options) => saveFile(desk, options),
-    // The app's windows have no others than those of the system.
+    // Windows always have the system's own decorations, so there is nothing to switch.
     setWindowDecorations: () => {},
     __homeDir: () => homedir(),
     __userName: readUserName,

@@ -39,7 +39,7 @@ export class CrashReports {
       environment:
         envText("TIDEWELL_DESKTOP_CRASH_REPORTS_ENVIRONMENT", env) ??
         (isPackaged ? "production" : "development"),
-      // The others collect what no report may hold, or watch the program's every step.
+      // The default ones collect data that no report may hold, or slow the program down.
       defaultIntegrations: false,
       integrations: [
         client.dedupeIntegration(),
@@ -121,7 +121,7 @@ async function readBuildConfig({ isPackaged, rootPath }: CrashReportOptions["ins
   const path = join(folder, "tidewell-crash-reports.json");
   const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(() => "");
   const { dsn, tracesSampleRate } = ensurePlainObject(parseJsonOrNothing(text));
-  // A text may hold the number; an empty one holds none.
+  // The rate may come as a number or as text; blank text is no rate.
   const rate = typeof tracesSampleRate === "number" ? tracesSampleRate : Number(nonBlank(tracesSampleRate));
   return {
     dsn: nonBlank(dsn),

@@ -44,7 +44,7 @@ class Sequencer implements QuitSequencer {
   }
 
   handleBeforeQuit(notice: CancellableNotice): void {
-    // Our own quit comes by here as well.
+    // The quit that this sequence asks for in the end gives the same notice.
     if (this.#phase === "quitting" || this.#phase === "gone") return;
     notice.preventDefault();
     if (this.#phase === "stopping") return;

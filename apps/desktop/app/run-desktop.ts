@@ -35,7 +35,7 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
     onRepeatedCrash: () => app.quit(),
   });
   app.on("window-all-closed", () => {
-    // The agent may be at work, and nobody has asked it to stop. A start that fails by this says so itself.
+    // Ended from outside, but the agent may be at work: the window comes back. A failed start reports itself.
     if (openPartition("app", app).wasLost)
       void started.then(
         () => reopen({ reason: "the browser was ended from outside" }),
@@ -49,9 +49,9 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
   });
   beginning.hearLaunches(({ argv }) =>
     runDetachedTask("focus second instance", async () => {
-      // Whoever opens the app while it closes wants it open.
+      // Opened again while it quits: it starts anew afterwards.
       if (quitSequencer.phase() !== "idle") return app.relaunch({ args: argv.slice(1) });
-      // Until then the window could ask for what is not prepared.
+      // The window may ask for things that the start still prepares.
       await started;
       await bringForward(await components.mainWindow.createMainWindow());
       components.deepLinks.queueDeepLinks(components.deepLinks.forwardedDeepLinks(argv));
@@ -60,7 +60,7 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
   await started.catch((error) => failToStart(components, error));
 }
 
-/** Before the browser opens the profile. */
+/** To be called before Chromium opens the profile. */
 function finishFreshStart({ maintenance }: Components): Promise<void> {
   return maintenance
     .finishFreshStart()

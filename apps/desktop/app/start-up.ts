@@ -11,11 +11,11 @@ import { runDetachedTask } from "./process-resilience.ts";
 
 const BROWSER_START_MS = 2_000;
 
-/** `shellIsReady` is under way already. */
+/** `shellIsReady` settles when Chromium runs; its start has begun already. */
 export async function startUp(components: Components, shellIsReady: Promise<void>): Promise<void> {
   const { workspaceStore, brand, browser, deepLinks, quitSequencer, updates, maintenance } = components;
   trustSystemCertificates(components);
-  // Before there is a window, whose page then gets them once. An open one would get them again at its next load.
+  // Before there is a window: an open one would get the links twice, now and when its page loads.
   deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
   const config = await workspaceStore.getDesktopBootstrapConfig();
   await brand.showName(config);
@@ -23,11 +23,11 @@ export async function startUp(components: Components, shellIsReady: Promise<void
     performance.mark("chromium runs");
     return openWindow(components);
   });
-  // Whichever fails first is told, and the other has somebody who listens.
+  // Together, so that a failure of either one is handled.
   const [problem] = await Promise.all([prepare(components, config), windowStands]);
-  // The window doesn't wait for it: it may come from far away.
+  // Not waited for: the icon may have to be downloaded.
   runDetachedTask("apply brand icon", () => brand.showIcon(config));
-  // Tools that drive it, and the first tab, find it there; the app itself comes first.
+  // Ahead of the first tab, and for tools that drive it; a little later, so that it doesn't slow the app's own start.
   runDetachedTask("start the built-in browser", async () => {
     await sleep(BROWSER_START_MS);
     if (quitSequencer.phase() === "idle") await browser.panel.session.ensureBrowserSession().start();
@@ -48,7 +48,7 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 
 async function prepare(components: Components, config: ReadBootstrapConfig) {
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
-  // The workspace list holds tokens.
+  // A crash may have left copies of the workspace list, which holds tokens.
   await removeLeftOverFiles([components.app.path("userData")]);
   await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
   // Engines that an earlier run left behind; the server looks again before it starts one.
@@ -72,7 +72,7 @@ function writeEngineConfig({ app, identity, runtimeManager }: Components): Promi
   return runtimeManager.ensureVelmoraEngineConfig({ configDir: identity.isDevMode ? own : "" });
 }
 
-/** Read when the first certificate is in doubt. */
+/** The system's authorities are read only when Chromium doubts a first certificate. */
 function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): void {
   let verify: Promise<ReturnType<typeof createWindowCertificateVerifyProc>> | undefined;
   openPartition("app", app).onCertificate(async (problem) => {

@@ -80,7 +80,7 @@ export async function runAssignment(
   await deliver("terminal event", () => sendEvent("terminal", end));
   const body = { ...result, attempt };
   const complete = () => generation.request(`${path}/complete`, { body, timeoutMs });
-  // It matters most, so lost events take none of its time.
+  // The most important report, so it gets a time limit of its own, whatever the events before it have used up.
   await createDelivery(generation, options)("completion", complete);
 }
 

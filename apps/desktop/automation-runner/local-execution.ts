@@ -82,7 +82,7 @@ async function waitForResult(
     const failure = assistantFailure(snapshot);
     if (failure) throw Object.assign(new Error(failure.message), { code: failure.code });
     const { hasCompletedOutput, ...result } = assistantResult(snapshot);
-    // The status may be younger than the messages that were read with it.
+    // The status was read after the messages, so it can say "idle" while they still lack the end of the answer.
     const isWritten = !snapshot.messages.some((one) => one.isUnfinished);
     const isIdle = snapshot.status.type === "idle";
     if (isIdle && isWritten && hasCompletedOutput) return result;

@@ -60,7 +60,7 @@ class Runner implements DesktopAutomationRunner {
   readonly #runOptions: RunOptions;
   readonly #legacyBaseUrls: ReadonlySet<string>;
   readonly #workPollTimeoutMs: number;
-  /** Never sent again. */
+  /** Refused credentials, which are never sent again. */
   readonly #rejectedCredentials = new Set<string>();
   #current: Generation | undefined;
   /** Waits until the current item is done under the credential that claimed it. */
@@ -113,7 +113,7 @@ class Runner implements DesktopAutomationRunner {
     if (!current) return { polled: false };
     const { pollingSince } = current;
     if (pollingSince !== undefined && Date.now() - pollingSince > this.#workPollTimeoutMs) {
-      // From before the computer slept: its connection is gone, and nobody will tell.
+      // The poll is overdue: the computer has slept, and its connection is dead without notice.
       this.#activate(current.configuration);
     } else {
       this.#reconcile(current).catch((error) => this.#log(`runner wake poll failed: ${errorMessage(error)}`));

@@ -224,7 +224,7 @@ export class BrowserPanel {
   async reload(tab: BrowserTab): Promise<void> {
     if (tab.isCrashed) this.tabs.update(tab, { isCrashed: false });
     if (!tab.page) await this.#pages.restore(tab);
-    // What the browser shows in place of a page that never came is not what is wanted again.
+    // The page shows an error of the browser: load the wanted address, not that error.
     else if (tab.page.url.startsWith("chrome-error:")) this.#load(tab, tab.url);
     else await tab.page.reload();
   }
@@ -338,7 +338,7 @@ export class BrowserPanel {
     }, wait).unref();
   }
 
-  /** A suspended tab that comes before the person is to be there. */
+  /** Restores the tab on screen if it was suspended. */
   #bringBack(): void {
     const { tab } = this.#placement;
     if (tab && !tab.page && !tab.isCrashed) {
@@ -347,7 +347,7 @@ export class BrowserPanel {
   }
 
   #load(tab: BrowserTab, url: string): void {
-    // Why it failed stands in the tab itself.
+    // The tab itself shows why it failed.
     void this.#pages.load(tab, url).catch(() => {});
   }
 

@@ -31,14 +31,14 @@ export interface TabPageEvents {
 export interface TabPagesNeeds {
   tabs: BrowserTabs;
   session: BrowserSession;
-  /** Who gets the windows that nobody here asked for. */
+  /** The conversation that gets windows which no tab has asked for. */
   visibleSession(): string;
   isOnScreen(tab: BrowserTab): boolean;
 }
 
-/** What a page has to say before it is closed; one that hangs says nothing. */
+/** How long a page may take to answer before it is closed. */
 const LAST_WORDS_MS = 500;
-/** A window comes this soon after it was asked for, or not at all. */
+/** A new window belongs to the tab that asked for one at most this long ago. */
 const ASKING_MS = 2_000;
 /** Addresses that the browser itself shows, or refuses. */
 const OWN_SCHEME = /^(https?|about|blob|data|javascript|file|chrome|chrome-error|devtools|view-source):/i;
@@ -46,7 +46,7 @@ const OWN_SCHEME = /^(https?|about|blob|data|javascript|file|chrome|chrome-error
 export class TabPages extends Emitter<TabPageEvents> {
   readonly #needs: TabPagesNeeds;
   readonly #changes = new KeyedChain();
-  /** Nobody asks these whether they want to go. */
+  /** Pages that are being closed without a "Leave this page?". */
   readonly #closing = new WeakSet<Page>();
   /** The last tab that asked for a window: the browser does not always tell whose a new one is. */
   #asking: { tab: BrowserTab; inBackground: boolean; at: number } | undefined;
@@ -76,7 +76,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     try {
       await tab.page?.load(url);
     } catch (error) {
-      // Such as a download: the page before it is still there, under its own address.
+      // The tab still shows the page before, for instance when the address was a download.
       this.#needs.tabs.update(tab, { url: currentUrl(tab) });
       throw error;
     } finally {

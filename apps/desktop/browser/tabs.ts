@@ -187,11 +187,11 @@ export class BrowserTabs {
   }
 }
 
-/** Of the page that is there; one that is only on its way stands in `tab.url` already. */
+/** The address of the page on screen; `tab.url` may already name the next one. */
 export function currentUrl({ page, url }: BrowserTab): string {
   const current = page?.url || url;
   if (current.startsWith("about:blank")) return "about:blank";
-  // What the browser shows in place of a page that never came.
+  // An error of the browser stands in place of the wanted page.
   return current.startsWith("chrome-error:") ? url : current;
 }
 

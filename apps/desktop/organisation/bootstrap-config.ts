@@ -41,6 +41,7 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
   const { path, home, env, baseUrl } = options;
   const envOverride = env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH ?? null;
   const legacyPath = nonBlank(envOverride) || options.legacyPath === path ? null : options.legacyPath;
+  let hasWarned = false;
 
   const effective = (config: DesktopBootstrapConfig): DesktopBootstrapConfig => ({
     ...config,
@@ -69,7 +70,8 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
     read: (): Promise<ReadBootstrapConfig> =>
       changeFile(path, async () => {
         const found = findNewest();
-        if (!found) console.warn("[desktop-bootstrap] falling back to defaults");
+        if (!found && !hasWarned) console.warn("[desktop-bootstrap] falling back to defaults");
+        hasWarned = !found;
         if (found?.path === legacyPath) {
           await writeFileAtomic(path, found.text, PRIVATE).catch((error) =>
             console.warn("[desktop-bootstrap] the older file could not be copied", error),

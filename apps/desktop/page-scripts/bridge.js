@@ -1,4 +1,4 @@
-// The page's end of the private road to the desktop process. Runs before any script of the page, in every frame.
+// The page's end of the private channel to the desktop process. Runs before any script of the page, in every frame.
 ({ binding, pages, scale, values }, makeCodec, build) => {
   const send = globalThis[binding];
   delete globalThis[binding];

@@ -1,5 +1,5 @@
 // What the app's page has of the desktop: the object `__TIDEWELL_DESKTOP__`, events on its window, and links that open
-// beside it. Runs before the page's own scripts, with the private road to the desktop process.
+// beside it. Runs before the page's own scripts, with the private channel to the desktop process.
 ({ call, on, values, zoomFactor, pathOf }) => {
   const { meta, switches } = values;
   /** A larger file would end the page on its way. Without its bytes, it is refused for its size. */

@@ -1,4 +1,4 @@
-// Comes first in every world apart: `shell`, the world's road to the desktop process.
+// Runs first in every isolated world: makes `shell`, the world's channel to the desktop process.
 () => {
   const { toShell } = globalThis;
   const handlers = new Map();

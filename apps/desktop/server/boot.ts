@@ -64,7 +64,7 @@ export async function bootRuntimeForSelectedWorkspace({
   const paths = [...new Set(workspaces.map(localPath).filter((path) => path !== ""))];
   const start = (projectDir: string, workspacePaths: string[]) =>
     runtimeManager.engineStart(projectDir, { runtime: "direct", workspacePaths });
-  // Not by writing the list back: it may have changed while the engine started.
+  // Changes the selection alone: the rest of the list may have changed while the engine started.
   const select = async (id: string) => {
     await workspaceStore.setSelectedWorkspace(id);
     await workspaceStore.setRuntimeActiveWorkspace(id);

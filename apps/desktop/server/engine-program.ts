@@ -37,7 +37,7 @@ export async function examineEngine(env: NodeJS.ProcessEnv = process.env): Promi
   }
 }
 
-/** Nothing here fetches a program that nobody has checked. */
+/** The app downloads no engine, since it could not verify one. */
 export function refuseEngineInstallation(): ExecResult {
   const stderr =
     "Velmora does not install engines. Install opencode, or name its program in TIDEWELL_OPENCODE_BIN.";

@@ -163,7 +163,7 @@ class InProcessRuntime implements RuntimeManager {
   async forceStop(): Promise<void> {
     this.#closing.abort(new Error("Velmora is closing."));
     const pool = this.#running && enginePoolForConfig(this.#running.server.config);
-    // Or it would take the killed engine for a crashed one, and start another.
+    // Otherwise the pool takes the killed engine for a crashed one and starts another.
     void pool?.disposeAll().catch(() => {});
     await killOwnEngines();
   }
@@ -215,7 +215,7 @@ class InProcessRuntime implements RuntimeManager {
     const { userDataPath, vaultKey, consent } = this.#options;
     process.env[SERVER_LOG_FILE_ENV] =
       envText(SERVER_LOG_FILE_ENV) ?? join(userDataPath, "logs", "tidewell-server.log");
-    // The server looks for the organisation's link without knowing the profile.
+    // The server reads the organisation's link from this file, and doesn't know where the profile is.
     if (process.env.TIDEWELL_DEV_MODE === "1") {
       process.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH = desktopBootstrapPath({ userDataDir: userDataPath });
     }
@@ -224,7 +224,7 @@ class InProcessRuntime implements RuntimeManager {
       manageOpencode: true,
       engineVariables: () => EnvService.readForInjection(),
       resumeInterruptedTasks: true,
-      // The page asks all the time.
+      // The page sends requests all the time, so they are only logged on demand.
       logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,
       localManagedMcpVaultKey: vaultKey,
       endedLeftEngines: this.#endedLeftEngines,

@@ -175,7 +175,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
         isCancelled = true;
       },
     });
-    // A handler may itself have asked to quit, and have been let through.
+    // A handler may have called `quit` itself, which has then begun the end already.
     if (isCancelled || this.#isQuitting) return;
     this.#isQuitting = true;
     void this.#closeAll().then(() => {

@@ -48,7 +48,7 @@ async function makeFolder(folder: string): Promise<void> {
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
   } catch (error) {
-    // So Node speaks of a disk that can only be read. The folder above knows better.
+    // On a read-only disk Node answers ENOENT here; asking for the folder above gives the real reason.
     if (errorCode(error) === "ENOENT") await access(await nearestFolder(folder), constants.W_OK);
     throw error;
   }

@@ -37,7 +37,7 @@ export async function createSelfUpdate(options: SelfUpdateOptions): Promise<Upda
   return new SelfUpdate({ ...options, programFile });
 }
 
-/** Another profile's app may run from the same file, and has a download of its own. */
+/** Named after the process: another profile's app may run from the same file and download as well. */
 function stagedPathOf(programFile: string, pid: number): string {
   return join(dirname(programFile), `.${basename(programFile)}.${pid}.update`);
 }
@@ -92,7 +92,7 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     if (!response.ok) throw new Error(`${address} answered ${response.status}`);
     const text = await readBoundedBody(response.body, MAX_MANIFEST_BYTES);
     if (!text) throw new Error(`${address} is too long`);
-    // Only here: the app starts without it.
+    // Loaded on demand, to keep the app's start short.
     const { readReleaseManifest } = await import("./release-manifest.ts");
     const { file, ...info } = readReleaseManifest(text.toString(), url);
     this.#release = { file, ...info };
@@ -155,10 +155,10 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     if (this.#restarts) app.relaunch();
     if (this.#staged && (this.installOnQuit || this.#restarts)) {
       try {
-        // It has lain there for a while, perhaps for days.
+        // The file may have been changed since it was downloaded, perhaps days ago.
         if (digestOf(this.#stagedPath) !== this.#staged)
           throw new Error("The downloaded update has changed.");
-        // Perhaps by a newer version than ours.
+        // Another profile's app may have installed an even newer version.
         if (identityOf(programFile) !== this.#program) throw new Error("The program was replaced meanwhile.");
         renameSync(this.#stagedPath, programFile);
       } catch (error) {

@@ -64,7 +64,7 @@ export class ScreencastView implements TabView {
         const isOurs = world === SHELL_WORLD && name === "tab-input" && frame === window.page.mainFrame;
         if (isOurs && isInput(value, this.#id)) this.#input(value).catch(() => {});
       }),
-      // A new document of the app has no view in it yet.
+      // After a reload of the window's page the view has to be placed anew.
       window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
       window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
       page.on("screencast", (picture) => {

@@ -50,7 +50,7 @@ export async function downloadVerified(options: VerifiedDownload): Promise<void>
       if (hash.digest("base64") !== sha512) {
         throw options.mismatch?.() ?? new Error("The download is not what its publisher has announced.");
       }
-      // Named later in place of a good file, it must not turn out empty after a loss of power.
+      // The file may be renamed over a good one; without this a power failure could leave it empty.
       await file.sync();
     } finally {
       await file.close();

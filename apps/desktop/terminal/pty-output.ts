@@ -42,7 +42,7 @@ function* readLeft(fd: number): Generator<Buffer> {
       length += read;
       yield chunk.subarray(0, read);
     } catch {
-      // Nothing is left, which is an error for a terminal that nobody writes to any more.
+      // Reading to the end of a closed terminal fails instead of returning 0.
       return;
     }
   }

@@ -50,12 +50,12 @@ export function createAppUpdates({ app, identity, installation, desk, tellProgre
   });
 }
 
-/** The first start would do it, when there is no way back if the disk is full. */
+/** Unpacked before it is installed: if the disk is full, the old version is still in place. */
 async function unpack(file: string): Promise<void> {
   try {
     await promisify(execFile)("/bin/sh", [file, "--unpack"], { timeout: UNPACK_MS });
   } catch (error) {
-    // It says why in a line for people.
+    // The launcher prints the reason in words for people.
     const said = error instanceof Error && "stderr" in error && nonBlank(error.stderr);
     throw said ? new Error(said) : error;
   }

@@ -82,7 +82,7 @@ export function validRecoveryArtifactIdentity(artifact: RecoveryArtifact): boole
   return url.pathname.split("/").at(-1) === installerName(artifact);
 }
 
-/** The release host has one installer for all: the public one for Windows. */
+/** Whether this app can open the installer: of those on the release host only the public one for Windows. */
 export function isOpenedHere(
   { platform, distribution }: RecoveryTarget,
   artifact: RecoveryArtifact,

@@ -24,7 +24,7 @@ export function parseWorkspaceList(stored: JsonRecord): DesktopWorkspaceList {
     const place = placeOf(entry);
     const known = byPlace.get(place);
     if (known) {
-      // A stored selection of the other entry still means this place.
+      // A duplicate: its id still leads here, as it may be the selected one.
       if (storedId && !byId.has(storedId)) byId.set(storedId, known);
       continue;
     }

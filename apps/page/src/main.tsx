@@ -45,7 +45,7 @@ function start(): void {
     automations,
     desktop,
   });
-  // Whoever has to sign in first sees nothing before.
+  // Where a sign-in is required nothing may be shown before it.
   if (desktop && !desktop.meta.desktopBootstrap?.requireSignin) showLastState(store, memory);
 
   document.title = host.appName;
@@ -80,7 +80,7 @@ function start(): void {
   void workbench.run();
 }
 
-/** What the app's window looks like is decided outside the page as well. */
+/** Applies the zoom of the app's menu, and the organisation's name and icon. */
 function followDesktop(desktop: DesktopBridge, memory: Memory): void {
   const zoom = new Zoom((factor) => desktop.invokeDesktop("__setZoomFactor", factor), memory);
   const orWarn = (task: Promise<void>) => void task.catch((error) => console.warn(error));

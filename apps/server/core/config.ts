@@ -27,7 +27,7 @@ type EngineSettings = Pick<
 
 export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const { env } = process;
-  // Absolute, since programs with other working directories are told of files beside it.
+  // Absolute, since the engine gets paths beside it and has another working directory.
   const configPath = resolve(cli.configPath || tidewellServerConfigPath());
   const configDir = dirname(configPath);
   const file = await readConfigFile(configPath);
@@ -80,7 +80,7 @@ async function readTokenFile(path: string | undefined): Promise<string | undefin
   const text = await readFile(path, "utf8").catch((cause) => {
     throw unusable(path, `can't be read (${errorCode(cause)})`, cause);
   });
-  // Passing an empty one over would open the server to another token than the person believes.
+  // With an empty file ignored, another token than the person believes would open the server.
   if (!/^\s*\S+\s*$/.test(text)) throw unusable(path, "does not hold one token");
   return text.trim();
 }

@@ -74,14 +74,14 @@ async function serveFile(
   const headers = {
     "Content-Type": CONTENT_TYPES.get(extname(path).toLowerCase()) ?? "application/octet-stream",
     "Cache-Control": isAsset ? CACHE_ASSET : CACHE_OTHER,
-    // Nobody may lay the app under a page of theirs.
+    // Against clickjacking: no other page may embed the app.
     ...(extname(path) === ".html" && { "Content-Security-Policy": "frame-ancestors 'none'" }),
   };
   if (request.method === "HEAD") return { response: new Response(null, { headers }), private: false };
   const content = await readFile(path);
   const token = file === INDEX_PAGE ? bootstrapToken(request, config) : undefined;
   if (!token) return { response: new DirectResponse(content, { headers }), private: false };
-  // What is given out once must not lie in the browser's cache.
+  // The token is given to one browser once, so the page that carries it must not be cached.
   if (!pageCarriesToken()) headers["Cache-Control"] = "no-store";
   const page = injectScript(content.toString("utf8"), bootstrapScript(token));
   return { response: new DirectResponse(page, { headers }), private: true };

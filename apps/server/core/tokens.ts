@@ -106,7 +106,7 @@ export class TokenService {
     if (this.#isClientToken(tokenHash) || !this.#issued(tokenHash)) return;
     const reads = this.#openReads.get(tokenHash) ?? new Set();
     this.#openReads.set(tokenHash, reads.add(request));
-    // Another server may revoke it.
+    // Another server on the same files may revoke the token.
     this.#stopWatching ??= this.#file.onChange(() => this.#endInvalidReads());
     request.onAnswered(() => {
       reads.delete(request);

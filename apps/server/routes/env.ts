@@ -77,7 +77,7 @@ export function registerEnvRoutes(
   route("DELETE /env/:key", HOST, async ({ params }) => {
     const key = validKey(params.key);
     if (!(await readable(env.delete(key)))) throw notFound();
-    // What the engine still holds stays pending.
+    // What could not be taken from the engine now is tried again later.
     await onVariableDeleted?.(key).catch(() => {});
     return jsonResponse({ ok: true });
   });

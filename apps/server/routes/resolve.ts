@@ -45,7 +45,7 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
 /** The request does not wait for it. */
 function reloadOpencodeEngineAfterInternalBootstrap(config: ServerConfig, workspace: WorkspaceInfo): void {
   if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim()) return;
-  // By itself the pool looks only at the file that the server writes for the engine.
+  // `manual`, since the pool compares only the file that the server writes, and this change was made elsewhere.
   const options = { reason: BOOTSTRAP_REASON, manual: true };
   reloadOpencodeEngine(config, workspace, undefined, options).catch((error) => {
     const message = `Bootstrap engine reload failed for workspace ${workspace.id}.`;

@@ -170,7 +170,7 @@ function refreshLater(
   const options = { reason: RELOAD_REASON, manual: true, awaitPostRefreshSync: false };
   reloadOpencodeEngine(config, workspace, runModes.engineMcpState, options).then(
     (outcome) => rolloverOutcomeApplied(outcome) && runModes.unconfirmed.delete(path),
-    // It stays unconfirmed, which clients are told.
+    // The mode stays marked as unconfirmed, which clients see.
     () => {},
   );
 }

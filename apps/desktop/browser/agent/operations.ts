@@ -77,7 +77,7 @@ async function open(task: Task): Promise<Answer> {
   const url = await allowedAddress(task, args.url);
   task.dispatched();
   const tab = await host.pages.open(sessionId, url);
-  // Nobody would ever load anything into it.
+  // The task has ended meanwhile, and would leave an empty tab behind.
   if (signal.aborted) await host.pages.close(tab);
   signal.throwIfAborted();
   host.opened(tab);
@@ -189,7 +189,7 @@ async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> 
   try {
     await action();
   } catch (error) {
-    // Whatever came in between, the page got nothing.
+    // These are thrown before any input reaches the page.
     if (error instanceof TaskFailure) task.dispatched(false);
     throw error;
   }

@@ -67,7 +67,7 @@ class TaskHost implements BrowserTaskHost {
     const sessionId = nonBlank(request.sessionId);
     if (!sessionId) return failureRecord(new TaskFailure("missing_session"), false);
     const { stop, end } = control.begin(sessionId);
-    // Nobody would see what the agent goes on to do.
+    // The caller has gone, so nobody would get the result: the agent is paused.
     const leave = () => control.pause(sessionId);
     caller?.addEventListener("abort", leave, { once: true });
     if (caller?.aborted) leave();

@@ -44,7 +44,7 @@ export class Enrolment {
   #loading: Promise<void> | undefined;
   #saving: Promise<void> | undefined;
   #syncing: Promise<SyncResult> | undefined;
-  /** The part of it that changes cookies; never fails. */
+  /** The part of the sync that changes cookies; never fails. */
   #writing: Promise<unknown> = Promise.resolve();
 
   constructor(options: EnrolmentOptions, isAllowed: boolean) {
@@ -85,7 +85,7 @@ export class Enrolment {
     try {
       return await this.change(async () => {
         this.#worker.stop();
-        // What still reads, or waits for the person to give a key, will find that its time is over.
+        // A sync that still reads, or waits for a key, notices by the generation that it is over.
         this.#syncing = undefined;
         await this.#writing;
         return work(generation);
@@ -95,7 +95,7 @@ export class Enrolment {
     }
   }
 
-  /** After everything that was taken back earlier. */
+  /** Runs `work` after all earlier changes. */
   change<T>(work: () => Promise<T>): Promise<T> {
     return this.#changes.run("state", async () => {
       await this.load();

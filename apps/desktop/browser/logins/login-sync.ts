@@ -208,7 +208,7 @@ export class BrowserLoginSync {
   async forgetSite(site: unknown): Promise<{ site: string; removed: number }> {
     const target = requireSite(site, "Choose a site to sign out of.");
     return this.#enrolment.revoke(async () => {
-      // Whatever came of it, the person wants to be signed out.
+      // Signing out goes on even if the sync of the site can't be stopped cleanly.
       await this.#stopSite(target).catch(() => {});
       return { site: target, removed: await signOutOfSite(this.#options.getSession(), target) };
     });
@@ -247,7 +247,7 @@ export class BrowserLoginSync {
     this.sources.forgetKeys();
   }
 
-  /** Asked again after everything that takes a while, as the organisation may have decided otherwise. */
+  /** To be called again after every longer wait: the organisation's policy may have changed. */
   async #requireAllowed(): Promise<void> {
     await this.#enrolment.load();
     if (!this.#enrolment.isAllowed) {
@@ -273,7 +273,7 @@ export class BrowserLoginSync {
     const others = managedCookies.filter(({ site }) => site !== target);
     const { sites, failedCookies } = await this.#remove(managedCookies.filter(({ site }) => site === target));
     const left = { managedCookies: [...others, ...failedCookies] };
-    // The site stays chosen, so that the person can try again.
+    // Some cookies could not be removed: the site stays chosen, so that the person can try again.
     if (failedCookies.length > 0) await this.#disable({ ...left, ...REMOVAL_FAILED });
     else {
       const selected = selectedSites.filter((site) => site !== target);

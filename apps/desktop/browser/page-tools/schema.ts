@@ -57,7 +57,7 @@ export function assertInput(schema: SiteSchema, input: unknown): void {
     if (!validate(input)) details = ajv.errorsText(validate.errors, { separator: "; ", dataVar: "input" });
   };
   try {
-    // The only way to stop what runs on this thread, and a schema can make its check last for years.
+    // A hostile schema can make its check last for years, and only a `vm` timeout can stop code on this thread.
     runInNewContext("check()", { check }, { timeout: MAX_CHECK_MS });
   } catch (error) {
     if (errorCode(error) !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
@@ -72,7 +72,7 @@ function isValidSchema(schema: JsonRecord): boolean {
   try {
     return metaSchema.validateSchema(schema) === true;
   } catch (error) {
-    // Written for another version of the language.
+    // The schema names another version of JSON Schema.
     throw invalid(errorMessage(error));
   }
 }
@@ -135,7 +135,7 @@ function assertKeywords(schema: JsonRecord): void {
   if (!isLocal || Object.hasOwn(schema, "$dynamicRef")) {
     throw unsupported("only supports references to named local $defs or definitions.");
   }
-  // Its answer would be a promise, which counts as a yes.
+  // An asynchronous check answers a promise, which would count as valid.
   if (Object.hasOwn(schema, "$async")) throw invalid("$async is not supported");
 }
 

@@ -79,7 +79,7 @@ async function tunnel(
   const [, host = "", port = ""] = /^(.*):(\d+)$/.exec(incoming.url ?? "") ?? [];
   try {
     const socket = await reach(upstream, host, Number(port));
-    // Its end, if it came before, is told to nobody any more.
+    // The client has left while the connection was made; no further event will say so.
     if (client.destroyed) return void socket.destroy();
     client.write("HTTP/1.1 200 Connection Established\r\n\r\n");
     socket.write(head);

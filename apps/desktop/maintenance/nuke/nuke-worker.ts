@@ -26,7 +26,7 @@ export async function runNukeCleanupWorker(
   const appRuns = () => parentPid !== process.pid && processAlive(parentPid);
   while (Date.now() < parentWaitDeadlineAt && appRuns()) await pause();
 
-  // Whatever is touched from now on belongs to a person who has opened the app again by hand.
+  // Files changed from now on are kept: the person may have opened the app again by hand.
   const touchedBefore = Date.now();
   const cleanUpOnce = () => cleanUp(nukeInput, { touchedBefore }).catch(failedCleanup);
   let cleanup = await cleanUpOnce();

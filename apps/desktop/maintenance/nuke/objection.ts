@@ -48,7 +48,7 @@ function isProgramsOwn(place: string, surroundings: Surroundings): boolean {
       : [path.join(realHome, "Library")];
   const start = isWithin(surroundings, place, realHome) ? realHome : path.parse(place).root;
   const names = path.relative(start, path.dirname(place)).split(path.sep);
-  // One that the home lies in, too, hides nothing.
+  // A hidden folder around the whole home doesn't count: everything would be hidden.
   const isHidden = (name: string, depth: number) =>
     name.startsWith(".") && !isWithin(surroundings, realHome, path.join(start, ...names.slice(0, depth + 1)));
   return names.some(isHidden) || ofSystem.some((folder) => folder && isWithin(surroundings, place, folder));
@@ -72,7 +72,7 @@ function objectionOnDisk(place: Place, surroundings: Surroundings): string | und
   return existsSync(surroundings.path.join(place.path, ".git")) ? VERSIONED : undefined;
 }
 
-/** Of a file that a project may have, too: where it lies tells whose it is. */
+/** For files that projects may have as well: in a folder under version control they are taken for the project's. */
 function objectionToFolder(folder: string, { path }: Surroundings): string | undefined {
   if (mountPoints().has(realpathSync(folder))) return MOUNTED;
   for (let around = folder; ; around = path.dirname(around)) {

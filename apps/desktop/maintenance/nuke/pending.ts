@@ -53,7 +53,7 @@ export async function runPendingNukeCleanup(
     return { ...nothing, invalid: true };
   }
 
-  // The file only chooses among the places that are ours. Whoever has changed it reaches no others.
+  // The places are worked out anew: a changed file can choose among them, but add none.
   const plan = resolveNukePlan({
     ...input,
     preserveBootstrap: pending.preserveBootstrap,

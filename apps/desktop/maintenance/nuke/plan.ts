@@ -113,7 +113,7 @@ function isScoped({ env = {}, scopeToProfile }: NukeInput): boolean {
   );
 }
 
-/** Outside its own folder, a profile that is apart has only what the usual profile has nothing to do with. */
+/** Which places belong to a separate profile: its own folder, and elsewhere whatever the usual profile doesn't use. */
 function profileScope(input: NukeInput, surroundings: Surroundings): (path: string) => boolean {
   const env = { ...input.env };
   for (const key of PROFILE_SCOPED_ENV_KEYS) delete env[key];

@@ -96,7 +96,7 @@ class Walk {
     if (!facts) return false;
     if (this.#spared.has(idOf(facts)) || this.#mountPoints.has(path)) return true;
     if (!facts.isDirectory()) {
-      // Unlike the other times, nobody can set this one.
+      // Unlike the modification time, programs can't set this one.
       if (Number(facts.ctimeMs) >= this.#touchedBefore) return true;
       await unlink(path).catch(ifMissing);
       return false;

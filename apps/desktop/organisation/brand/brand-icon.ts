@@ -99,7 +99,7 @@ export class BrandIcon {
     try {
       goOn();
     } catch (error) {
-      // The next start must not show what nobody has seen.
+      // A later change has won: the next start must not show this icon.
       if ((await cache.readSourceUrl()) === sourceUrl) await cache.clear().catch(() => {});
       throw error;
     }

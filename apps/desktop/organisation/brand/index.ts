@@ -75,7 +75,7 @@ export function createBrand(options: BrandOptions) {
     /** Before the first window is made. */
     async showName({ brandAppName }: DesktopBootstrapConfig): Promise<void> {
       applyName(brandAppName, true);
-      // The app is worth more than its entry in a menu.
+      // A missing menu entry must not keep the app from starting.
       if (!isPlain) {
         await registerDisplayShortcut().catch((error) =>
           console.warn("[brand-icon] the Start Menu shortcut could not be written", error),

@@ -214,7 +214,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {
-    // One that runs can't be changed.
+    // A running screencast can't change its format.
     void this.session.send("Page.stopScreencast");
     const { width: maxWidth, height: maxHeight } = this.#size ?? {};
     const picture =

@@ -42,7 +42,7 @@ interface Process {
 
 interface ExpectedPage {
   options: PageOptions;
-  /** Tells a person that the app is starting; all others stay out of sight until the app has something to show. */
+  /** The app's first window shows at once that the app is starting; others stay hidden until they have content. */
   isFirst: boolean;
   arrived(page: ChromiumPage): void;
   lost(reason: Error): void;
@@ -58,7 +58,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   readonly #expected = new Map<string, ExpectedPage>();
   readonly #documents = new Documents();
   #process: Promise<Process> | undefined;
-  /** It came with the process, and nobody has asked for it yet. */
+  /** The page that opened together with Chromium, until `createPage` hands it out. */
   #firstPage: Promise<ChromiumPage> | undefined;
   #decideCertificate: ((problem: CertificateProblem) => boolean | Promise<boolean>) | undefined;
   #proxy: ProxyServer | null = null;
@@ -113,7 +113,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const arrived = new Promise<ChromiumPage>((resolve, lost) => {
       this.#expected.set(token, { options, isFirst, arrived: resolve, lost });
     });
-    // Perhaps nobody waits for it yet.
+    // The caller may not be waiting yet, and an unhandled failure would end the process.
     arrived.catch(() => {});
     return { token, arrived };
   }
@@ -123,7 +123,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async clear(origin = "*"): Promise<void> {
-    // Nobody has ever browsed here.
+    // The partition has never been used, so there is nothing to clear.
     if (!this.#process && !existsSync(dataFolder(this.name, this.#host))) return;
     // The browser does this only on behalf of a page.
     const [open] = this.pages;
@@ -141,7 +141,11 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   async blockPorts(ports: readonly number[]): Promise<void> {
     this.#blockedPorts = ports;
     const running = await this.#process?.catch(() => undefined);
-    if (running) await applyBlockedPorts(running.helper, ports);
+    if (!running) return;
+    await applyBlockedPorts(running.helper, ports).catch((error) => {
+      // A process that has ended meanwhile needs none; the next one gets them at its start.
+      if (this.#process) throw error;
+    });
   }
 
   onRequest(decide: (request: PageRequest) => Promise<boolean>): void {
@@ -193,7 +197,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async #startProcess(): Promise<Process> {
-    // The app has a window from its start; other partitions wait for what they are asked.
+    // The app's first window opens together with Chromium; other partitions open pages on demand.
     const first = this.#isApp ? this.#expectPage({}, true) : undefined;
     const chromium = await launchChromium(this.name, this.#host, first?.token);
     this.#firstPage = first?.arrived;
@@ -219,7 +223,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       if (this.#proxy) await applyProxy(running.helper, this.#proxy);
       if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);
     } catch (error) {
-      // Nobody may browse without any of them.
+      // No browsing without the gate, the proxy and the blocked ports.
       await chromium.close();
       throw error;
     }
@@ -229,7 +233,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   #ended(): void {
     this.#process = undefined;
     this.wasLost = this.#pages.size > 0;
-    // Before anybody hears of it, who may ask the next process for pages.
+    // Before "closed" is told: its listeners may already ask the next process for pages.
     for (const { lost } of this.#expected.values()) lost(new Error("Chromium has ended"));
     this.#expected.clear();
     this.emit("closed", undefined);
@@ -316,7 +320,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   #frameAttached(running: Process, session: Session, page: ChromiumPage, target: TargetInfo): void {
     page.follow(session);
-    // A document made of a text is there already and will not be told of.
+    // A `srcdoc` document is there already; no further event names its address.
     const frame = page.frame(target.targetId);
     if (frame && target.url) frame.url = target.url;
     this.#prepare(running, session, page);
@@ -365,7 +369,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       },
       remove: async (cookie) => {
         const { chromium } = await this.#start();
-        // What replaces it has to be valid too: a value where there is no name, a flag that some names ask for.
+        // Replaced by an expired one, which must be valid itself: some cookies need a value, others `httpOnly`.
         const expired = { ...cookie, value: "-", httpOnly: true, expires: 1 };
         await chromium.send("Storage.setCookies", { cookies: [expired] });
       },

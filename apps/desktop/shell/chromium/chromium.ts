@@ -48,13 +48,13 @@ export class ChromiumMissing extends Error {
 export class DevToolsPortTaken extends Error {}
 
 const START_MS = 30_000;
-/** Twice, and what hangs is still killed before a quitting app gives up waiting. */
+/** The wait before SIGTERM, and again before SIGKILL; together less than a quitting app waits. */
 const CLOSE_MS = 1_500;
 const LISTEN_MS = 5_000;
 /** How long a Chromium whose program was killed may still hold the data folder. */
 const LEAVE_MS = 5_000;
 const LOOK_AGAIN_MS = 100;
-/** For what a process that has ended still had to say. */
+/** How long to read on in the log of a process that has ended. */
 const LOG_MS = 500;
 const MAX_LOG = 8192;
 const CONSOLE_EVENTS = ["consoleAPICalled", "exceptionThrown"].map((name) =>
@@ -84,7 +84,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     try {
       return await startOnce(options);
     } catch (error) {
-      // That of a program that has just been killed takes a moment to end.
+      // The Chromium of a program that was just killed may hold the folder for another moment.
       if (!(error instanceof ChromiumFailed && error.isFolderInUse) || Date.now() > lastTry) throw error;
       await setTimeout(LOOK_AGAIN_MS);
     }

@@ -31,10 +31,10 @@ export async function launchChromium(
   const switches = new Map(host.switchesFor(partition));
   if (isApp) {
     switches.set("class", host.appName);
-    // A page process for some next site would come up beside the one that the first window waits for.
+    // Otherwise Chromium starts a spare page process, which slows down the one that the first window waits for.
     const disabled = [switches.get("disable-features"), "SpareRendererForSitePerProcess"];
     switches.set("disable-features", disabled.filter(Boolean).join(","));
-    // One process less to start: this one loads nothing but the app's own page.
+    // No network process of its own: this partition loads little but the app's own page.
     const enabled = [switches.get("enable-features"), "NetworkServiceInProcess2"];
     switches.set("enable-features", enabled.filter(Boolean).join(","));
   } else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
@@ -54,7 +54,7 @@ export function dataFolder(partition: string, { userData }: ShellHost): string {
   return join(userData, "web", FOLDERS[partition] ?? partition.replace(/[^\w-]+/g, "-"));
 }
 
-/** What stands in a window before its page does. A file as that is: both then share a process, which is slow to start. */
+/** Shown in a window until its page comes. It is a file like that page, so both share one process. */
 function startPage({ appName }: ShellHost, token: string): string {
   const page = pathToFileURL(pageScriptPath("start.html"));
   page.search = encodeURIComponent(appName);

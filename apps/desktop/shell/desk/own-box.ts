@@ -45,6 +45,6 @@ export async function askInWindow(box: MessageBox, host: WindowHost): Promise<nu
   await window.page.load("data:text/html,<!doctype html>");
   await window.show();
   const question = callOf("message-box.js", { message, detail, buttons, defaultId, cancelId });
-  // Closed without an answer, the page ends the call.
+  // The call fails when the window is closed without an answer.
   return Number(await window.page.run(question).catch(() => cancelId));
 }

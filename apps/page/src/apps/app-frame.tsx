@@ -21,7 +21,7 @@ interface FrameProps {
   app: McpApp;
   /** The server's name as people know it. */
   owner: string;
-  /** Another one is told to the App as news. */
+  /** When it changes, the App is sent the new one. */
   run: ToolRun;
   place: AppPlace;
   openLink: (url: string) => Promise<void>;
@@ -52,7 +52,7 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
   useEffect(() => {
     let isAsking = false;
     const mayDo = async (wish: string, details: string) => {
-      // A second question in the place of the first would get the click that was meant for that.
+      // A second question could take the click that was meant for the first.
       if (isAsking) throw new Error("The user is being asked something else.");
       isAsking = true;
       const isAllowed = await new Promise<boolean>((answer) => setQuestion({ wish, details, answer }));

@@ -5,7 +5,7 @@ import type { DesktopBridge } from "./bridge.ts";
 import type { Host } from "./host.ts";
 
 export function createDesktopHost(desktop: DesktopBridge): Host {
-  /** Why the last start by hand failed; the app itself remembers only its own first one. */
+  /** Why a later start has failed; the app itself remembers only the failure of its first one. */
   let failure: string | undefined;
   const start = async (path: string, { workspaces }: DesktopWorkspaceList) => {
     const others = workspaces.filter((one) => one.workspaceType !== "remote").map((one) => one.path);

@@ -22,7 +22,7 @@ export interface Host {
   openLink(url: string): Promise<void>;
   /** Takes the workspace from the host's own list. */
   forget?(workspace: Workspace): Promise<void>;
-  /** Lets go of what only a conversation that is there no longer could show. */
+  /** Closes what belongs to a deleted conversation, such as its browser tabs. */
   leaveConversation?(id: string): Promise<void>;
   /** Tells the person something while the page is not in front. */
   notify?(title: string, body: string): Promise<void>;

@@ -78,7 +78,7 @@ export class Attention {
     this.#needs.memory.keep(AT_WORK, [...this.#atWork].join(" "));
   }
 
-  /** Whoever looks at the window sees it there. */
+  /** Notifies the person of new requests, unless the window has the focus. */
   #tell(waiting: readonly { id: string }[], workspace: string): void {
     const news = waiting.filter(({ id }) => !this.#told.has(id));
     for (const { id } of news) this.#told.add(id);

@@ -47,7 +47,7 @@ export function addToDraft(memory: Memory, draft: string, text: string): void {
 export function moveDraft(memory: Memory, from: string, to: string): void {
   addToDraft(memory, to, memory.recall(from));
   memory.keep(from, "");
-  // The choice of a later conversation must not become this one's.
+  // Written down even if it is the default, which a choice in a later conversation would change.
   memory.keep(modelOf(to), memory.recall(modelOf(from)) || memory.recall(LAST_MODEL) || "[]");
   memory.keep(modelOf(from), "");
 }

@@ -34,7 +34,7 @@ export class Workbench {
   address: ServerAddress | undefined;
   #feed: WorkspaceFeed | undefined;
   #wake = () => {};
-  /** The person has done something that needs a new connection, at once. */
+  /** The next connection is to be made without a pause, as the person waits for it. */
   #isHurried = false;
   /** The requests that the person has answered. */
   readonly #decided = new Set<string>();
@@ -222,7 +222,7 @@ export class Workbench {
     await this.#attempt(async () => this.#feed?.readMessages());
   }
 
-  /** What the person has gone on writing comes along. */
+  /** Opens the conversation that the first prompt has created. What was typed since moves along. */
   async #enterCreated(id: string): Promise<void> {
     this.#moveDraft("", id);
     await this.openConversation(id, true);
@@ -267,7 +267,7 @@ export class Workbench {
       const id = conversationId || (await feed.engine.create(titleFor(prompt))).id;
       this.#memory.keep(LAST_SENT, JSON.stringify({ id, text: prompt.text }));
       await feed.engine.prompt(id, prompt).catch(async (error) => {
-        // A conversation that has not begun would stay empty. Without an answer the agent may be at work in it.
+        // Refused: the conversation just created is empty, and goes. Without any answer the agent may be at work in it.
         if (!conversationId && error instanceof Refusal) await feed.engine.remove(id).catch(() => {});
         throw error;
       });
@@ -282,7 +282,7 @@ export class Workbench {
     return isSent;
   }
 
-  /** Of the open conversation, when its last prompt never arrived. */
+  /** The last prompt sent from here, if the open conversation is the one that it was sent to. */
   get lostPrompt(): string {
     const { id, text: prompt } = readLastSent(this.#memory.recall(LAST_SENT));
     return id === this.#store.get().conversationId ? prompt : "";
@@ -319,7 +319,7 @@ export class Workbench {
 
   async removeConversation(id: string): Promise<void> {
     await this.#attempt(async () => {
-      // First, or it would seem to have been somebody else.
+      // Left first: otherwise the page reports that the open conversation was deleted by somebody else.
       if (this.#store.get().conversationId === id) await this.openConversation("");
       await this.#feed?.engine.remove(id);
       await this.#host.leaveConversation?.(id);
@@ -348,7 +348,7 @@ export class Workbench {
     this.#decided.add(id);
     const isDecided = await this.#attempt(() =>
       act().catch((error) => {
-        // Somebody else was faster.
+        // Somebody else has answered it already.
         if (!(error instanceof Refusal) || error.status !== 404) throw error;
       }),
     );
@@ -357,20 +357,19 @@ export class Workbench {
   }
 
   async reply(permissionId: string, reply: PermissionReply): Promise<void> {
-    await this.#decide(permissionId, async () => this.#feed?.engine.reply(permissionId, reply));
-    await this.#feed?.readRequests().catch(() => {});
+    await this.#answer(permissionId, async () => this.#feed?.engine.reply(permissionId, reply));
   }
 
-  async answerQuestion(question: Question, answers: string[][]): Promise<boolean> {
-    const isDecided = await this.#decide(question.id, async () =>
-      this.#feed?.engine.answer(question, answers),
-    );
-    await this.#feed?.readRequests().catch(() => {});
-    return isDecided;
+  answerQuestion(question: Question, answers: string[][]): Promise<boolean> {
+    return this.#answer(question.id, async () => this.#feed?.engine.answer(question, answers));
   }
 
-  async skipQuestion(id: string): Promise<boolean> {
-    const isDecided = await this.#decide(id, async () => this.#feed?.engine.skip(id));
+  skipQuestion(id: string): Promise<boolean> {
+    return this.#answer(id, async () => this.#feed?.engine.skip(id));
+  }
+
+  async #answer(requestId: string, act: () => Promise<void>): Promise<boolean> {
+    const isDecided = await this.#decide(requestId, act);
     await this.#feed?.readRequests().catch(() => {});
     return isDecided;
   }
@@ -399,7 +398,7 @@ export class Workbench {
   async #readApprovals(): Promise<void> {
     const { isOwner, phase, approvals } = this.#store.get();
     if (!isOwner || phase.name !== "ready" || !this.#client || document.hidden) return;
-    // The next look comes soon; a server that is gone shows elsewhere.
+    // A failure is no news: the next look comes soon, and a lost server is reported elsewhere.
     const waiting = await this.#client.approvals().catch(() => approvals);
     if (waiting.length > 0 || approvals.length > 0) this.#store.set({ approvals: waiting });
   }

@@ -89,7 +89,7 @@ export class WorkspaceFeed {
     if (!conversationId) return;
     if (conversationId === this.#store.get().conversationId) this.#transcript.soon();
     this.#activity.soon();
-    // Made, named, put away: a short turn may never be seen at work.
+    // The list of conversations has changed, which `#activity` misses when a turn is over between two looks.
     if (/^session\.(?!status|idle)/.test(type)) this.#conversations.soon();
   }
 
@@ -121,7 +121,7 @@ export class WorkspaceFeed {
   async #readActivity(): Promise<void> {
     const busy = await this.engine.busy();
     const { busy: before, conversationId, conversations } = this.#store.get();
-    // One that was answered between two looks has never been seen at work.
+    // A new conversation may be missing from the list although `busy` is unchanged, when its turn was short.
     const isListed = !conversationId || conversations.some(({ id }) => id === conversationId);
     if (isListed && busy.size === before.size && [...busy].every((id) => before.has(id))) return;
     this.#set({ busy });

@@ -166,7 +166,7 @@ function ToolKeyForm({ server, done }: { server: SettingsClient; done: () => Pro
   );
 }
 
-/** First the key, then the provider: the engine gets both together. */
+/** The key first: storing the provider makes the engine read both. */
 async function saveProviderKey(
   server: SettingsClient,
   { id, name, env }: Provider,

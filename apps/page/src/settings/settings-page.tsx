@@ -1,6 +1,7 @@
 // The settings: a list at the side, and the page that was chosen from it. In a narrow window one after the other.
 import { useEffect, useRef, useState } from "preact/hooks";
 import type { State } from "../model/state.ts";
+import { returnToComposer } from "../view/card.tsx";
 import { Icon } from "../view/icons.tsx";
 import { Notices } from "../view/notices.tsx";
 import { Approvals } from "../view/requests.tsx";
@@ -26,8 +27,7 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
 
   // Also when another page is opened from outside, or comes only now.
   useEffect(() => page.current?.querySelector<HTMLElement>("[aria-current]")?.focus(), [open?.id]);
-  // Whoever comes back goes on writing.
-  useEffect(() => () => document.querySelector<HTMLElement>(".composer textarea")?.focus(), []);
+  useEffect(() => returnToComposer, []);
 
   const step = (event: KeyboardEvent) => {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];

@@ -62,7 +62,7 @@ export function useTask(): Task {
 }
 
 const WAITING_MS = 1_500;
-/** What others change is true a moment later, too. */
+/** How often to look for changes made elsewhere. */
 const SETTLED_MS = 10_000;
 
 /** Looks again every so often, and when the person comes back to the page. */

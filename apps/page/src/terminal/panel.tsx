@@ -2,6 +2,7 @@
 import { useEffect, useRef, useState } from "preact/hooks";
 import type { Workspace } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
+import { returnToComposer } from "../view/card.tsx";
 import { Icon } from "../view/icons.tsx";
 import type { Terminals } from "./terminals.ts";
 
@@ -57,8 +58,7 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
       hide();
     };
   }, [workspace.id, start]);
-  // After closing the panel the person goes on writing.
-  useEffect(() => () => document.querySelector<HTMLElement>(".composer textarea")?.focus(), []);
+  useEffect(() => returnToComposer, []);
 
   return (
     <section class="terminal-panel" aria-label="Terminal">

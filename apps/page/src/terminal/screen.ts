@@ -25,7 +25,7 @@ export class TerminalScreen {
   readonly #recolour = () => {
     this.#terminal.options.theme = terminalTheme(isDark.matches);
   };
-  /** Programs ask terminals questions. What is read again has been answered long ago. */
+  /** While old output is replayed, the terminal must not answer the questions of programs in it a second time. */
   #isReadingAgain = false;
 
   constructor(line: TerminalLine, { Terminal, FitAddon }: Emulator) {
@@ -77,7 +77,7 @@ export class TerminalScreen {
     };
   }
 
-  /** What is on show stays to be read. */
+  /** The shell has ended. A screen in sight stays until it is closed. */
   end(exitCode: number): void {
     this.#hasEnded = true;
     this.#resolveExit(exitCode);

@@ -10,7 +10,7 @@ export class Terminals {
   readonly #memory: Memory;
   /** Each comes with the terminal's own script. */
   readonly #screens = new Map<string, Promise<TerminalScreen>>();
-  /** By then the shells that ran before this page have been heard of. */
+  /** Settles once the desktop has sent the output of shells that were started before this page was loaded. */
   readonly #caughtUp: Promise<void>;
 
   /** `memory` lasts as long as the window. */
@@ -24,7 +24,7 @@ export class Terminals {
     desktop.onData(async ({ terminalId, data }) => {
       const known = this.#screens.get(terminalId);
       if (known) return (await known).take(data);
-      // One of before the reload begins with what it had written last.
+      // A shell from before the reload: the first output is a repetition of its latest.
       return (await this.#addScreen(terminalId)).takeAgain(data);
     });
     this.#caughtUp = desktop.write("", "");

@@ -63,7 +63,7 @@ function PieceView({
     style: sizeOf(source),
     ...events,
   };
-  // Apart, as text must not become a neighbour of HTML that it doesn't know.
+  // With a key of its own: the renderer must not reuse an element whose content was set as HTML.
   if (html === undefined) {
     return (
       <div key="source" {...shared}>

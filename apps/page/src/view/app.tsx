@@ -66,7 +66,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   };
   const toggleSidebar = () => setSidebarToggled((before) => !before);
   useEffect(() => {
-    // What is toggled there is hidden where the sidebar has room.
+    // Toggling shows the sidebar in a narrow window and hides it in a wide one, so it starts over between the two.
     matchMedia(NARROW).addEventListener("change", () => setSidebarToggled(false));
     window.addEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
   }, []);

@@ -15,7 +15,7 @@ export const ignoreRepeatedClick = (event: MouseEvent) => {
   if (event.detail > 1) event.stopPropagation();
 };
 
-/** Whoever has decided goes on writing. */
+/** Puts the cursor back where the person writes, after a card, the settings or the terminal. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
 export function Card({ title, text, details = [], body, children }: CardProps) {

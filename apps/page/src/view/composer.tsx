@@ -31,7 +31,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
 
   const write = (text: string) => {
     setDraft(text);
-    // Whoever goes on writing has more to say.
+    // The message is being changed, so it no longer goes off by itself when its files are there.
     setAwaited(0);
     memory.keep(draftName, text);
   };
@@ -46,7 +46,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   useEffect(() => {
     if (awaited === 0 || isArriving) return;
     setAwaited(0);
-    // Without one that could not be brought over the person decides anew.
+    // Not sent by itself when a file is missing because its upload has failed.
     if (files.length === awaited) void submit();
   }, [awaited, isArriving]);
 

@@ -21,7 +21,7 @@ interface Props {
 
 export function QuestionCard({ question, workbench, memory }: Props) {
   const { id, asks } = question;
-  // The person may look something up in another conversation first.
+  // Half-written answers are kept while the person looks at another conversation.
   const name = `answer:${id}`;
   const [drafts, setDrafts] = useState<readonly Draft[]>(() => {
     const kept = memory.recall(name);
@@ -107,7 +107,7 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
           if (event.isComposing) return;
           if (event.key === "Enter") submit();
           if (event.key !== "Escape") return;
-          // It leaves the field; only the next one stops the agent.
+          // The first Escape only leaves the field; the next one stops the agent.
           event.stopPropagation();
           returnToComposer();
         }}

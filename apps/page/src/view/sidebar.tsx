@@ -127,7 +127,7 @@ function TitleField({ title, done }: { title: string; done: (title: string) => v
   const isOver = useRef(false);
   useLayoutEffect(() => field.current?.select(), []);
   const finish = (text: string) => {
-    // Taking the field away takes the focus from it, too.
+    // Removing the field fires "blur", which would finish a second time.
     if (isOver.current) return;
     isOver.current = true;
     done(text.trim() === title ? "" : text.trim());

@@ -55,7 +55,7 @@ export function Transcript({ state, workbench }: Props) {
     if (!scroller.current) return;
     const { scrollHeight, scrollTop, clientHeight } = scroller.current;
     const isAtEnd = scrollHeight - scrollTop - clientHeight < AT_END_PX;
-    // What grows below moves the end away; only the person goes up.
+    // New text also moves the end away; only scrolling up means that the person has stopped following.
     isFollowing.current = isAtEnd || (isFollowing.current && scrollTop >= lastTop.current);
     lastTop.current = scrollTop;
     setAway(!isFollowing.current);

@@ -20,7 +20,7 @@ export function NewerVersion({ desktop: { updater } }: { desktop: DesktopBridge 
     // What is downloaded already stays as it is.
     const answer = record(await updater.check(undefined, undefined, { preserveStaged: true }));
     setPercent(undefined);
-    // A host that doesn't answer says nothing of what it had.
+    // The check failed: what was found before still stands.
     if (text(answer.reason)) return;
     const here = text(answer.stagedVersion);
     const version = here || text(answer.latestVersion);

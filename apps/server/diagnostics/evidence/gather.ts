@@ -87,7 +87,7 @@ export async function gatherEvidence(sources: EvidenceSources, run: Run): Promis
   const registrations = inspectRegistrations(runtime.effective, inspectRegistration);
   const cloud = await probeCloud(sources, run, runtime, registrations);
 
-  // Judging many texts takes its time: only now does it not shorten what the probes have.
+  // Last, since judging many texts takes time that the probes above need.
   const expectedPlugins = runtimePluginList(expected);
   return {
     engine,

@@ -63,7 +63,7 @@ export interface CloudEndpointTransportResult extends LocalTrust, HandshakeEvide
   skipReason: "missing_endpoint" | "invalid_endpoint" | "perform_probe_false" | "http_loopback_no_tls" | null;
 }
 
-/** Of the run's 24 seconds, engine and cloud leave two. */
+/** Of a run's 24 seconds the questions to engine and cloud can take 22. */
 const TIMEOUT_MS = 1500;
 const MAX_CA_FILE_BYTES = 16 * 1024 * 1024;
 const NO_HANDSHAKE: HandshakeEvidence = {

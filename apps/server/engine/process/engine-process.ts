@@ -53,12 +53,12 @@ export class EngineProcess implements ManagedProcessClose {
     record?.started(child.pid);
     this.#child = child;
     this.#finished = new Promise((resolve, reject) => {
-      // Stays: a process error without a listener would end the server.
+      // `on` and not `once`: a later error without a listener would end the server.
       child.on("error", reject);
       child.once("close", resolve);
       child.once("exit", () => setTimeout(resolve, LAST_OUTPUT_MS).unref());
     });
-    // The caller that boots the process gets the error.
+    // `boot` reports the failure; here it only must not count as unhandled.
     this.#finished.catch(() => {});
     const { isAlive, exited, close } = createManagedProcessClose(child, options);
     this.isAlive = isAlive;

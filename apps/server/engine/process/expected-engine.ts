@@ -1,4 +1,4 @@
-// Whether a server that launches its own engine still waits for it. Its clients then come back a moment later.
+// Whether a server is still launching its own engine. Clients are then told to try again in a moment.
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 

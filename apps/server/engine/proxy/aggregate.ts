@@ -41,7 +41,7 @@ export async function proxyEngineAggregateRead(
   );
   const primary = answers.find(({ connection }) => connection.role === "primary");
   if (!primary) {
-    // It was replaced while it was asked: the one that took over answers.
+    // The primary was replaced while it was asked, so its successor is asked.
     const serving = pool.connections();
     const isReplaced = serving[0] && serving[0].generationId !== connections[0]?.generationId;
     if (isReplaced) return proxyEngineAggregateRead({ ...input, connections: serving });

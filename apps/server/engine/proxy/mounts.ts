@@ -98,7 +98,7 @@ export async function admitEngineRequest(context: EngineMountContext, proxyPath:
 
 const START_RETRY_SECONDS = "1";
 
-/** Decided before anything is asked of the engine: every question would only find that there is none. */
+/** Refuses early while the engine is being launched: any call to it would fail. */
 function assertEngineStarted(config: ServerConfig, workspace: WorkspaceInfo | undefined): void {
   if (workspace?.workspaceType === "remote" || !isEngineExpected(config)) return;
   throw new ApiError(503, "opencode_unconfigured", "The OpenCode engine is starting");

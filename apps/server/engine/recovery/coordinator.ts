@@ -1,4 +1,4 @@
-// Stands on the road of every write to an engine, notes which sessions are at work, and resumes after a start
+// Every write to an engine passes here. Notes which sessions are at work, and resumes after a start
 // what was interrupted: each interruption once, few at a time.
 import { resolve } from "node:path";
 import { deadlineSignal } from "../../platform/base/deadline.ts";
@@ -74,9 +74,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     this.#timer.unref();
   }
 
-  /** By themselves, or because the start has found them left by the run before. What they were at goes on. */
+  /** The engines crashed, or were left by the last run and ended at this start: their tasks are to be resumed. */
   noteEnginesEnded(engine: EngineKind): void {
-    // The stop has noted already what ran.
+    // `stop` has already noted which tasks were running.
     if (this.#stopping) return;
     for (const task of this.#tasks.values()) if (task.record.engine === engine) interrupt(task);
     void this.#saveIfPossible();
@@ -115,7 +115,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     if (write.kind === "edit") return this.#writes.run(key, send);
     const replaced = this.#tasks.get(key);
     this.#tasks.delete(key);
-    // A stop of what has stopped leaves the last turn as cut as it was.
+    // An abort after the turn was cut off doesn't change that it was; any other write begins a new turn.
     if (write.kind !== "abort") this.#lostTurns.forget(key);
     if (write.kind === "abort") {
       if (replaced) replaced.aborted = true;
@@ -189,7 +189,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   async #checkNextTasks(): Promise<void> {
     const check = (tasks: RecoveryTask[]) => Promise.allSettled(tasks.map((task) => this.#check(task)));
     const isRecovered = ({ recovered }: RecoveryTask) => recovered;
-    // Each time: one that has finished gives its place to the next at once.
+    // Resumed tasks are looked at every time, so that a finished one makes room for the next at once.
     await check([...this.#tasks.values()].filter(isRecovered));
     const others = [...this.#tasks.values()].filter((task) => !isRecovered(task));
     const start = this.#cursor % Math.max(1, others.length);

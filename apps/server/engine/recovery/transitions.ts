@@ -73,7 +73,7 @@ export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situati
 
   if (!task.startup) {
     const isNew = phase === "observing" || isClaimed;
-    // One that is done before anybody has looked need not be waited for.
+    // A short turn may be over before the first look.
     const isDone = snapshot.userAt !== undefined && hasArrived(task.record, snapshot) && !snapshot.unfinished;
     if (isNew && !isDone && situation.now - task.observingSince <= OBSERVING_GRACE_MS) return "wait";
     if (!isClaimed) return "drop";
@@ -118,7 +118,7 @@ export function needsCheckpoint({ startup, record }: RecoveryTask): boolean {
   return !startup && record.phase !== "claimed";
 }
 
-/** Until the checkpoint has proved more, nothing may look resumable. */
+/** Marks the task as not to be resumed, until its checkpoint has found that it was running. */
 export function holdBack(task: RecoveryTask): void {
   task.record = { ...task.record, phase: "blocked", shutdown: false };
 }

@@ -49,7 +49,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
         reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
       async postRefreshSync(owner, workspace) {
         replayer.update();
-        // A change of engines that ends during the server's stop has nobody left to serve.
+        // The server is being stopped.
         const state = activeEngineMcpServerState(owner);
         if (!state || stopped.signal.aborted) return;
         await postEngineRefreshSync(owner, workspace, state);

@@ -79,7 +79,7 @@ export async function reloadOtherWorkspaces(
 
 const MAX_REASON_CHARS = 4000;
 
-/** Of a new engine that could not be started. Its reason quotes what the engine printed. */
+/** The reason may quote what an engine printed that could not be started, so it is cleaned and cut. */
 function reloadFailure(error: unknown): ApiError {
   if (error instanceof ApiError) return error;
   const cause = sanitizeDiagnosticString(errorMessage(error)).slice(0, MAX_REASON_CHARS);

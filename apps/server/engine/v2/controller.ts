@@ -74,7 +74,7 @@ export class EngineV2Preview {
   #isStopped = false;
   #restart: NodeJS.Timeout | undefined;
   #restartMs = FIRST_RESTART_MS;
-  /** Undefined until an engine that served has ended by itself: one that never did is not tried again. */
+  /** When an engine that served has last ended by itself. Only such an engine is started again. */
   #lostAt: number | undefined;
 
   constructor(options: EngineV2PreviewOptions) {
@@ -123,7 +123,7 @@ export class EngineV2Preview {
 
   /** Switching on does not wait for the engine: it may have to be downloaded first. */
   async setEnabled(enabled: boolean): Promise<EngineV2PreviewStatus> {
-    // In the order of the choices, so that the last one holds.
+    // One choice after another, so that the last one wins.
     const { stopping } = await this.#choices.run("state", async () => {
       if (enabled && this.#state.enabled && this.#run?.engine) return {};
       await this.#store({ enabled });

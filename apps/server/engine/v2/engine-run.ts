@@ -56,7 +56,7 @@ export interface ServingEngineV2 {
   silence: Silence;
 }
 
-/** Of servers that were killed. What they were at goes on under this one. */
+/** Ends engines that killed servers have left running; their tasks are resumed by this one. */
 export async function endLeftEngines(config: ServerConfig): Promise<void> {
   const reaped = await reapOrphanEngineInstances(config, { engine: "v2" }).catch(() => undefined);
   if (reaped && reaped.killed.length > 0) noteEnginesEnded(config, "v2");
@@ -149,7 +149,7 @@ export class EngineV2Run {
     const mcp = new McpRegistrations({ ...shared, warn: (message) => this.#warnOfMcp(message) });
     const silence = new Silence({
       isWell: (patienceMs) => handle.isWell(patienceMs),
-      // Its end is then noticed like any other.
+      // `#noteExit` then sees to its replacement.
       onHung: () => void handle.close().catch((error) => this.#report(errorMessage(error))),
       limits: this.#options.silenceLimits,
     });
@@ -223,7 +223,7 @@ async function startRecordedEngineV2(
   };
   try {
     const handle = await start().catch((error) => {
-      // Somebody was faster.
+      // Another program has taken the port since it was chosen.
       if (errorMessage(error).includes("EADDRINUSE")) return start();
       throw error;
     });

@@ -79,7 +79,7 @@ async function fetchText(
   { accept, what, maxBytes }: { accept: string; what: string; maxBytes: number },
   { signal }: Repository,
 ): Promise<string | undefined> {
-  /** Whoever has left hears nothing any more, and is not told about the network. */
+  /** A request that its caller has aborted fails with the abort's reason and not as a network failure. */
   const unreachable = () => {
     signal?.throwIfAborted();
     throw fetchFailed(`${new URL(url).host} can't be reached. Check the internet connection and try again.`);

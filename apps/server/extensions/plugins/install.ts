@@ -118,7 +118,7 @@ export async function undoInterruptedInstallations(config: ServerConfig): Promis
       const trace = installationTrace(registry, pluginId);
       const isAtWork = trace.worker && ranSince(trace.worker.pid, trace.worker.since);
       if (Object.hasOwn(registry.plugins, pluginId) || isAtWork) continue;
-      // Or their folders would not be empty.
+      // Temporary files would keep the plugin's folders from being removed as empty.
       await removeLeftOversBelow(join(workspaceRoot, ".opencode"));
       await turns(config)
         .run(workspaceId, () => takeOut(place, pluginId, trace))

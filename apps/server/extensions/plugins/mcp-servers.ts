@@ -70,7 +70,7 @@ export interface PluginPlace {
   workspaceRoot: string;
 }
 
-/** By name, what the plugin's entry may look like: while one takes another's place, both are the plugin's. */
+/** By entry name, the fingerprints that count as the plugin's own: during an update those of both versions. */
 export type Fingerprints = Readonly<Record<string, readonly string[]>>;
 
 /** What the plugin's entries will be known by, beside those that it has. */
@@ -124,7 +124,7 @@ export async function replaceEntries(
   return { fingerprints: Object.fromEntries(now), warnings };
 }
 
-/** Switching a server on or off makes it nobody else's. */
+/** Leaves out `enabled`: an entry that the user has switched on or off is still the plugin's. */
 function fingerprint({ enabled: _switch, ...entry }: JsonRecord): string {
   return hashToken(JSON.stringify(withoutOrigin(entry)));
 }

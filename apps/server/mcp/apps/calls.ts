@@ -71,7 +71,7 @@ export async function callMcpAppTool(request: McpAppToolCallRequest): Promise<Js
         "This MCP App tool requires user approval before TideWell can call it.",
       );
     }
-    // Much may have happened during these waits. Between the last look at the lease and the call there is none.
+    // Checked again after the waits above. Nothing is awaited between `assertLive` and the call.
     await currentConfig(call);
     assertLive(call);
     return dispatch(client, request);

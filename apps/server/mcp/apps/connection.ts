@@ -99,7 +99,7 @@ export async function withRemoteClient<T>(
   }
   await assertLocalManagedMcpUrl(url.href).catch((error) => {
     if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
-    // People put keys into the addresses of their servers, and viewers read this.
+    // Without the query, which may hold a key: viewers read this message.
     throw refusal("unsafe_server_url", shownFailure(error).replace(/[?#][^"]*/, ""));
   });
   const headers = textMembers(ensurePlainObject(config).headers);
@@ -126,7 +126,7 @@ async function tryWay<T>(
   const answers = { areOversized: false };
   const bounded = limitAnswers(fetch, { bytesLeft: MAX_ANSWER_BYTES }, () => {
     answers.areOversized = true;
-    // In a stream nobody else would tell the waiting request.
+    // Closing the client fails the waiting request; an error in the stream alone would not.
     void close(client);
   });
   const transport = way.transport(url, headers, bounded);

@@ -24,7 +24,7 @@ export interface McpAppLaunchLease {
   fingerprint: string;
   /** Only where the page may be refreshed by calling its tool again. */
   resourceDigest?: string;
-  /** Use never moves it. */
+  /** Fixed at the launch; using the lease doesn't extend it. */
   expiresAt: number;
 }
 

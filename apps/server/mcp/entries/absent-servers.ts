@@ -94,7 +94,7 @@ export class AbsentMcpServers {
   }
 }
 
-/** Any answer will do that is not about the server's own trouble. */
+/** Whether the server is back: any answer but a server error counts, a refusal as well. */
 function isThere(answer: Response): boolean {
   discard(answer);
   return answer.status < 500;

@@ -45,7 +45,7 @@ export async function renewManagedEntries(
   }
 }
 
-/** The tools of a removed server are gone at once, not at the engine's next start. */
+/** Takes a removed server's tools from the running engine. */
 export async function dropMcpClient(
   config: ServerConfig,
   serverState: EngineMcpServerState,

@@ -39,7 +39,7 @@ export function readManagedMcpRequest(body: unknown): ManagedMcpRequest {
   };
 }
 
-/** No entry of any layer may have the name: the connection's own would hide it. */
+/** Fails when an entry of any configuration layer has the name, as the new connection would hide it. */
 export async function requireFreeMcpName(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -60,7 +60,7 @@ export async function addManagedMcp(
   try {
     return await startLocalManagedMcpAuthorization(config, workspace.id, name);
   } catch (failure) {
-    // The handshake may have taken a while: by now the name may be another connection's.
+    // With the id, as another connection may have taken the name during the handshake.
     await deleteLocalManagedMcp(config, workspace.id, name, id).catch(() => {});
     throw failure instanceof ApiError ? failure : signInFailed(failure);
   }

@@ -78,7 +78,7 @@ export class OtherServersEntries {
         if (signal.aborted) return;
         const target = [this.#config, this.#engineMcpState, workspace, name] as const;
         if (entry === undefined) await dropMcpClient(...target);
-        // These name the server that has signed in, and work only while it runs.
+        // Gateway entries are left out: they lead to the server that wrote them.
         else if (!isManagedGatewayRuntimeEntry(entry)) await pushMcpEntry(...target);
       }
     }

@@ -70,7 +70,7 @@ export async function createLocalManagedMcpConnection(
   try {
     if (!(await addManagedRuntimeEntry(config, workspaceId, name))) throw mcpExists(name);
   } catch (error) {
-    // Without its entry the connection would be there for nobody, and in the way of the next attempt.
+    // A connection without its entry is of no use, and would block the next attempt.
     await removeRecord(config, workspaceId, name, id).catch(() => {});
     throw error;
   }
@@ -170,7 +170,7 @@ function oauthSettings(input: ManagedMcpConnectionInput["oauth"]): ManagedMcpOAu
   };
 }
 
-/** Without such a record nothing is written, so a vault that isn't there stays away. */
+/** Writes nothing when there is no such connection, and so creates no vault. */
 function changeExisting(
   config: ServerConfig,
   workspaceId: string,

@@ -58,7 +58,7 @@ export async function addManagedRuntimeEntry(
   return isFree;
 }
 
-/** Whether it was another one before. */
+/** Answers whether the stored entry has changed. */
 export async function writeManagedRuntimeEntry(
   config: ServerConfig,
   workspaceId: string,
@@ -73,7 +73,7 @@ export async function writeManagedRuntimeEntry(
   return changed;
 }
 
-/** Another server on the same files may have put its own address into the entries, and end before this one. */
+/** Points the gateway entries to this server: another one on the same files may have put its own address there. */
 export async function takeGatewayEntries(config: ServerConfig, workspaceId: string): Promise<void> {
   const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspaceId));
   if (!Object.values(stored).some(isManagedGatewayRuntimeEntry)) return;

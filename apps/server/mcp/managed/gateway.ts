@@ -58,7 +58,7 @@ export async function handleLocalManagedMcpGateway(
   }
   const { enabled } = await withVaultRead(config, (vault) => requireConnection(vault, workspaceId, name));
   if (!enabled) return Response.json({ error: "connection_disabled" }, { status: 503 });
-  // There are no sessions to end, and no messages of our own to stream.
+  // Stateless: there is no session for DELETE to end, and no stream for GET to open.
   if (request.method !== "POST") return new Response(null, { status: 405, headers: { allow: "POST" } });
 
   const server = createGatewayServer(config, workspaceId, name, request.signal);
@@ -97,7 +97,7 @@ function createGatewayServer(
     { name: `tidewell-local-${name}`, version: "1.0.0" },
     { capabilities: { tools: {} } },
   );
-  // It comes as a request of its own, after the one that it means.
+  // The cancellation arrives as a separate HTTP request, so the call is found by its id.
   server.setNotificationHandler(CancelledNotificationSchema, ({ params }) => {
     work.cancel(keyOf(params.requestId));
   });

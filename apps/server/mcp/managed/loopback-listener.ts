@@ -41,7 +41,7 @@ async function open(port: number, fetch: FetchHandler): Promise<ListenerHandle> 
       OPEN_PATHS.test(new URL(request.url).pathname) ? fetch(request) : new Response(null, { status: 404 }),
   });
   if (listener.port === port) return listener;
-  // Another program has the port: the address that everybody knows is its own.
+  // The port was taken and another one was bound, which no browser and no engine would call.
   await listener.stop();
   throw new Error("another program listens there");
 }

@@ -154,7 +154,7 @@ export function createPersistence(
   };
 }
 
-/** Not the vault's own lock: a provider may take its time, and others want to work meanwhile. */
+/** A lock for each connection: with the vault's own, a slow provider would hold up all others. */
 function renewalPlace(config: ServerConfig, workspaceId: string, name: string): string {
   return `${vaultPath(config)}.${hashToken(connectionKey(workspaceId, name))}`;
 }

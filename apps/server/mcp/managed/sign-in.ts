@@ -77,7 +77,7 @@ export function endCutOffStarts(config: ServerConfig): Promise<boolean> {
   );
 }
 
-/** A person who was refused has come back all the same. Any other error may be about our client itself. */
+/** The user has refused the consent, so the sign-in is over. Other errors may mean that our client is unknown. */
 export async function noteRefusedSignIn(config: ServerConfig, state: string, error: string): Promise<void> {
   if (error !== "access_denied") return;
   try {
@@ -87,7 +87,7 @@ export async function noteRefusedSignIn(config: ServerConfig, state: string, err
       delete requireConnection(vault, workspaceId, name).authorizations[pendingKey];
     });
   } catch {
-    // The sender of this began no sign-in here.
+    // The state belongs to no sign-in that is under way here.
   }
 }
 

@@ -112,7 +112,7 @@ export class CloudMcpDelivery {
     return failures;
   }
 
-  /** A running turn can't use the old connection any more, so that it loses nothing. */
+  /** Replaces the client even while a turn runs: its credential was refused, so the turn can't use it anyway. */
   async #replace(): Promise<readonly EngineMcpSyncFailure[]> {
     const { config, workspace } = this.#target;
     await disconnect(this.#target, workspace, TIDEWELL_CLOUD_MCP_NAME);
@@ -216,7 +216,7 @@ async function pollConnected(
   return last;
 }
 
-/** One delivery asks the cloud's endpoint once, however many reports it reads. */
+/** Lets the further reports of a delivery reuse its successful probe of the cloud's endpoint. */
 function reusableDirectProbeFromHealth({ desired, tools }: CloudMcpHealth): DirectProbeReuse | undefined {
   const { revision: desiredRevision } = desired;
   if (!desiredRevision || !successfulDirectCloudToolsProbe(tools.direct)) return undefined;

@@ -58,7 +58,7 @@ export async function reconcilePersistedTidewellCloudMcp({
 }: PersistedReconcileInput): Promise<CloudMcpHealth> {
   const { config, workspace } = target;
   const { config: shared } = await migrateTidewellCloudMcpRuntimeConfig(config);
-  // One that may not serve all workspaces stays its own workspace's, and is only delivered there.
+  // Without a shared entry the workspace may have one of its own, which is delivered there alone.
   const stored = shared ?? (await readPersistedDesiredConfig(config, workspace.id));
   if (config.readOnly || !stored) return readTidewellCloudMcpHealth(target);
 
@@ -66,7 +66,7 @@ export async function reconcilePersistedTidewellCloudMcp({
   const metadata = extractDesiredMetadata({ trigger }, entry);
   const isSound = strictCloudMcpDesiredConfigProblem(entry, metadata) === null;
   const isCurrent = isSound && (!shared || (await renewDesiredConfig(config, entry, shared)));
-  // The report says what is wrong with the entry. A request that has replaced it meanwhile delivers its own.
+  // Unsound, as the report then says, or replaced meanwhile by a request that delivers its own.
   if (!isCurrent) return readTidewellCloudMcpHealth(target);
   const appHostAuthorization = await inheritedAppHostAuthorization(config, workspace.id, entry.url);
   return new CloudMcpDelivery(target, entry, metadata).run(appHostAuthorization);
@@ -143,7 +143,7 @@ export async function refreshTidewellCloudMcpCatalog(
   return { ...report, connectCatalogDiagnostic: diagnostic };
 }
 
-/** The other workspaces' engines hold clients with the credential of before. */
+/** The clients of all other workspaces still have the earlier credential. */
 async function redeliverElsewhere(target: CloudMcpDeliveryTarget): Promise<void> {
   const { config, workspace: own } = target;
   const others = config.workspaces.filter(

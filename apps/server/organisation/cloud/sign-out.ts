@@ -29,7 +29,7 @@ export async function finishCloudSignOut(
 ): Promise<void> {
   const { clients } = await readCloudSignOut(config);
   if (clients.length === 0) return;
-  // A sign-in since then has replaced them.
+  // Signed in again since, which has replaced the clients.
   const isSignedIn = (await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME)) !== null;
   await dropClients(config, engineMcpState, isSignedIn ? [] : clients);
 }
@@ -64,7 +64,7 @@ async function disconnectEverywhere(
   const left = new Set<string>();
   await Promise.all(
     config.workspaces.map((workspace) =>
-      // In its turn: a delivery that has read the entry before would bring the client back.
+      // Queued behind deliveries: one that has read the entry already would bring the client back.
       engineMcpState.registrationChain.run(workspace.id, async () => {
         for (const name of await namesFor(workspace)) {
           deleteEngineMcpRegistration(config, engineMcpState, workspace, name);

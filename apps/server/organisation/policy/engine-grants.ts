@@ -34,7 +34,7 @@ export async function findForbiddenGrant(
   return undefined;
 }
 
-/** Also a question would be too much: the person could allow what is denied. */
+/** "ask" counts as well, since the person could then allow what the organisation forbids. */
 function mayRun(permission: unknown, tool: string): boolean {
   if (!isRecord(permission)) return permission !== undefined && permission !== "deny";
   return Object.entries(permission).some(([name, rule]) => {

@@ -177,7 +177,7 @@ export class ManagedDesktopPolicy {
   }
 }
 
-/** The one of a server. */
+/** One instance for each server. */
 export const managedDesktopPolicy = perConfigState((config) => new ManagedDesktopPolicy(config));
 
 function unverified(): ApiError {

@@ -114,7 +114,7 @@ export function withdrawCredential(
     // Recorded first: an engine that is away gives them back later.
     for (const id of bereft) {
       pass.withdrawn.add(id);
-      // The same value may be stored again before the engine is back.
+      // So that the same value, stored again, is sent again.
       pass.state.delivered.delete(id);
     }
     await writeOwnership(pass);
@@ -149,7 +149,7 @@ export async function seedEngineCredentials(
     "provider.auth.skipped": skipped.length,
     "provider.auth.failed": failed.length,
   });
-  // The engine serves the other providers, whatever is wrong with one's key.
+  // A refused key doesn't fail the seed: the engine can serve the other providers.
   const unanswered = failed.filter(({ status }) => status === null || status >= 500);
   if (unanswered.length === 0) return;
   const ids = unanswered.map(({ providerId }) => providerId).join(", ");
@@ -187,7 +187,7 @@ async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefin
   const state = stateFor(config, target);
   const isCurrent = () => state.epoch === epoch && target.isCurrent();
   const ownership = await readCredentialOwnership(config, target);
-  // Another server may have removed one from the store that engines share; this engine works with it until a reload.
+  // What was delivered stays owned, even if another server has removed it: this engine uses it until a reload.
   for (const id of state.delivered.keys()) ownership.owned.add(id);
   return { input, target, state, ...ownership, isCurrent, result: emptyResult() };
 }
@@ -240,7 +240,7 @@ async function deliver(
     return;
   }
   result.failed.push({ providerId, status });
-  // Refused, so what the engine holds under this id is not ours. Without an answer nobody knows.
+  // Refused: whatever the engine holds under this id is not ours. Without an answer it may have been stored.
   if (isNew && status !== null) await disclaim(pass, providerId);
 }
 

@@ -31,7 +31,7 @@ export function resolveManagedProviderAuthTarget(
   if (!workspace) return undefined;
   const pool = enginePoolForConfig(config);
   const isSamePool = () => enginePoolForConfig(config) === pool;
-  // The first engine gets its credentials before there is a pool.
+  // An engine that is about to serve; the first one comes before there is a pool.
   if (next) return processTarget(workspace, next, isSamePool);
   if (!pool) return attachedTarget(config, workspace, isSamePool);
   const primary = () => pool.connections().find(({ role }) => role === "primary");

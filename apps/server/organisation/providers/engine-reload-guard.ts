@@ -76,12 +76,12 @@ export class EngineReloadGuard {
     try {
       return (await this.#options.engineBusy?.()) ?? false;
     } catch {
-      // A dead engine shows itself by the reload's own failure.
+      // If the engine is dead the reload fails and says so.
       return false;
     }
   }
 
-  /** Reloads unless the engine is busy. What does not land is tried again later, also when this fails. */
+  /** Reloads unless the engine is busy. A reload that did not take place, or failed, is tried again later. */
   async land({ force = false, reason, prepare }: LandingOptions = {}): Promise<ReloadOutcome> {
     try {
       const isLater = !force && (await this.isBusy());

@@ -67,7 +67,7 @@ export class OwnershipLedger {
     await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, () => this.#record());
   }
 
-  /** Without taking anything else into memory. */
+  /** Reads only this; `restore` loads the rest. */
   async findUnfinishedSignOut(): Promise<boolean> {
     const record = await readTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID);
     return record.signedOut === true;
@@ -156,7 +156,7 @@ export class OwnershipLedger {
   }
 }
 
-/** Nobody else scopes the variables of a provider by the end of its id. */
+/** Recognises an entry of the sync by its variables: their names begin with the end of the provider's id. */
 function isOfOwnMaking(id: string, entry: JsonRecord): boolean {
   if (!/^lpr_[a-z0-9]{26}$/.test(id) || typeof entry.npm !== "string" || typeof entry.id !== "string") {
     return false;

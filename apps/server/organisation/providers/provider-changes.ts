@@ -49,7 +49,7 @@ export async function bringVariablesToEngine(
 ): Promise<void> {
   const { hasChanged } = await deliverStoredCredentials(services);
   if (hasChanged) await sync.applyManagedProviderReload();
-  // It can't take them yet, and may have got the older ones.
+  // The engine is still starting, perhaps with the older variables.
   else if (isEngineExpected(services.config)) sync.markReloadPending();
 }
 

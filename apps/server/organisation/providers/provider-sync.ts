@@ -88,7 +88,7 @@ export class CloudProviderSync {
     const generation = this.#generation;
     await this.#enqueue(async () => {
       const isOwed = await this.#ledger.findUnfinishedSignOut();
-      // A session that came first sees to it itself.
+      // Unless a session was set meanwhile, which cleans up itself.
       if (isOwed && generation === this.#generation) await this.#signOut();
       else if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
     });
@@ -142,7 +142,7 @@ export class CloudProviderSync {
     this.#suspended = false;
     this.#supersede();
     this.#resumeRetries();
-    // Not on the queue, where a pass may wait for the control plane. A failure shows again in the removal.
+    // Ahead of the queue, where a pass may be waiting for the control plane. `#signOut` meets the same failure again.
     this.#ledger.markSignedOut().catch(() => {});
     await this.#enqueue(() => this.#signOut());
   }
@@ -286,7 +286,7 @@ export class CloudProviderSync {
     ]);
     if (!isCurrent()) return undefined;
     if (!inventory.inferenceProviders && ownsGateway(ledger) && isOwner()) {
-      // Missing is not empty: nothing is taken away for it.
+      // A missing list is not an empty one: the gateway's providers stay.
       throw new Error("orvik_inference_provider_list_unavailable");
     }
     const own = stored.filter(({ key, value }) => value.trim() !== "" && !ledger.proves(key, value));
@@ -353,7 +353,7 @@ export class CloudProviderSync {
       if (!this.#hasWorkspace) return;
       if (this.#reloads.pending) await this.#retryReload(isCurrent);
       else if ((await deliverCredentials(this.#writer)).removed.length > 0) this.markReloadPending();
-      // Asked for again without another reload, which would not help.
+      // Removal is tried again later; another reload would not help.
       if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
     }).catch(() => this.#reloads.arm());
   }
@@ -361,7 +361,7 @@ export class CloudProviderSync {
   async #retryReload(isCurrent: () => boolean): Promise<void> {
     const prepare = async () => {
       if (!isCurrent()) return false;
-      // The engine may have been away when it should have got them.
+      // An earlier delivery may have failed because the engine was away.
       await deliverCredentials(this.#writer);
       return isCurrent();
     };

@@ -68,21 +68,21 @@ async function reloadEngine(
 ): Promise<RolloverOutcome> {
   if (isStarting(config)) return { action: "coalesced" };
   const workspace = resolveEngineRuntimeWorkspace(config);
-  // A new credential does not show in the configuration by which an engine of our own is compared.
+  // Credentials are no part of the configuration file by which the pool decides whether a reload is needed.
   const options = { reason, forceStandby: true };
   return reloadOpencodeEngine(config, workspace, engineMcpState, options);
 }
 
 async function isEngineBusy(config: ServerConfig): Promise<boolean> {
   const pool = enginePoolForConfig(config);
-  // What runs is finished beside the new engine, but there are never three.
+  // With a pool, turns finish on the old engine. Only while one still does so is there no room for another.
   if (pool) return pool.hasDrainingGeneration();
   if (isStarting(config)) return true;
   const workspace = resolveEngineRuntimeWorkspace(config);
   return engineTarget(config, workspace) !== null && engineHasActiveSessions(config, workspace);
 }
 
-/** It may have read an older configuration already. */
+/** The first engine is being launched, perhaps on an older configuration. */
 function isStarting(config: ServerConfig): boolean {
   return isEngineExpected(config) && !enginePoolForConfig(config);
 }

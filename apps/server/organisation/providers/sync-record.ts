@@ -101,7 +101,7 @@ export class SyncRecord {
     this.#awaitsReload = false;
   }
 
-  /** Any other failure is worth more to the reader, and stays. */
+  /** Doesn't replace the report of a failure that had another cause. */
   reloadFailed(message: string, detail?: ProviderApplyDetail): void {
     if (!detail && this.#lastRun?.status === "failed" && !this.#awaitsReload) return;
     this.ran({ status: "failed", message, detail });

@@ -1,4 +1,4 @@
-// Much work at once, but not all of it.
+// Runs many tasks with a limit on how many are under way.
 
 /** In the order of the items. The first failure is that of the whole. */
 export async function mapWithConcurrency<T, R>(

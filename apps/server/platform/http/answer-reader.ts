@@ -69,7 +69,7 @@ export class AnswerReader {
       case "chunk":
         return this.#takeData(bytes);
       case "nothing":
-        // Nobody can tell what the next answer would begin with.
+        // Bytes after the answer's end: where the next one begins can't be told, so the connection is given up.
         this.keepsAlive = false;
         return bytes.length;
       default:

@@ -73,7 +73,7 @@ export class BodySource implements UnderlyingSource<Uint8Array> {
     if ((this.#stream.desiredSize ?? 0) <= 0) this.#incoming.pause();
   };
 
-  /** The stream, for the one step that ends it. */
+  /** Gives the stream's controller to the caller, who ends the stream, and forgets it. */
   #release(): ReadableStreamDefaultController<Uint8Array> | undefined {
     const stream = this.#stream;
     this.#stream = undefined;

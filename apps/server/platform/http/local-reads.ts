@@ -136,7 +136,7 @@ class Connection implements ExchangeControl, AnswerSink {
     if (!keepsAlive) this.#socket.destroy();
     if (this.#socket.destroyed) return;
     this.#socket.resume();
-    // Not before what may have come behind the answer has been looked at.
+    // Later in this turn, after any surplus bytes behind the answer were noticed.
     writeTogether(() => {
       if (idle.length >= MAX_IDLE) this.#socket.destroy();
       if (!this.#socket.destroyed) idle.push(this);

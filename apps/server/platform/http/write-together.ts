@@ -1,4 +1,4 @@
-// Small messages that are ready in the same turn of the event loop go out one right after the other. The processes at
+// Sends small messages that are ready in the same turn of the event loop one right after the other. The processes at
 // the other ends are then awake for most of them, and to wake one costs more than the write itself.
 
 let due: (() => void)[] = [];

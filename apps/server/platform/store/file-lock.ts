@@ -35,10 +35,10 @@ async function lockedAt<T>(place: string, path: string, work: () => Promise<T>):
   }
 }
 
-/** Far longer than anybody who works at once has the lock. */
+/** Far longer than the lock is usually held. */
 const BLOCKING_WAIT_MS = 3000;
 
-/** The same without giving way to anything else, for work that has to be done at once and takes no time. */
+/** The same, synchronously, for short work that must not be interrupted. */
 export function withFileLockAtOnce<T>(path: string, work: () => T): T {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const lock = openLock(path, BLOCKING_WAIT_MS);

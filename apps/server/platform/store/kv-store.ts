@@ -69,7 +69,7 @@ interface TableStatements {
 
 /** By database path, then by table name. */
 const tables = new Map<string, Map<string, Promise<TableStatements>>>();
-/** By database path. A write that waits for a lock is not overtaken by a later one. */
+/** By database path: writes keep their order while one waits for a lock. */
 const writes = new KeyedChain();
 
 export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): WorkspaceKvStore<T> {

@@ -30,7 +30,7 @@ interface Reading<T> {
 
 /** How late another program's change may be noticed by somebody who listens. */
 const LOOK_INTERVAL_MS = 500;
-/** Two changes in a shorter time may bear the same one. */
+/** Changes that follow each other faster than this may have the same time stamp. */
 const CLOCK_STEP_MS = 100;
 
 /** Reads synchronously, as the database beside it does: the file is small, and a request waits for it. */
@@ -39,7 +39,7 @@ export class SharedFile<T> {
   readonly #listeners = new Set<ChangeListener>();
   #latest: Reading<T> | undefined;
   #isDamaged = false;
-  /** The text that the listeners know of. */
+  /** The text that listeners were last told of. */
   #told: string | undefined;
 
   constructor(options: SharedFileOptions<T>) {
@@ -69,7 +69,7 @@ export class SharedFile<T> {
       return { before: before.text, text };
     });
     if (!texts) return false;
-    // Another program's change, which the next look would no longer tell from this one.
+    // Tells first of another program's change that this one was made on top of.
     if (texts.before !== this.#told) this.#tell(texts.before, false);
     this.#tell(texts.text, true);
     return true;
@@ -116,7 +116,7 @@ export class SharedFile<T> {
       if (this.#latest?.stamp === stamp) return this.#latest;
       // Reading a pipe would never end.
       if (info && !info.isFile()) throw notRegularFile(path);
-      // Read after that look: a change in between shows at the next one.
+      // Read after `stat`: a change in between gives another stamp at the next look.
       const text = info && readFileSync(path, "utf8");
       const isSettled = !info || Date.now() - Number(info.mtimeMs) > CLOCK_STEP_MS;
       this.#latest = { stamp: isSettled ? stamp : null, text, value: parse(text) };

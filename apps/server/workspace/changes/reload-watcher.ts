@@ -154,7 +154,7 @@ class WorkspaceWatcher {
       const current = fingerprint(file);
       if (current === this.#baseline.get(file)) continue;
       this.#baseline.set(file, current);
-      // A file that has gone leaves nothing for the engine to read again under its name.
+      // Removed files are not reported.
       if (current === ABSENT) continue;
       this.#options.reloadEvents.recordDebounced(this.#workspace.id, "config", buildConfigTrigger(file));
     }

@@ -50,7 +50,7 @@ export async function resolveClientPath(root: string, input: unknown): Promise<s
   if (clean !== text) return resolveClientPath(root, clean);
   let path = withoutStart(text);
   for (const prefix of WORKSPACE_PREFIXES) {
-    // Behind one prefix a folder may follow that looks like the next.
+    // Checked again for each prefix: what follows the first may be a real folder that looks like the next.
     if ((await countExisting(root, namesIn(path))) === 0) path = path.replace(prefix, "");
   }
   return joinAllowed(namesIn(path));

@@ -77,7 +77,7 @@ function isFolderInTheWay(error: unknown): boolean {
   return ["ENOTDIR", "EEXIST"].includes(errorCode(error) ?? "");
 }
 
-/** Clocks of file systems tick slowly: two writes within one tick must not look like one. */
+/** Makes sure that the modification time differs, even after two writes within one tick of the file system's clock. */
 async function distinctFrom(before: Stats | undefined, path: string): Promise<Stats> {
   const after = await stat(path);
   if (after.mtimeMs !== before?.mtimeMs) return after;

@@ -63,7 +63,7 @@ export async function adoptWorkspaceEngineConfig(
   });
 }
 
-/** What waits already is older. */
+/** Older files first: those that wait for a decision, then those in the workspace. */
 function filesToMove(workspaceRoot: string): string[] {
   return [waitingFolder({ workspaceRoot }), workspaceRoot].flatMap((folder) =>
     workspaceOpencodeConfigCandidates(folder),
@@ -88,7 +88,7 @@ export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonR
 /** The workspace's file is removed last, so a failure part-way leaves it for the next time. */
 async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
   const { globalPath, decide } = move;
-  // The home folder, for one, may be a workspace that holds the global file itself.
+  // The workspace may hold the global file itself, for instance when it is the home folder.
   if ((await canonicalPath(candidate)) === (await canonicalPath(globalPath))) return false;
   let decision: SettingsDecision = "use";
   const content = await readCandidate(candidate);

@@ -43,7 +43,7 @@ export async function prepareLocalWorkspaceFolders(config: ServerConfig): Promis
   for (const workspace of config.workspaces) {
     const { workspaceType, path } = workspace;
     if (workspaceType === "remote" || path.trim() === "") continue;
-    // Without its database there is no server: that is no matter of one workspace.
+    // Outside the `try`: a broken database must stop the start, not just this workspace.
     await lastPlace(config, workspace.id);
     try {
       await prepareWorkspaceFolder(config, workspace);

@@ -41,7 +41,7 @@ export function settingsDecision(
         });
     }
     const decision = known.get(key) ?? "wait";
-    // Whoever puts the file back has thought again.
+    // Forgotten once applied: if the file is put back, the question comes again.
     if (decision === "drop") known.delete(key);
     return decision;
   };

@@ -180,6 +180,6 @@ function withoutNullModel(text: string | undefined): string | undefined {
   if (model !== null) return undefined;
   const isResult = (edited: string) => isDeepStrictEqual(parseFrontmatter(edited), { ...old, data: kept });
   const withoutLine = text.replace(NULL_MODEL, (_line, comment, end) => (comment ? comment + end : ""));
-  // Without any line, the block would be none.
+  // If the model was the only line, an empty one stays: without it the block would no longer be front matter.
   return [withoutLine, text.replace(NULL_MODEL, "$2")].find(isResult);
 }

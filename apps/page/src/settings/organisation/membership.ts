@@ -51,7 +51,7 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
 export async function signOut(needs: SettingsNeeds): Promise<void> {
   const { server, store, memory, desktop } = needs;
   await server.asHost("DELETE", "/orvik-session");
-  // Before anything else can fail: it would sign in again by itself.
+  // First of all: with these still stored the next start would sign in again.
   if (desktop) {
     await desktop.invokeDesktop("organisationSessionKeep", null);
     await desktop.invokeDesktop("automationRunnerConfigure", null);
@@ -62,7 +62,7 @@ export async function signOut(needs: SettingsNeeds): Promise<void> {
   await requireSignIn(needs);
 }
 
-/** The session ends with the server; whoever was signed in stays so. */
+/** The server doesn't store the session, so the page hands it over again after each restart. */
 export function keepSignedIn(needs: SettingsNeeds): void {
   const { store, desktop } = needs;
   if (desktop?.meta.desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });

@@ -57,7 +57,7 @@ export function shouldForwardEvent(pool: PoolState, generationId: string, payloa
   }
   const isOwned = [...sessionIds].some((id) => pool.sessionOwners.get(id) === generationId);
   if (isOwned) for (const id of requestIds) pool.requestOwners.set(id, generationId);
-  // What it still tells of a session that has moved on is the end of a turn that ran here.
+  // A draining engine also passes events of sessions that have moved on: they end turns that ran on it.
   return isOwned || owners.includes(generationId) || [...sessionIds].some((id) => drained.has(id));
 }
 

@@ -176,7 +176,7 @@ function recordRole(pool: PoolState, { registryId }: EngineGeneration, role: Eng
   if (registryId) updateEngineInstanceRole(pool.config, registryId, role).catch(() => {});
 }
 
-/** What requests get to be answered when their engine retires. */
+/** How long a retiring engine may take to answer the requests it has. */
 const LAST_ANSWERS_MS = 30_000;
 
 /**
@@ -219,7 +219,7 @@ export async function closeEngine(handle: ManagedEngineHandle): Promise<Error | 
   return handle.isAlive() ? failure : undefined;
 }
 
-/** After a change of engines: a fresh one knows only what the files say. Nobody waits for it. */
+/** Gives a new engine the MCP entries that its files don't hold, in the background. */
 export async function refreshDetached(pool: PoolState, workspace: WorkspaceInfo): Promise<void> {
   try {
     await pool.hooks.postRefreshSync(pool.config, currentRecord(pool, workspace));

@@ -76,7 +76,7 @@ export class Recovery {
     return this.#pool.hooks.now?.() ?? Date.now();
   }
 
-  /** Zero if the clock was set back meanwhile: the engine would stay dead until it has caught up. */
+  /** Zero when the clock was set back, or the engine would stay dead until it has caught up. */
   #untilNextStart(): number {
     const sinceLastStart = this.#now() - this.#lastStartAt;
     return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;
@@ -107,7 +107,7 @@ export class Recovery {
     const { signal } = pool.disposal;
     signal.throwIfAborted();
     const primary = primaryOf(pool);
-    // It may be a new one by now, from a rollover that was under way.
+    // A rollover may have replaced the primary meanwhile, so its health is asked again.
     const isWell = primary !== undefined && (await this.#isWell(primary));
     signal.throwIfAborted();
     if (!isWell) {

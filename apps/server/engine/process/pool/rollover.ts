@@ -109,7 +109,7 @@ export class Rollovers {
     if (this.#next) {
       const { request, waiters } = this.#next;
       this.#next = undefined;
-      // Those who asked for it get its failure.
+      // A failure goes to the waiters.
       this.#run(request, waiters).catch(() => {});
       return;
     }
@@ -172,7 +172,7 @@ export class Rollovers {
     const rest = { ...request, workspaces: busy };
 
     if (isLeaving(pool)) {
-      // Nobody waits for it. A caller that needs a new process asks again; until then this one is brought up to date.
+      // Without `forceStandby`: a caller that needs a new process asks again once the old engine has gone.
       const later = { ...rest, manual: exempt, forceStandby: false };
       return this.#park(later, "Engine rollover parked behind an active drain.");
     }

@@ -41,7 +41,7 @@ export async function postEngineRefreshSync(
   const owner = serverState ?? activeEngineMcpServerState(config, serverState) ?? null;
   await enqueueWorkspaceMcpRefreshSync(config, owner, workspace, "engine_reload");
   if (owner?.stopping.signal.aborted) return;
-  // The next comparison of the file must not take a change that was under way for a reason to reload again.
+  // The engine has been rebuilt on the current settings: with the file up to date nothing asks for another reload.
   try {
     await writeTidewellRuntimeConfigFile(config);
   } catch {
@@ -72,7 +72,7 @@ export function enqueueWorkspaceMcpRefreshSync(
   trigger: McpRefreshTrigger,
 ): Promise<void> {
   const state = activeEngineMcpServerState(config, serverState);
-  // Named from here on: when its turn comes, another server may be the one that runs.
+  // Fixed now: when the refresh runs, another server may be the active one.
   const owner = serverState ?? state ?? null;
   const refresh = () => runWorkspaceMcpRefreshSync(config, owner, workspace, trigger);
   return state ? state.refreshSyncQueue.enqueue(workspace.id, refresh) : refresh();
@@ -85,7 +85,7 @@ async function runWorkspaceMcpRefreshSync(
   trigger: McpRefreshTrigger,
 ): Promise<void> {
   const follower = followers.get(config);
-  // The entries as they are will mostly do, too.
+  // If this fails the stored entries are delivered as they are.
   await follower?.prepare?.(workspace).catch(() => {});
   try {
     await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState });

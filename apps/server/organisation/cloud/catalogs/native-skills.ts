@@ -49,7 +49,7 @@ export async function removeCloudSkills(config: ServerConfig): Promise<void> {
   await rm(cloudSkillsFolder(config), { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** Names a pair of endpoint and credential without telling either; null when there is no such pair. */
+/** A digest of endpoint and credential; null when one of them is missing. */
 export function cloudNativeSkillScopeKey(config: unknown): string | null {
   if (!isRecord(config) || config.enabled === false) return null;
   const { url } = config;

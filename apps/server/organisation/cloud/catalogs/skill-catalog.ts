@@ -70,7 +70,7 @@ export function forgetSkillCatalogs(): void {
   catalogCache.clear();
 }
 
-/** A workspace's row may name any address; only the organisation's own may serve the others too. */
+/** Stores a working connection of one workspace for all, if its address is the organisation's own. */
 async function promote(
   config: ServerConfig,
   cloud: CloudMcpDesiredConfig,

@@ -64,7 +64,7 @@ export async function writeTideWellConnectMcpAppHostAuthorization(
   });
 }
 
-/** For a workspace that never had one, as it came after the sign-in: the others' serves the same member. */
+/** The credential of another workspace, for one that was added after the member signed in. */
 export async function inheritedAppHostAuthorization(
   config: ServerConfig,
   workspaceId: string,

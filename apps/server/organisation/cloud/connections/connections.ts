@@ -93,7 +93,7 @@ export async function reconcileTideWellConnectMcpServers(
     authorization,
     fetcher,
   );
-  // With another credential it may be another member's.
+  // An outage keeps the stored catalog, but only for the same credential: with another it may be another member's.
   const isKept = isOutage && authorization === earlierAuthorization;
   const catalog =
     index ??

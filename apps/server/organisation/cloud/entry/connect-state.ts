@@ -88,7 +88,7 @@ export function onForeignCloudMcp(
 ): () => Promise<void> {
   const path = connectStatePath(config);
   const known = knownEntries(config);
-  // Not while this server writes: it would take its own entry for another one's.
+  // Under the lock, so that an entry which this server is just writing is not taken for another server's.
   let looking: Promise<void> | undefined;
   const look = () => {
     looking = withFileLock(path, async () => {

@@ -148,7 +148,7 @@ async function inspect(
   });
 }
 
-/** The engine may be connected by what it had before, which could be revoked at any moment. */
+/** The failure of the last delivery, also when the engine is still connected with the entry before. */
 function findUndelivered({ config, workspace }: CloudMcpTarget): CloudMcpFailure | null {
   const failures = undeliveredEntry(config, workspace);
   return failures.length > 0 ? registrationFailure(failures) : null;
@@ -166,10 +166,10 @@ function adoptDelivered(
   directory: string | null,
   { revision, metadata }: CloudMcpDesiredState,
 ): void {
-  // The delivery under way reports when it is there.
+  // Nothing to adopt, or a delivery is under way, which marks its own end.
   const { state } = cloudMcpDeliveryState.snapshot(workspace, directory, revision);
   if (state === "ready" || state === "registering") return;
-  // Somebody has begun to deliver since this look began: theirs is the newer truth.
+  // Another delivery has begun since this report did, and knows better.
   const latest = cloudMcpDeliveryState.latestMetadata(workspace, directory);
   if (!revision || (latest && latest !== metadata)) return;
   cloudMcpDeliveryState.markDesired(workspace, directory, revision, metadata);
