@@ -1,10 +1,13 @@
 // Deletes a throw-away profile once the app that used it has ended. A program of its own: <process id> <folder>
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { setTimeout } from "node:timers/promises";
 import { processAlive } from "../../server/platform/base/process-alive.ts";
 
 const LOOKS = 600;
 const LOOK_AGAIN_MS = 100;
+const TRIES = 10;
+const LAST_WRITES_MS = 1_000;
 
 const [, , idText = "", rootPath = ""] = process.argv;
 const parent = Number.parseInt(idText, 10);
@@ -13,10 +16,12 @@ if (parent > 0 && rootPath !== "") {
   if (!processAlive(parent)) await deleteProfile();
 }
 
+/** Processes that the app has started may still end, and write there meanwhile. */
 async function deleteProfile(): Promise<void> {
-  try {
-    await rm(rootPath, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
-  } catch {
-    process.exitCode = 1;
+  for (let tries = 0; tries < TRIES; tries++) {
+    await rm(rootPath, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }).catch(() => {});
+    await setTimeout(LAST_WRITES_MS);
+    if (!existsSync(rootPath)) return;
   }
+  process.exitCode = 1;
 }

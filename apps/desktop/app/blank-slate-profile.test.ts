@@ -7,6 +7,7 @@ import { join, posix, win32 } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { describe, expect, it, onTestFinished } from "vitest";
+import { until } from "../../../tests/support/until.ts";
 import { prepareBlankSlateProfile, resolveBlankSlateLaunch } from "./blank-slate-profile.ts";
 
 describe("a throw-away profile", () => {
@@ -69,6 +70,9 @@ describe("a throw-away profile", () => {
     const first = await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 300, "waits"))]);
     expect([first, existsSync(profile)]).toEqual(["waits", true]);
     app.stdin.end();
+    await until(() => !existsSync(profile));
+    // By a program of the app that ends after it.
+    await mkdir(profile, { recursive: true });
     expect(await ended).toEqual([0, null]);
     expect(existsSync(join(folder, "profile"))).toBe(false);
   });

@@ -31,7 +31,7 @@ export const ENTRY_GROUPS: readonly { title?: string; entries: readonly Entry[] 
     ],
   },
   {
-    title: "This app",
+    title: "Preferences",
     entries: [updatesEntry, desktopIntegrationEntry, browserLoginsEntry, crashReportsEntry, freshStartEntry],
   },
 ];
