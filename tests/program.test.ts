@@ -63,13 +63,14 @@ test("says what will not do as it was meant, and starts without it", async () =>
   const damaged = join(home, "env.json");
   await writeFile(damaged, '{"variables": [],}');
   await writeFile(join(home, "token"), "a-token-of-a-good-length\n");
-  const env = { TIDEWELL_WEB_ROOT: missing, TIDEWELL_ENV_STORE: damaged };
+  const env = { TIDEWELL_WEB_ROOT: missing, TIDEWELL_ENV_STORE: damaged, TIDEWELL_HOST_TOKEN: "schlüssel" };
   const args = ["--workspace", home, "--token-file", join(home, "token")];
   const program = await spawnProgram({ home, env, args });
   await until(() => program.output.stdout.includes("Workspaces: "));
   const lines = program.output.stdout.split("\n");
   const told = (text: string) => lines.filter((line) => line.includes(text));
   expect(told("can be guessed")).toEqual([expect.stringContaining("The host token has fewer than 16")]);
+  expect(told("other characters than ASCII")).toEqual([expect.stringContaining("The host token")]);
   expect(told(missing)).toHaveLength(1);
   expect(told(damaged)).toEqual([expect.stringMatching(/invalid JSON.*; correct the file or move it away/)]);
   const [, url = ""] = /server listening on (\S+)/.exec(program.output.stdout) ?? [];

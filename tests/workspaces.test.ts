@@ -194,6 +194,11 @@ describe("the registry", () => {
       expect(answer).toMatchObject({ status: 502, body: { code: "tidewell_workspace_discovery_failed" } });
     }
     expect(seen).toBeUndefined();
+    const { body } = await call("POST", "/workspaces/remote", {
+      as: "host",
+      body: { baseUrl: "http://127.0.0.1:1" },
+    });
+    expect(body.details.error).toBe("bad port");
   });
 
   test("50 parallel posts of session groups are all stored", async () => {

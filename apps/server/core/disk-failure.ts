@@ -11,6 +11,10 @@ const readOnlyDisk: Refusal = (place) =>
   new ApiError(403, "disk_read_only", `This can't be saved: the disk of ${place} can only be read.`);
 const fullDisk: Refusal = () =>
   new ApiError(507, "disk_full", "This can't be saved: the disk is full. Make room and try again.");
+const fixedDatabase: Refusal = () =>
+  new ApiError(403, "disk_read_only", "Settings can't be saved: their file or folder can only be read.");
+const movedDatabase: Refusal = () =>
+  new ApiError(503, "file_moved", "The settings' file was moved or replaced. Start the server again.");
 const lockedDatabase: Refusal = () =>
   new ApiError(503, "file_busy", "Another program has locked the server's settings. End it or try again.");
 
@@ -19,7 +23,10 @@ const REFUSALS = new Map<string, Refusal>([
   ["EPERM", notPermitted],
   ["SQLITE_CANTOPEN", notPermitted],
   ["EROFS", readOnlyDisk],
-  ["SQLITE_READONLY", readOnlyDisk],
+  ["SQLITE_READONLY", fixedDatabase],
+  // SQLITE_READONLY_DIRECTORY, which the library has no name for.
+  ["UNKNOWN_SQLITE_ERROR_1544", fixedDatabase],
+  ["SQLITE_READONLY_DBMOVED", movedDatabase],
   ["ENOSPC", fullDisk],
   ["EDQUOT", fullDisk],
   ["SQLITE_FULL", fullDisk],

@@ -8,6 +8,8 @@ it.each([
   [{ code: "SQLITE_CANTOPEN", path: "/state/a.lock" }, 403, "permissions of /state/a.lock"],
   [{ code: "SQLITE_FULL" }, 507, "disk is full"],
   [{ code: "SQLITE_BUSY" }, 503, "Another program"],
+  [{ code: "UNKNOWN_SQLITE_ERROR_1544" }, 403, "folder can only be read"],
+  [{ code: "SQLITE_READONLY_DBMOVED" }, 503, "Start the server again"],
   [{ code: "EACCES", syscall: "spawn opencode", path: "opencode" }, 500, "Unexpected"],
   [{ code: "EACCES", syscall: "connect" }, 500, "Unexpected"],
   [{ code: "EIO", syscall: "read" }, 500, "Unexpected"],

@@ -4,6 +4,7 @@ import Database from "libsql";
 import { describe, expect, test } from "vitest";
 import { isRecord, type JsonRecord } from "../base/values.ts";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
+import { runtimeDb } from "./runtime-db.ts";
 import { byHand, testHome } from "./store.fixture.ts";
 
 const options: WorkspaceKvStoreOptions<JsonRecord> = {
@@ -88,6 +89,22 @@ test("nobody writes between the read and the write of a transaction", async () =
   });
   other.close();
   expect(await notes.get(config, "ws")).toEqual({ count: 2 });
+});
+
+test("a write that finds no room says so, and whatever was stored can still be read", async () => {
+  const { config, database } = testHome();
+  await notes.set(config, "ws", { round: 1 });
+  const connection = await runtimeDb(database);
+  connection.pragma("max_page_count = 4");
+  const large = notes.set(config, "ws", { round: "2".repeat(100_000) });
+  await expect(large).rejects.toMatchObject({ code: "SQLITE_FULL" });
+  expect(await notes.get(config, "ws")).toEqual({ round: 1 });
+  await notes.set(config, "ws", { round: 3 });
+  expect(await notes.get(config, "ws")).toEqual({ round: 3 });
+
+  const others = createWorkspaceKvStore({ ...options, tableName: "others" });
+  expect(await others.get(config, "ws")).toBeUndefined();
+  await expect(others.set(config, "ws", {})).rejects.toMatchObject({ code: "SQLITE_FULL" });
 });
 
 describe("getExisting", () => {

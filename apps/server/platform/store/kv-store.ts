@@ -99,16 +99,19 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
     const path = runtimeDbPath(config);
     // A connection without a file on disk belongs to a write that is creating it.
     if (!hasSharedConnection(path) && !(await databaseFileExists(path))) return undefined;
-    const table = await openAt(path);
-    return whenUnlocked(() => look(table));
+    const table = await openAt(path).catch(async (error) => {
+      // A disk that is full or can only be read takes no new table: nothing is stored there, and that is no failure.
+      if (hasTable(await runtimeDb(path), options.tableName)) throw error;
+      return undefined;
+    });
+    return table && whenUnlocked(() => look(table));
   };
 
   const transact = <R>(config: ServerConfig, work: (table: KvTable<T>) => R): Promise<R> => {
     const path = runtimeDbPath(config);
     return writes.run(path, async () => {
       const [table, database] = await Promise.all([openAt(path), runtimeDb(path)]);
-      const transaction = database.transaction(() => work(table));
-      return whenUnlocked(() => transaction.immediate());
+      return whenUnlocked(() => inTransaction(database, () => work(table)));
     });
   };
 
@@ -135,6 +138,19 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
       return decode(found)?.value;
     },
   };
+}
+
+/** The library's own `transaction` hides why a write has failed when SQLite has undone it by itself, as on a full disk. */
+function inTransaction<R>(database: RuntimeDatabase, work: () => R): R {
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    const result = work();
+    database.exec("COMMIT");
+    return result;
+  } catch (error) {
+    if (database.inTransaction) database.exec("ROLLBACK");
+    throw error;
+  }
 }
 
 /** What this process holds open for a database path. */

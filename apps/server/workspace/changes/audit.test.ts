@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rename, stat, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
 import { hashToken } from "../../platform/base/digests.ts";
@@ -66,5 +66,8 @@ test("a log that has grown large becomes the older one, and reads go on into it"
   expect((await stat(path)).size).toBeLessThan(1_000);
   const summaries = (await readAuditEntries(folder, id, 3)).map(({ summary }) => summary);
   expect(summaries).toEqual(["4", "3", "2"]);
+  expect((await readLastAudit(folder, id))?.summary).toBe("4");
+  // Between its move and the first entry behind it there is only the older one.
+  await rename(path, `${path}.1`);
   expect((await readLastAudit(folder, id))?.summary).toBe("4");
 });

@@ -91,7 +91,8 @@ function olderLogPath(path: string): string {
 /** Oldest first. */
 async function readLastLines(workspaceRoot: string, workspaceId: string, count: number): Promise<string[]> {
   const path = auditLogPath(workspaceId);
-  if (!(await exists(path))) {
+  // A log that has just become the older one has no successor yet.
+  if (!(await exists(path)) && !(await exists(olderLogPath(path)))) {
     // The workspace may contain anything in its place.
     const lines = readLogEnd(legacyAuditLogPath(workspaceRoot), workspaceRoot).catch(nothingReadable);
     return (await lines).slice(-count);

@@ -1,9 +1,10 @@
 // Finds the workspace on another server of this product that a person's connection details mean.
 import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { ApiError, errorCode, errorMessage } from "../../platform/base/errors.ts";
 import { parseUrl } from "../../platform/base/http-url.ts";
 import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+import { causesOf } from "../../platform/http/network-failure.ts";
 import { externalFetch } from "../../platform/http/transports.ts";
 import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
 
@@ -48,7 +49,11 @@ export async function fetchTidewellWorkspaceList({
     throw new ApiError(502, code, `TideWell workspace discovery failed (${status})`);
   } catch (error) {
     if (error instanceof ApiError) throw error;
-    throw new ApiError(502, code, "TideWell workspace discovery failed", { error: errorMessage(error) });
+    const reason = causesOf(error).at(-1);
+    throw new ApiError(502, code, "TideWell workspace discovery failed", {
+      // Of several addresses that were tried in vain there is only a code.
+      error: errorMessage(reason) || errorCode(reason),
+    });
   }
 }
 
