@@ -98,6 +98,127 @@ test("a refused first message comes back above what was written since, and leave
   expect(body).toEqual([]);
 });
 
+test("a message that got lost is sent again as it was, or comes back if that fails", async () => {
+  const { program, page } = await openServedPage();
+  await page.evaluate(`localStorage.setItem("velmora:model", '[{"providerID":"dev","modelID":"echo"}]')`);
+  await page.reload();
+  await isReady(page);
+  await paste(page);
+  await ask(page, "What does the plan say?");
+  await shows(page, "You wrote: What does the plan say?");
+  const prompts = async () =>
+    (await program.engineCalls())
+      .filter(({ path }) => path.endsWith("/prompt_async"))
+      .map(({ body }) => body);
+  const [sent] = await prompts();
+  expect(sent).toMatchObject({ model: { modelID: "echo" }, parts: [{}, { filename: "plan.txt" }] });
+  // As after an engine that ended before it had the message.
+  const lose = `{
+    const { fetch } = globalThis;
+    globalThis.fetch = async (url, options) => {
+      const answer = await fetch(url, options);
+      if (!String(url).includes("/message?")) return answer;
+      const error = { name: "PromptLostError", message: "It got lost" };
+      return Response.json([...(await answer.json()), { info: { id: "end", role: "assistant", error }, parts: [] }]);
+    };
+  }`;
+  await page.reload();
+  await page.evaluate(lose);
+  await click(page, "Try again");
+  await until("it is there twice", async () => (await prompts()).length === 2);
+  expect((await prompts())[1]).toEqual(sent);
+
+  await hold(page, "/prompt_async", "No room");
+  await page.evaluate("release()");
+  await click(page, "Try again");
+  await shows(page, "No room");
+  expect([await message(page), await files(page)]).toEqual(["What does the plan say?", ["plan.txt"]]);
+  expect(await page.evaluate(`document.querySelector(".try-again")`)).toBe(null);
+});
+
+test("messages that follow the first at once belong to its conversation, unless the person has begun another", async () => {
+  const { program, page } = await openServedPage();
+  await hold(page, "/prompt_async");
+  await ask(page, "First");
+  await until(() => page.evaluate("globalThis.isHeld"));
+  await ask(page, "Second");
+  await page.evaluate("release()");
+  await shows(page, "You wrote: Second");
+  await click(page, "New conversation");
+  await hold(page, "/prompt_async");
+  await ask(page, "Third");
+  await until(() => page.evaluate("globalThis.isHeld"));
+  await click(page, "New conversation");
+  await page.type("Something else");
+  await page.evaluate("release()");
+  await until("the third is listed", () =>
+    page.evaluate(`document.querySelectorAll(".conversations .more").length === 2`),
+  );
+  expect(await page.evaluate("__tidewellControl.context().conversationId")).toBe("");
+  expect(await message(page)).toBe("Something else");
+  const { body } = await program.call("GET", `/workspace/${program.ids[0]}/opencode/session`);
+  expect(body.map(({ title }: { title: string }) => title).sort()).toEqual(["First", "Third"]);
+});
+
+test("a file may have a long name in any script; a folder is refused as what it is", async () => {
+  const { program, page } = await openServedPage();
+  const name = `${"हिन्दी".repeat(13)}.txt`;
+  const paths = [join(program.home, name), join(program.home, "Plans")];
+  await writeFile(join(program.home, name), "Tulips");
+  await mkdir(join(program.home, "Plans"));
+  const data = { items: [], files: paths, dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"])
+    await page.command("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
+  await shows(page, `"Plans" can't be read`);
+  await until("the file is there", () =>
+    page.evaluate(`document.querySelector(".attachments li:not(:has(.working-dot))") !== null`),
+  );
+  expect(await files(page)).toEqual([name]);
+});
+
+test("whoever has chosen, stopped, renamed or deleted goes on writing; a double click deletes nothing", async () => {
+  const { program, page } = await openServedPage();
+  const writes = () => page.evaluate(`document.activeElement.ariaLabel === "Message"`);
+  const sessions = `/workspace/${program.ids[0]}/opencode/session`;
+  const create = (title: string) => program.call("POST", sessions, { body: { title } });
+  await create("The oldest");
+  await Promise.all(Array.from({ length: 200 }, (_, index) => create(`Conversation ${index}`)));
+  await click(page, "New conversation");
+  expect(await writes()).toBe(true);
+  await page.type("/slow 600000");
+  await click(page, "Send");
+  await click(page, "Stop");
+  await until("the message has the keys", writes);
+
+  await click(page, "Show older conversations");
+  const menu = "More for The oldest";
+  await click(page, menu);
+  await until("the menu has the keys", () => page.evaluate(`document.activeElement.innerText === "Rename"`));
+  await page.press("Enter");
+  await until("the title has the keys", () => page.evaluate(`document.activeElement.ariaLabel === "Title"`));
+  await page.press("Escape");
+  await until("the message has the keys", writes);
+  await click(page, menu);
+  await click(page, "Delete …");
+  await click(page, "Delete for good", 2);
+  await click(page, "Delete for good");
+  await until("the message has the keys", writes);
+  await until("it is gone", async () => (await program.call("GET", sessions)).body.length === 201);
+});
+
+test("however much waits for the person, the message and the way to stop stay in sight", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "/slow 600000");
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  const { conversationId: sessionID } = Object(await page.evaluate("__tidewellControl.context()"));
+  const request = { sessionID, permission: "bash", patterns: ["ls"], always: [] };
+  for (let count = 0; count < 8; count++)
+    await program.call("POST", `/workspace/${program.ids[0]}/opencode/__dev/permission`, { body: request });
+  await until("all are there", () => page.evaluate(`document.querySelectorAll(".card").length === 8`));
+  const isInSight = `document.querySelector("[aria-label=Stop]").getBoundingClientRect().bottom < innerHeight`;
+  expect(await page.evaluate(isInSight)).toBe(true);
+});
+
 test("a double click sends once and stops nothing; what has not arrived when the page is left is there again", async () => {
   const { page } = await openServedPage();
   await page.type("/slow 600000");
@@ -165,6 +286,14 @@ test("what others delete, add and remove shows, and takes no draft along", async
   const body = { folderPath: await temporaryFolder() };
   await program.call("POST", "/workspaces/local", { as: "host", body });
   await until("the new workspace is listed", async () => (await page.evaluate(count)) === 3);
+  // Another window has turned to the other one, and this one has to connect anew.
+  const other = program.ids.find((id) => id !== workspaceId);
+  await page.evaluate(`localStorage.setItem("velmora:workspace", "${other}")`);
+  for (const { pid } of await program.engines()) process.kill(pid, "SIGKILL");
+  await shows(page, "Trying again.");
+  await isReady(page);
+  expect(Object(await page.evaluate("__tidewellControl.context()")).workspaceId).toBe(workspaceId);
+
   await program.call("DELETE", `/workspaces/${workspaceId}`, { as: "host" });
   await shows(page, "was taken from the list.");
   await isReady(page);

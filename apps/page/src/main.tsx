@@ -13,7 +13,7 @@ import { ConnectLinks } from "./model/connect-links.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
 import { closeOrphanedTabs } from "./model/orphaned-tabs.ts";
-import { createStore } from "./model/state.ts";
+import { createStore, type Store } from "./model/state.ts";
 import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
 import { rememberHealthyVersion } from "./settings/app/updates.tsx";
@@ -52,7 +52,7 @@ function start(): void {
   window.__tidewellControl = createControlSurface(store, workbench, automations);
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
   if (desktop) followDesktop(desktop, memory);
-  window.addEventListener("keydown", (event) => onKey(event, workbench));
+  window.addEventListener("keydown", (event) => onKey(event, workbench, store));
   const browser = desktop && new Browser(desktop, store, memory);
   const engineOf = (id: string) => workbench.engineOf(id);
   if (desktop) closeOrphanedTabs(store, engineOf, desktop.browser);
@@ -89,11 +89,12 @@ function followDesktop(desktop: DesktopBridge, memory: Memory): void {
   orWarn(showBrand(desktop));
 }
 
-function onKey(event: KeyboardEvent, workbench: Workbench): void {
+function onKey(event: KeyboardEvent, workbench: Workbench, store: Store): void {
   const isCommand = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
   if (isCommand && event.key.toLowerCase() === "n") {
     event.preventDefault();
-    void workbench.openConversation("");
+    // Nobody would see it behind the settings.
+    if (store.get().settings === undefined) void workbench.openConversation("");
   }
   // Escape closes an open menu first.
   if (event.key === "Escape" && !event.isComposing && !document.querySelector(":popover-open")) {

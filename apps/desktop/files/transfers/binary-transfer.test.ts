@@ -14,6 +14,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { Emitter, type PageEvents } from "../../shell/index.ts";
@@ -334,4 +335,22 @@ describe("a page's transfers", () => {
     answer = (_, response) => response.writeHead(302, { location: url }).end();
     await expect(fetchForPage(transfers, openPage(), url, {})).rejects.toThrow();
   });
+
+  it("give up on an answer without end, as uploads do", async () => {
+    answer = (_, response) => Readable.from(endlessChunks()).pipe(response);
+    const closed = new Promise((resolve) =>
+      server.once("request", (_, { socket }) => socket?.on("close", resolve)),
+    );
+    await expect(fetchForPage(createDesktopTransferRegistry(), openPage(), url, {})).rejects.toThrow(
+      "too large",
+    );
+    await closed;
+    const file = { url, bytes: BYTES, size: 8, filename: "a" };
+    await expect(uploadMultipartFromBytes(file, options())).rejects.toThrow("too large");
+  });
 });
+
+function* endlessChunks() {
+  const chunk = Buffer.alloc(4_000_000);
+  for (;;) yield chunk;
+}

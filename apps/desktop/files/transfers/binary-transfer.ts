@@ -9,6 +9,7 @@ import { parseUrl } from "../../../server/platform/base/http-url.ts";
 import { ensureDir, writeNewFile } from "../../../server/platform/base/own-files.ts";
 import { withoutTrailingSlashes } from "../../../server/platform/base/values.ts";
 import type { Transport } from "../../../server/platform/http/transports.ts";
+import { readFiniteAnswer } from "./finite-http-fetch.ts";
 import { openLandingPlace } from "./landing-place.ts";
 import { TransferError } from "./transfer-error.ts";
 
@@ -64,7 +65,7 @@ export async function uploadMultipartFromBytes(
   // The form brings its own, with its boundary.
   headers.delete("content-type");
   const response = await fetcher(url, { method: "POST", headers, body, redirect: "error", signal });
-  return { status: response.status, body: await response.text() };
+  return { status: response.status, body: await readFiniteAnswer(response) };
 }
 
 /** The file appears at its place when it is whole, and only if nothing is there. */

@@ -1,6 +1,8 @@
 // The desktop's way of asking for answers that end.
 import { LOOPBACK_HOSTS } from "../../../server/platform/base/http-url.ts";
+import { readBoundedBody } from "../../../server/platform/http/bounded-body.ts";
 import { loopbackFetch, type Transport } from "../../../server/platform/http/transports.ts";
+import { AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES } from "../../server/diagnostics-fetch.ts";
 
 /** To this computer directly, whatever proxy is set, and never on to another address. */
 export async function fetchFiniteDesktopHttp(
@@ -11,4 +13,11 @@ export async function fetchFiniteDesktopHttp(
   const { protocol, hostname } = new URL(url);
   if (protocol !== "http:" || !LOOPBACK_HOSTS.has(hostname)) return externalFetch(url, init);
   return loopbackFetch(url, { ...init, redirect: "error" });
+}
+
+/** Nothing that a page asks for is longer than a diagnostics report. */
+export async function readFiniteAnswer({ body }: Response): Promise<string> {
+  const bytes = await readBoundedBody(body, AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES);
+  if (!bytes) throw new Error("The server's answer is too large.");
+  return new TextDecoder().decode(bytes);
 }

@@ -4,7 +4,7 @@ import { deadlineSignal } from "../../../server/platform/base/deadline.ts";
 import { asText, ensurePlainObject, isRecord } from "../../../server/platform/base/values.ts";
 import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
 import { fetchAgentContextDiagnosticsResponse } from "../../server/diagnostics-fetch.ts";
-import { fetchFiniteDesktopHttp } from "./finite-http-fetch.ts";
+import { fetchFiniteDesktopHttp, readFiniteAnswer } from "./finite-http-fetch.ts";
 import type { TransferRegistry, TransferSender } from "./transfer-registry.ts";
 
 /** Questions and stops may be given up. Whatever else a page has sent is not taken back halfway. */
@@ -53,5 +53,5 @@ function isCancellable(url: string, method = "GET"): boolean {
 
 async function readAnswer(response: Response): Promise<DesktopFetchAnswer> {
   const { status, statusText, headers } = response;
-  return { status, statusText, headers: [...headers], body: await response.text() };
+  return { status, statusText, headers: [...headers], body: await readFiniteAnswer(response) };
 }

@@ -50,6 +50,7 @@ export interface State {
   /** The page may add folders and decide on the writes of others. */
   isOwner: boolean;
   conversations: readonly Conversation[];
+  hasOlderConversations: boolean;
   /** Empty for a conversation that has not begun. */
   conversationId: string;
   /** The open conversation has come of the one that had not begun. */
@@ -88,6 +89,7 @@ export interface BrowserView extends BrowserState {
 /** Of one workspace: gone when the person turns to another. */
 export const NO_CONVERSATIONS = {
   conversations: [],
+  hasOlderConversations: false,
   conversationId: "",
   hasBegunHere: false,
   messages: [],

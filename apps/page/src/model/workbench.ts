@@ -11,7 +11,7 @@ import {
 } from "../server/client.ts";
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
 import type { Question } from "../server/shapes.ts";
-import { fileUrl, reason, record, text } from "../server/values.ts";
+import { fileUrl, reason } from "../server/values.ts";
 import { Attachments } from "./attachments.ts";
 import { addToDraft, draftOf, type Memory, moveDraft } from "./memory.ts";
 import { type Attachment, NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
@@ -22,7 +22,16 @@ const LAST_RETRY_MS = 3000;
 const APPROVALS_MS = 2000;
 const WORKSPACES_MS = 4000;
 const TITLE_LENGTH = 60;
+const WORKSPACE = "workspace";
 const LAST_SENT = "last-sent";
+/** In so many conversations a prompt that never arrived can be sent again. */
+const SENT_KEPT = 5;
+
+interface SentPrompt {
+  /** Of the conversation. */
+  id: string;
+  prompt: Prompt;
+}
 
 export class Workbench {
   readonly attachments: Attachments;
@@ -33,6 +42,10 @@ export class Workbench {
   /** The server as it is now. */
   address: ServerAddress | undefined;
   #feed: WorkspaceFeed | undefined;
+  /** In this window; others may have chosen otherwise since. */
+  #chosenWorkspace: string;
+  /** The new conversation, once it has its first message; those that follow at once belong there, too. */
+  #begun: Promise<string> | undefined;
   #wake = () => {};
   /** The next connection is to be made without a pause, as the person waits for it. */
   #isHurried = false;
@@ -45,6 +58,7 @@ export class Workbench {
     this.#host = host;
     this.#store = store;
     this.#memory = memory;
+    this.#chosenWorkspace = memory.recall(WORKSPACE);
     this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
   }
 
@@ -78,14 +92,16 @@ export class Workbench {
       this.#store.set({ ...NO_CONVERSATIONS, workspaces: [], workspaceId: "", phase: { name: "no-folder" } });
       return;
     }
-    const wanted = [this.#memory.recall("workspace"), activeId, items[0]?.id ?? ""];
+    const wanted = [this.#chosenWorkspace, activeId, items[0]?.id ?? ""];
     const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
     if (workspaceId !== this.#store.get().workspaceId) {
+      this.#begun = undefined;
       const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
       this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId });
     }
     this.#store.set({ workspaces: items });
     if (this.#isHurried) return;
+    this.#chosenWorkspace = workspaceId;
     this.#feed = new WorkspaceFeed(this.#client.engine(workspaceId), this.#store, (id) =>
       this.#leaveGone(id),
     );
@@ -165,7 +181,7 @@ export class Workbench {
 
   async #openFolder(path: string): Promise<void> {
     await this.#startWith(async () => {
-      this.#memory.keep("workspace", (await this.#host.openFolder(path)) ?? "");
+      this.#chooseWorkspace((await this.#host.openFolder(path)) ?? "");
     });
   }
 
@@ -180,10 +196,15 @@ export class Workbench {
   selectWorkspace(id: string): void {
     const workspace = this.#store.get().workspaces.find((one) => one.id === id);
     if (!workspace) return;
-    this.#memory.keep("workspace", id);
+    this.#chooseWorkspace(id);
     this.#store.set({ phase: { name: "starting" } });
     this.#reconnect();
     void this.#attempt(() => this.#host.select(workspace));
+  }
+
+  #chooseWorkspace(id: string): void {
+    this.#chosenWorkspace = id;
+    this.#memory.keep(WORKSPACE, id);
   }
 
   /** Its folder stays as it is. */
@@ -217,6 +238,7 @@ export class Workbench {
 
   /** An empty id begins a new conversation. */
   async openConversation(id: string, hasBegunHere = false): Promise<void> {
+    this.#begun = undefined;
     this.#memory.keep(`conversation:${this.#store.get().workspaceId}`, id);
     this.#store.set({ conversationId: id, hasBegunHere, messages: [], hasEarlier: false });
     await this.#attempt(async () => this.#feed?.readMessages());
@@ -247,7 +269,13 @@ export class Workbench {
   takeBack(draft: string, text: string, files: readonly Attachment[]): void {
     addToDraft(this.#memory, draft, text);
     this.attachments.putBack(files);
+    // Offered in two places it would be sent twice.
+    this.#sent = this.#sent.filter(({ prompt }) => prompt.text !== text);
     this.#store.set({ changedDrafts: this.#store.get().changedDrafts + 1 });
+  }
+
+  async showOlderConversations(): Promise<void> {
+    await this.#attempt(async () => this.#feed?.showOlderConversations());
   }
 
   async showEarlier(): Promise<void> {
@@ -260,37 +288,76 @@ export class Workbench {
     const isSent = await this.#attempt(async () => {
       if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
       if (this.#store.get().signIn !== "fine") throw new Error("Sign in to your organisation first.");
-      const { workspaceId, conversationId, messages } = this.#store.get();
+      const { conversationId, messages } = this.#store.get();
       const files = (prompt.files ?? []).map(({ name }) => name);
       const sending = { text: prompt.text, files, after: messages.at(-1)?.id ?? "" };
       this.#store.set({ sending: { conversationId, ...sending } });
-      const id = conversationId || (await feed.engine.create(titleFor(prompt))).id;
-      this.#memory.keep(LAST_SENT, JSON.stringify({ id, text: prompt.text }));
-      await feed.engine.prompt(id, prompt).catch(async (error) => {
-        // Refused: the conversation just created is empty, and goes. Without any answer the agent may be at work in it.
-        if (!conversationId && error instanceof Refusal) await feed.engine.remove(id).catch(() => {});
-        throw error;
-      });
-      this.#store.set({ sending: { conversationId: id, ...sending } });
-      // The person may have turned to another conversation or workspace meanwhile.
-      const now = this.#store.get();
-      const isStillHere = now.workspaceId === workspaceId && !now.conversationId;
-      if (!conversationId && isStillHere) await this.#enterCreated(id);
+      const known = conversationId || (await this.#begun);
+      if (known) await this.#deliver(feed.engine, known, prompt);
+      else {
+        const begun = this.#begin(feed.engine, prompt);
+        this.#begun = begun;
+        const id = await begun.catch((error) => {
+          if (this.#begun === begun) this.#begun = undefined;
+          throw error;
+        });
+        // The person may have turned to another conversation or workspace meanwhile.
+        if (this.#begun === begun) {
+          this.#store.set({ sending: { conversationId: id, ...sending } });
+          await this.#enterCreated(id);
+        }
+      }
       await feed.catchUp().catch(() => {});
     });
     this.#store.set({ sending: undefined });
     return isSent;
   }
 
-  /** The last prompt sent from here, if the open conversation is the one that it was sent to. */
-  get lostPrompt(): string {
-    const { id, text: prompt } = readLastSent(this.#memory.recall(LAST_SENT));
-    return id === this.#store.get().conversationId ? prompt : "";
+  async #begin(engine: EngineClient, prompt: Prompt): Promise<string> {
+    const { id } = await engine.create(titleFor(prompt));
+    await this.#deliver(engine, id, prompt).catch(async (error) => {
+      // Refused: the conversation just created is empty, and goes. Without any answer the agent may be at work in it.
+      if (error instanceof Refusal) await engine.remove(id).catch(() => {});
+      throw error;
+    });
+    return id;
+  }
+
+  async #deliver(engine: EngineClient, id: string, prompt: Prompt): Promise<void> {
+    this.#sent = [{ id, prompt }, ...this.#sent.filter((one) => one.id !== id)];
+    await engine.prompt(id, prompt);
+  }
+
+  /** What was sent last in the open conversation, as far as that is still known. */
+  get lastSent(): Prompt | undefined {
+    const { conversationId } = this.#store.get();
+    return this.#sent.find(({ id }) => id === conversationId)?.prompt;
+  }
+
+  /** For a prompt that never arrived: with its model and its files. */
+  async sendAgain(prompt: Prompt): Promise<void> {
+    const { workspaceId, conversationId } = this.#store.get();
+    if (await this.send(prompt)) return;
+    // By now nothing else shows it any more.
+    const draft = draftOf(workspaceId, conversationId);
+    const files = (prompt.files ?? []).map((file) => ({ id: file.url, draft, name: file.name, file }));
+    this.takeBack(draft, prompt.text, files);
+  }
+
+  /** The newest first, one for each conversation. */
+  get #sent(): readonly SentPrompt[] {
+    const kept = this.#memory.recall(LAST_SENT);
+    const sent: unknown = kept ? JSON.parse(kept) : [];
+    return Array.isArray(sent) ? sent : [];
+  }
+
+  set #sent(sent: readonly SentPrompt[]) {
+    this.#memory.keep(LAST_SENT, JSON.stringify(sent.slice(0, SENT_KEPT)));
   }
 
   /** Has the agent go on with what was cut off. */
   async resume(): Promise<void> {
-    await this.send({ text: RECOVERY_PROMPT });
+    await this.send({ text: RECOVERY_PROMPT, model: this.lastSent?.model });
   }
 
   /** Puts a file where the agent can read it. */
@@ -406,10 +473,8 @@ export class Workbench {
 
 function titleFor({ text, files = [] }: Prompt): string {
   const [line = ""] = (text.trim() || files[0]?.name || "").split("\n");
-  return line.length > TITLE_LENGTH ? `${line.slice(0, TITLE_LENGTH - 1).trimEnd()}…` : line;
-}
-
-function readLastSent(kept: string): { id: string; text: string } {
-  const sent = record(kept ? JSON.parse(kept) : {});
-  return { id: text(sent.id), text: text(sent.text) };
+  if (line.length <= TITLE_LENGTH) return line;
+  // Not in the middle of a sign.
+  const beginning = line.slice(0, TITLE_LENGTH - 1).replace(/[\uD800-\uDBFF]$/, "");
+  return `${beginning.trimEnd()}…`;
 }

@@ -6,6 +6,7 @@ import { createRefresher } from "../server/refresher.ts";
 import type { State, Store } from "./state.ts";
 import { mergeMessages } from "./transcript.ts";
 
+const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
 /** More than come between two looks. */
 const NEWEST_MESSAGES = 8;
@@ -24,6 +25,7 @@ export class WorkspaceFeed {
   readonly #requests = createRefresher(() => this.#readRequests(), 0);
   readonly #conversations = createRefresher(() => this.#readConversations(), LIST_PAUSE_MS);
   #wantedMessages = 0;
+  #wantedConversations = CONVERSATIONS;
 
   /** `onGone` hears that the open conversation is there no longer. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
@@ -63,6 +65,11 @@ export class WorkspaceFeed {
   async showEarlier(): Promise<void> {
     this.#wantedMessages = this.#store.get().messages.length + FIRST_MESSAGES;
     await this.#transcript.now();
+  }
+
+  async showOlderConversations(): Promise<void> {
+    this.#wantedConversations += CONVERSATIONS;
+    await this.#conversations.now();
   }
 
   /** For the conversation that the person has turned to. */
@@ -129,7 +136,8 @@ export class WorkspaceFeed {
   }
 
   async #readConversations(): Promise<void> {
-    this.#set({ conversations: await this.engine.conversations() });
+    const { items, hasOlder } = await this.engine.conversations(this.#wantedConversations);
+    this.#set({ conversations: items, hasOlderConversations: hasOlder });
   }
 
   async #readRequests(): Promise<void> {

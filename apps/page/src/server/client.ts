@@ -20,8 +20,9 @@ import {
 } from "./shapes.ts";
 import { list, record, text } from "./values.ts";
 
-const CONVERSATIONS_SHOWN = 200;
 const UPLOAD_LIMIT_MS = 600_000;
+/** Disks take 255 bytes, and most scripts need three for a letter. */
+const NAME_LENGTH = 80;
 
 export type PermissionReply = "once" | "always" | "reject";
 
@@ -54,7 +55,8 @@ export interface Client {
 }
 
 export interface EngineClient {
-  conversations(): Promise<Conversation[]>;
+  /** The latest ones, and whether there are more. */
+  conversations(limit: number): Promise<{ items: Conversation[]; hasOlder: boolean }>;
   create(title: string): Promise<Conversation>;
   /** The newest ones, oldest first. */
   messages(conversationId: string, limit: number): Promise<Message[]>;
@@ -99,15 +101,25 @@ export function createClient(address: ServerAddress): Client {
     removeWorkspace: async (id) =>
       void (await ask(address, "DELETE", `/workspaces/${encodeURIComponent(id)}`)),
     async upload(workspaceId, file) {
+      await requireReadable(file);
       const body = new FormData();
+      const name = file.name.slice(-NAME_LENGTH).replace(/[^\p{L}\p{M}\p{N}. _-]+/gu, "_");
       // Names repeat, above all those of pasted pictures.
-      body.set("path", `${Date.now().toString(36)}-${file.name.replace(/[^\p{L}\p{N}. _-]+/gu, "_")}`);
+      body.set("path", `${Date.now().toString(36)}-${name}`);
       body.set("file", file);
       const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
     },
     engine: (workspaceId) => createEngineClient(address, workspaceId),
   };
+}
+
+/** Without this a folder, or a file that has gone meanwhile, would look like a server that can't be reached. */
+async function requireReadable(file: File): Promise<void> {
+  const beginning = file.slice(0, 1).arrayBuffer();
+  await beginning.catch(() => {
+    throw new Error(`"${file.name}" can't be read. Only files can be attached, not folders.`);
+  });
 }
 
 /** Whether a question about a conversation has failed because its workspace has none such. */
@@ -121,8 +133,10 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const post = (path: string, body?: unknown) => ask(address, "POST", `${mount}${path}`, { body });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
   return {
-    conversations: async () =>
-      list(await get(`/session?limit=${CONVERSATIONS_SHOWN}`)).flatMap(readConversation),
+    async conversations(limit) {
+      const found = list(await get(`/session?limit=${limit}`));
+      return { items: found.flatMap(readConversation), hasOlder: found.length >= limit };
+    },
     async create(title) {
       const [created] = readConversation(await post("/session", { title }));
       if (!created) throw new Error("The engine opened no conversation.");

@@ -15,6 +15,7 @@ import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
 import type { Terminals } from "../terminal/terminals.ts";
 import { BrowserBorder } from "./browser-border.tsx";
 import { BrowserPanel } from "./browser-panel.tsx";
+import { returnToComposer } from "./card.tsx";
 import { Composer } from "./composer.tsx";
 import { Icon } from "./icons.tsx";
 import { Notices } from "./notices.tsx";
@@ -76,6 +77,8 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   const openConversation = (id: string) => {
     hideNarrowSidebar();
     void workbench.openConversation(id);
+    // It may be open already.
+    returnToComposer();
   };
 
   const notices = (

@@ -86,6 +86,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       onSubmit={(event) => {
         event.preventDefault();
         void (showsStop ? workbench.stop() : submit());
+        // The button may go, or become another one.
+        field.current?.focus();
       }}
     >
       <AttachmentList files={files} remove={(one) => attachments.remove([one])} />

@@ -20,6 +20,8 @@ const RULES = {
 
 const purifier = DOMPurify(window);
 purifier.addHook("afterSanitizeAttributes", (element) => {
+  // With its marks at the side where its text begins.
+  if (element.tagName === "UL" || element.tagName === "OL") element.setAttribute("dir", "auto");
   // A link to a file has lost its address, as the page must not go there.
   const isLink = element.tagName === "A" && !element.hasAttribute("href") && !element.querySelector("code");
   if (isLink || (element.tagName === "CODE" && !element.closest("pre, a[href]"))) {

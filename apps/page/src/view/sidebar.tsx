@@ -5,6 +5,7 @@ import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
 import { RunningAutomation } from "./automations.tsx";
 import { Badge } from "./badge.tsx";
+import { ignoreRepeatedClick, returnToComposer } from "./card.tsx";
 import { Icon } from "./icons.tsx";
 import { WorkspacePicker } from "./workspace-picker.tsx";
 
@@ -63,6 +64,13 @@ export function Sidebar({ state, workbench, openConversation, openSettings }: Pr
             )}
           </li>
         ))}
+        {state.hasOlderConversations && (
+          <li>
+            <button type="button" onClick={() => void workbench.showOlderConversations()}>
+              Show older conversations
+            </button>
+          </li>
+        )}
       </ul>
       <button type="button" class="open-settings" onClick={openSettings} title="Ctrl+,">
         <Icon name="settings" /> Settings
@@ -86,9 +94,17 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
     setSure(false);
     menu.current?.showPopover({ source: event.currentTarget });
   };
+  // What it holds comes after it has opened.
+  useLayoutEffect(() => {
+    if (isOpen) menu.current?.querySelector("button")?.focus();
+  }, [isOpen]);
   const choose = (act: () => void) => () => {
     menu.current?.hidePopover();
     act();
+  };
+  const remove = () => {
+    void workbench.removeConversation(id);
+    returnToComposer();
   };
   return (
     <>
@@ -100,14 +116,16 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
         popover="auto"
         ref={menu}
         onToggle={(event) => setOpen(event.newState === "open")}
+        // A double click on "Delete …" is no yes.
+        onClickCapture={ignoreRepeatedClick}
       >
         {isOpen && (
           <>
-            <button type="button" autofocus onClick={choose(rename)}>
+            <button type="button" onClick={choose(rename)}>
               Rename
             </button>
             {isSure ? (
-              <button type="button" class="bad" onClick={choose(() => void workbench.removeConversation(id))}>
+              <button type="button" class="bad" onClick={choose(remove)}>
                 Delete for good
               </button>
             ) : (
@@ -142,10 +160,10 @@ function TitleField({ title, done }: { title: string; done: (title: string) => v
       onBlur={({ currentTarget }) => finish(currentTarget.value)}
       onKeyDown={(event) => {
         if (event.isComposing) return;
-        if (event.key === "Enter") finish(event.currentTarget.value);
-        if (event.key !== "Escape") return;
+        if (event.key !== "Enter" && event.key !== "Escape") return;
         event.stopPropagation();
-        finish(title);
+        finish(event.key === "Enter" ? event.currentTarget.value : title);
+        returnToComposer();
       }}
     />
   );

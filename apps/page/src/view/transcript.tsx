@@ -75,7 +75,7 @@ export function Transcript({ state, workbench }: Props) {
         place: { address, workspaceId, conversationId },
         openLink: (url: string) => workbench.openLink(url),
       },
-    [address?.baseUrl, workspaceId, conversationId],
+    [address?.baseUrl, address?.token, workspaceId, conversationId],
   );
   const isWaiting = [...permissions, ...questions].some((one) => one.conversationId === conversationId);
   const isBusy = phase.name === "ready" && busy.has(conversationId) && !isWaiting;
@@ -119,12 +119,12 @@ function hasArrived(after: string, messages: readonly Message[]): boolean {
 }
 
 function TryAgain({ failure, workbench }: { failure: string | undefined; workbench: Workbench }) {
-  const { lostPrompt } = workbench;
+  const { lastSent } = workbench;
   const act =
     failure === INTERRUPTED
       ? () => workbench.resume()
-      : failure === LOST && lostPrompt
-        ? () => workbench.send({ text: lostPrompt })
+      : failure === LOST && lastSent
+        ? () => workbench.sendAgain(lastSent)
         : undefined;
   if (!act) return null;
   return (
