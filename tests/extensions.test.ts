@@ -221,6 +221,26 @@ describe("a repository", () => {
   });
 });
 
+describe("a plugin as people write them", () => {
+  test("is found by the address that a browser shows, and read in spite of small slips", async () => {
+    const { cloud, ask } = await startWithCloud();
+    const files = {
+      "mein büro/.claude-plugin/plugin.json": '\uFEFF{"name":"office"}',
+      "mein büro/agents/a.md": "---\ncolor: red\ndescription: Use when: asked\n---\nBody: x\n",
+      "mein büro/.mcp.json": JSON.stringify({
+        web: { url: "https://x.invalid/", headers: { a: "$" + "{KEY:-}" } },
+      }),
+    };
+    cloud.control("set", { github: { "dev/kit": { main: files } } });
+    const url = "https://github.com/dev/kit/tree/main/mein%20b%C3%BCro";
+    const { preview } = await ask("POST", "claude-plugins", { url, dryRun: true });
+    expect(preview).toMatchObject({
+      components: [{ name: "web" }, { name: "a", description: "Use when: asked" }],
+      warnings: ['MCP server "web" expects a value for $' + "{KEY}, which TideWell does not fill in."],
+    });
+  });
+});
+
 describe("a plugin of a marketplace", () => {
   test("takes the engine's forms, and is replaced and removed as a whole", async () => {
     const { server, ask } = await startWithCloud();

@@ -73,8 +73,8 @@ export async function finishAuthorization(
   }).catch(async (error) => {
     // The next sign-in registers again.
     if (error instanceof InvalidClientError) await forgetClient(operation, client);
-    if (!(error instanceof OAuthError)) throw error;
-    throw new EnterpriseMcpSignInError("refused", `the authorization server answered "${error.errorCode}".`);
+    const answer = error instanceof OAuthError ? `answered "${error.errorCode}"` : "gave no access token";
+    throw new EnterpriseMcpSignInError("refused", `the authorization server ${answer}.`);
   });
   const session = new McpSession(operation, { accessToken: tokens.access_token });
   try {

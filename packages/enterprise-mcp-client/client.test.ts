@@ -57,6 +57,7 @@ describe("signing in", () => {
       registration_endpoint: `${cloud.origin}/register`,
       code_challenge_methods_supported: ["S256"],
       scopes_supported: null,
+      service_documentation: "",
     };
     const registered = { client_id: "dev-client", client_secret: "dev-secret", logo_uri: null };
     const body = { ...registered, token_endpoint_auth_method: "client_secret_post" };
@@ -64,6 +65,18 @@ describe("signing in", () => {
     cloud.control("fail", { path: "/register", status: 201, body });
     await client.completeAuthorization({ ...at, ...(await consent(await authorizeUrl(home))) });
     expect(await client.listTools(at)).not.toEqual([]);
+  });
+
+  test("passes over what is no such document, and takes the address with its last slash", async () => {
+    const home = await setUp();
+    const { cloud, client, at } = home;
+    const resource = { resource: `${cloud.origin}/mcp/`, authorization_servers: [`${cloud.origin}/`] };
+    const places = "/.well-known/oauth-protected-resource";
+    cloud.control("fail", { path: `${places}/mcp`, status: 200, body: { message: "Welcome" } });
+    cloud.control("fail", { path: places, status: 200, body: resource });
+    const page = new URL(await authorizeUrl(home));
+    expect(page.searchParams.get("resource")).toBe(resource.resource);
+    await client.completeAuthorization({ ...at, ...(await consent(page)) });
   });
 
   test("asks for the scopes that are wished, with a client known beforehand", async () => {

@@ -42,6 +42,8 @@ async function isStillSignedIn(operation: Operation): Promise<boolean> {
   } catch (error) {
     // A request for a connection may lead to a new sign-in, also while the renewal fails for the moment.
     if (operation.failedToRenew || error instanceof SignInNeededError) return false;
+    // Another account may be admitted.
+    if (error instanceof EnterpriseMcpAnswerError && error.httpStatus === 403) return false;
     throw error;
   }
 }

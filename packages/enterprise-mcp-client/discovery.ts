@@ -6,10 +6,7 @@ import {
   type OAuthProtectedResourceMetadata,
   OAuthProtectedResourceMetadataSchema,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
-import {
-  checkResourceAllowed,
-  resourceUrlFromServerUrl,
-} from "@modelcontextprotocol/sdk/shared/auth-utils.js";
+import { checkResourceAllowed } from "@modelcontextprotocol/sdk/shared/auth-utils.js";
 import { discard, isRecord } from "@tidewell/mcp-exchange";
 import { EnterpriseMcpAnswerError } from "./errors.ts";
 import { completed } from "./oauth-documents.ts";
@@ -71,16 +68,18 @@ async function findResourceMetadata(
   named: URL | undefined,
 ): Promise<OAuthProtectedResourceMetadata | undefined> {
   const { serverUrl } = operation.connection;
-  const path = new URL(serverUrl).pathname.replace(/\/$/, "");
+  const { origin, pathname } = new URL(serverUrl);
+  const path = pathname.replace(/\/$/, "");
   const places = [
     `/.well-known/oauth-protected-resource${path}`,
     "/.well-known/oauth-protected-resource",
     `${path}/.well-known/oauth-protected-resource`,
-  ].map((place) => new URL(place, serverUrl));
-  const document = await findDocument(operation, [...(named ? [named] : []), ...places]);
+  ].map((place) => new URL(origin + place));
+  const document = await findDocument(operation, "resource", [...(named ? [named] : []), ...places]);
   if (!document) return undefined;
   const metadata = OAuthProtectedResourceMetadataSchema.parse(completed(document));
-  const requestedResource = resourceUrlFromServerUrl(serverUrl);
+  // The address may be known with its last slash or without.
+  const requestedResource = `${origin}${path}/`;
   // A token for another resource would be good there too, in the hands of this server.
   if (!checkResourceAllowed({ requestedResource, configuredResource: metadata.resource })) {
     throw new Error("the MCP server asks for a sign-in to another resource.");
@@ -98,7 +97,7 @@ async function findServerMetadata(
   if (new URL(serverUrl).origin === origin) {
     places.push(new URL(`/.well-known/oauth-authorization-server${pathname.replace(/\/$/, "")}`, origin));
   }
-  const document = await findDocument(operation, places);
+  const document = await findDocument(operation, "issuer", places);
   if (!document) return undefined;
   const metadata = OAuthMetadataSchema.parse(completed(document, { response_types_supported: ["code"] }));
   if (!isSameIssuer(metadata.issuer, serverUrl)) {
@@ -109,9 +108,10 @@ async function findServerMetadata(
   return { metadata, signsRedirects: document[promise] === true };
 }
 
-/** The first of the places that has a document. One that fails counts only when no other has it. */
+/** The first of the places that has a document with this member. One that fails counts only when no other has it. */
 async function findDocument(
   operation: Operation,
+  member: string,
   places: readonly URL[],
 ): Promise<Record<string, unknown> | undefined> {
   const fetch = fetchFor(operation, "mcp-discovery");
@@ -121,9 +121,9 @@ async function findDocument(
     if (tried.has(url.href)) continue;
     tried.add(url.href);
     const answer = await fetch(url, { headers: { accept: "application/json" } });
-    // Some sites answer every path with a page.
+    // Some sites answer every path, with a page or with an object that says so.
     const value: unknown = answer.ok ? await answer.json().catch(() => undefined) : undefined;
-    if (isRecord(value)) return value;
+    if (isRecord(value) && member in value) return value;
     if (!answer.ok) discard(answer);
     if (answer.status >= 500) failedStatus = answer.status;
   }

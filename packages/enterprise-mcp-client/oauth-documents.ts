@@ -1,5 +1,5 @@
-// OAuth documents as servers write them: what goes without saying is left out, and what they lack may be null. The
-// library would refuse the whole document for it.
+// OAuth documents as servers write them: what goes without saying is left out, and what they lack may be null or an
+// empty text. The library would refuse the whole document for it, or take the empty text for a secret or a token.
 import { isRecord, type McpFetch, parseMessage } from "@tidewell/mcp-exchange";
 import { fetchFor, type Operation } from "./operation.ts";
 import type { EnterpriseMcpRequestPhase } from "./types.ts";
@@ -8,7 +8,7 @@ type Members = Record<string, unknown>;
 
 /** The members that the document really has; `usual` stands for those that it leaves out. */
 export function completed(document: Members, usual: Members = {}): Members {
-  const given = Object.entries(document).filter(([, value]) => value !== null);
+  const given = Object.entries(document).filter(([, value]) => value !== null && value !== "");
   return { ...usual, ...Object.fromEntries(given) };
 }
 

@@ -35,6 +35,23 @@ export function makePdf(pages: FixturePage[]): Buffer {
   return assemble(objects);
 }
 
+/** A form of one page with one field. Its `look` is missing where a program has left the drawing to the reader. */
+export function makeForm(value: string, look?: string): Buffer {
+  const style = "/DA (/F 18 Tf 0 g)";
+  const resources = "/Resources << /Font << /F 5 0 R >> >>";
+  return assemble([
+    `<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /NeedAppearances ${!look} ${style} /DR << /Font << /F 5 0 R >> >> >> >>`,
+    "<< /Type /Pages /Count 1 /Kids [3 0 R] >>",
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 200] ${resources} /Annots [4 0 R] >>`,
+    `<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /V (${value}) ${style} /F 4 /Rect [20 140 380 170] ${look ? "/AP << /N 6 0 R >>" : ""} >>`,
+    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    stream(
+      Buffer.from(`BT /F 18 Tf 2 8 Td (${look}) Tj ET`),
+      `/Type /XObject /Subtype /Form /BBox [0 0 360 30] ${resources}`,
+    ),
+  ]);
+}
+
 function stream(data: Buffer, entries = ""): string {
   return `<< ${entries} /Length ${data.length} >>\nstream\n${data.toString("latin1")}\nendstream`;
 }

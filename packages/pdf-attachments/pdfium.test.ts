@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { processorTime } from "../../tests/support/processor-time.ts";
-import { makePdf } from "./pdf.fixture.ts";
+import { makeForm, makePdf } from "./pdf.fixture.ts";
 import { looksLikePdf, normaliseText, withPdfDocument } from "./pdfium.ts";
 
 const pdf = makePdf([{ lines: ["One"] }]);
@@ -65,6 +65,27 @@ test.each([
   expect([bitmap.width, bitmap.height]).toEqual(size);
   expect(bitmap.bgra.length).toBe(bitmap.width * bitmap.height * 4);
   expect(bitmap.bgra.every((value) => value === 255)).toBe(true);
+});
+
+test.each([
+  ["as its program has drawn it", "Ada"],
+  ["when the reader has to draw it", undefined],
+])("what is filled into a form is read and shown, %s", async (_, look) => {
+  const [text, bitmap] = await withPdfDocument(makeForm("Ada", look), async ({ pageText, renderPage }) => [
+    await pageText(1),
+    await renderPage(1, 400),
+  ]);
+  expect(text).toBe("Ada");
+  expect(bitmap.bgra.some((value) => value === 0)).toBe(true);
+});
+
+test("a damaged page has no text, and can't be shown", async () => {
+  const plain = makePdf([{ lines: ["One"] }, { lines: ["Two"] }]).toString("latin1");
+  const damaged = Buffer.from(plain.replace("/Kids [5 0 R", "/Kids [99 0 R"), "latin1");
+  await withPdfDocument(damaged, async ({ pageText, renderPage }) => {
+    expect([await pageText(1), await pageText(2)]).toEqual(["", "Two"]);
+    await expect(renderPage(1, 400)).rejects.toThrow("page 1 is damaged");
+  });
 });
 
 test.each([0, 2, 1.5])("page %d of one page is refused", async (page) => {

@@ -5,6 +5,7 @@ import { createRequire } from "node:module";
 import { setImmediate as otherWork } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { PDFiumModule } from "@hyzyla/pdfium";
+import { openFilledForm } from "./filled-form.ts";
 
 export const PDFIUM_WASM_FILENAME = "pdfium.wasm";
 
@@ -23,7 +24,7 @@ export interface PdfDocumentView {
   renderPage(page: number, longEdgePx: number): Promise<PdfPageBitmap>;
 }
 
-type Pdfium = Awaited<ReturnType<typeof PDFiumModule>>;
+export type Pdfium = Awaited<ReturnType<typeof PDFiumModule>>;
 
 const MAX_SCALE = 8;
 const BYTES_PER_PIXEL = 4;
@@ -135,14 +136,21 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
     throw new Error(reason);
   }
 
+  const form = openFilledForm(pdfium, document);
   const pageCount = pdfium._FPDF_GetPageCount(document);
   /** Reading a page takes a while; the process gets to its other work before each. */
-  async function withPage<T>(page: number, read: (handle: number) => T): Promise<T> {
+  async function withPage<T>(page: number, read: (handle: number) => T, ifDamaged?: T): Promise<T> {
     if (!Number.isInteger(page) || page < 1 || page > pageCount) {
       throw new RangeError(`Page ${page} is outside 1..${pageCount}.`);
     }
     await otherWork();
-    const handle = pdfium._FPDF_LoadPage(document, page - 1);
+    const load = () => pdfium._FPDF_LoadPage(document, page - 1);
+    let handle = load();
+    if (handle !== 0 && form?.mergeInto(handle)) {
+      pdfium._FPDF_ClosePage(handle);
+      handle = load();
+    }
+    if (handle === 0 && ifDamaged !== undefined) return ifDamaged;
     if (handle === 0) throw new Error(`page ${page} is damaged`);
     try {
       return read(handle);
@@ -154,11 +162,13 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
   return {
     view: {
       info: { pageCount },
-      pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle))),
+      // One damaged page is no reason to lose the text of the others.
+      pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle)), ""),
       renderPage: (page, longEdgePx) =>
         withPage(page, (handle) => ({ page, ...renderBitmap(pdfium, handle, longEdgePx) })),
     },
     close() {
+      form?.close();
       pdfium._FPDF_CloseDocument(document);
       free(copy);
     },

@@ -34,11 +34,16 @@ function addMcpServers(
   const servers = isRecord(declaration.mcpServers) ? declaration.mcpServers : declaration;
   for (const [name, server] of Object.entries(servers)) {
     if (!isRecord(server)) continue;
-    if (!mcpConfigReferencesPluginRoot(server)) found.set(name, server);
-    else {
+    if (mcpConfigReferencesPluginRoot(server)) {
       warn(
         `MCP server "${name}" uses ${PLUGIN_ROOT} (a plugin-local command), which TideWell does not support yet. It was skipped.`,
       );
+      continue;
+    }
+    found.set(name, server);
+    const [variable] = /\$\{\w+/.exec(JSON.stringify(server)) ?? [];
+    if (variable) {
+      warn(`MCP server "${name}" expects a value for ${variable}}, which TideWell does not fill in.`);
     }
   }
 }

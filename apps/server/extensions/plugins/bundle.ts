@@ -8,6 +8,7 @@ import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.
 import { type ComponentPath, collectMarkdown, collectSkills, skillFolderName } from "./bundle-components.ts";
 import { collectServers } from "./bundle-servers.ts";
 import { fetchFile, type Repository } from "./code-host.ts";
+import { quotePlainValues } from "./component-text.ts";
 import {
   type CloudPluginResolved,
   MAX_COMPONENT_BYTES,
@@ -138,13 +139,16 @@ async function readComponents(folder: PluginFolder, manifest: JsonRecord): Promi
       warn(`${component.path} is larger than ${MAX_COMPONENT_BYTES} bytes and was skipped.`);
       return [];
     }
-    try {
-      const { data } = parseFrontmatter(text);
-      return [componentMembership(component, { text, data, sha: files.get(component.path) })];
-    } catch {
-      warn(`${component.path} has malformed front matter and was skipped.`);
-      return [];
+    for (const readable of [text, quotePlainValues(text)]) {
+      try {
+        const { data } = parseFrontmatter(readable);
+        return [componentMembership(component, { text: readable, data, sha: files.get(component.path) })];
+      } catch {
+        // The next form may do.
+      }
     }
+    warn(`${component.path} has malformed front matter and was skipped.`);
+    return [];
   });
 }
 

@@ -94,7 +94,8 @@ async function fetchText(
     throw fetchFailed(`Failed to fetch plugin ${what} (${response.status}): ${detail}`);
   }
   const body = await readBoundedBody(response.body, maxBytes).catch(unreachable);
-  return body?.toString("utf8");
+  // Leaves out the mark that some editors put before a text.
+  return body && new TextDecoder().decode(body);
 }
 
 function fetchFailed(message: string): ApiError {

@@ -12,6 +12,15 @@ export interface ComponentSource {
 
 const MAX_DESCRIPTION_LENGTH = 1024;
 
+/** "description: Use when: …" is no YAML, but common, since the authors' own tool takes it. */
+export function quotePlainValues(text: string): string {
+  const end = text.indexOf("\n---");
+  const block = text.slice(0, end).replace(/^([\w-]+): +([^\s"'[{|>&*].*:.*)$/gm, (_line, key, value) => {
+    return `${key}: ${JSON.stringify(value)}`;
+  });
+  return block + text.slice(end);
+}
+
 /** The engine loads a skill only under the name of its folder, and with a description. */
 export function skillText(source: ComponentSource): string {
   const { data, body } = parseFrontmatter(source.text);

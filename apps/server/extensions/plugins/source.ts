@@ -22,7 +22,8 @@ export function parseClaudePluginSource(given: string): PluginSource {
   if (hasHost && (first !== WEB_HOST || rest.length === 0)) {
     throw invalidUrl(`Only plugins on ${WEB_HOST} are supported`);
   }
-  const [owner = "", name = "", kind, ...tree] = (hasHost ? rest : [first, ...rest]).filter(Boolean);
+  const path = (hasHost ? rest : [first, ...rest]).filter(Boolean);
+  const [owner = "", name = "", kind, ...tree] = path.map(decoded);
   const repo = name.replace(/\.git$/, "");
   // "." and ".." would lead to another address of the code host.
   if (!/^[a-z0-9-]+$/i.test(owner) || !/^[\w.-]+$/.test(repo) || /^\.{1,2}$/.test(repo)) {
@@ -31,6 +32,15 @@ export function parseClaudePluginSource(given: string): PluginSource {
   const [ref] = tree;
   if (kind !== "tree" || ref === undefined) return { owner, repo, ref: null, dir: null, treeSegments: null };
   return { owner, repo, ref, dir: tree.slice(1).join("/") || null, treeSegments: tree };
+}
+
+/** As the browser's address bar gives it. */
+function decoded(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
 }
 
 function invalidUrl(message: string): ApiError {

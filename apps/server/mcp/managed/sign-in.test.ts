@@ -162,10 +162,14 @@ describe("signing in", () => {
     expect(await connection(config)).toMatchObject({
       ...{ status: "connected", hasCredential: true, lastError: null },
     });
-    cloud.control("release");
+  });
+
+  test("an account that the provider no longer admits can be replaced by another one", async () => {
+    const { cloud, config } = await signedIn();
     cloud.control("fail", { path: "/mcp", status: 403 });
-    await expect(begin(config)).rejects.toMatchObject(COULD_NOT_CONNECT);
-    expect(await connection(config)).toMatchObject({ status: "reconnect_required" });
+    await complete(config, await begin(config));
+    expect(await connection(config)).toMatchObject({ status: "connected" });
+    expect(cloud.calls.filter(({ path }) => path === "/authorize")).toHaveLength(2);
   });
 
   test("what a server was preparing when it ended is no longer under way at the next start", async () => {
@@ -196,9 +200,13 @@ describe("signing in", () => {
     expect(await connection(config)).toMatchObject({ lastError: "Connection failed" });
   });
 
-  test("a handshake that fails after the consent leaves no credential", async () => {
+  test.each([
+    { path: "/mcp", rpc: "initialize" },
+    { path: "/token", reset: true },
+    { path: "/token", status: 200, type: "text/html", body: "<h1>Back soon</h1>" },
+  ])("a failure after the consent leaves no credential: %o", async (fault) => {
     const { cloud, config, answer } = await asked();
-    cloud.control("fail", { path: "/mcp", rpc: "initialize" });
+    cloud.control("fail", fault);
     await expect(complete(config, answer)).rejects.toMatchObject(COULD_NOT_CONNECT);
     expect(await connection(config)).toMatchObject({ status: "reconnect_required", hasCredential: false });
   });

@@ -1,0 +1,47 @@
+// What people have filled into a form lies beside the pages, where neither their text nor their image has it.
+import type { Pdfium } from "./pdfium.ts";
+
+export interface FilledForm {
+  /** Makes what is filled in a part of the page. False when there is nothing; else the page must be loaded again. */
+  mergeInto(page: number): boolean;
+  /** Before the document is closed. */
+  close(): void;
+}
+
+/** Parts of PDFium that the package's types leave out. */
+interface FormFunctions {
+  _FPDF_GetFormType(document: number): number;
+  _FPDFPage_Flatten(page: number, usage: number): number;
+}
+
+/** By PDFium's own numbers. */
+const NO_FORM = 0;
+const FOR_DISPLAY = 0;
+const MERGED = 1;
+/** The structure of callbacks, of which none is given: its version, and more zeros than it has members. */
+const CALLBACKS = Uint8Array.of(2, ...Array<number>(255).fill(0));
+
+export function openFilledForm(pdfium: Pdfium, document: number): FilledForm | undefined {
+  if (!knowsForms(pdfium) || pdfium._FPDF_GetFormType(document) === NO_FORM) return undefined;
+  const { malloc, free } = pdfium.wasmExports;
+  const callbacks = malloc(CALLBACKS.length);
+  if (callbacks === 0) return undefined;
+  pdfium.HEAPU8.set(CALLBACKS, callbacks);
+  const form = pdfium._FPDFDOC_InitFormFillEnvironment(document, callbacks);
+  return {
+    mergeInto(page) {
+      // Draws the fields that the program which filled them in has left to the reader.
+      pdfium._FORM_OnAfterLoadPage(page, form);
+      pdfium._FORM_OnBeforeClosePage(page, form);
+      return pdfium._FPDFPage_Flatten(page, FOR_DISPLAY) === MERGED;
+    },
+    close() {
+      pdfium._FPDFDOC_ExitFormFillEnvironment(form);
+      free(callbacks);
+    },
+  };
+}
+
+function knowsForms(pdfium: Pdfium): pdfium is Pdfium & FormFunctions {
+  return "_FPDF_GetFormType" in pdfium && "_FPDFPage_Flatten" in pdfium;
+}
