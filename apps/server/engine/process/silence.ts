@@ -17,27 +17,32 @@ interface SilenceOptions {
 
 export class Silence {
   readonly #options: SilenceOptions;
-  /** When the first request was sent that nothing has been answered after. */
-  #since: number | undefined;
+  /** Runs from the first request that nothing has been answered after. */
+  #timer: NodeJS.Timeout | undefined;
 
   constructor(options: SilenceOptions) {
     this.#options = options;
   }
 
-  noteRequest(now = Date.now()): void {
-    const { silenceMs, patienceMs } = this.#options.limits ?? LIMITS;
-    this.#since ??= now;
-    if (now - this.#since < silenceMs) return;
-    this.#since = undefined;
-    void this.#examine(patienceMs);
+  noteRequest(): void {
+    const { silenceMs } = this.#options.limits ?? LIMITS;
+    this.#timer ??= setTimeout(() => void this.#examine(), silenceMs).unref();
   }
 
   noteAnswer(): void {
-    this.#since = undefined;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
   }
 
-  async #examine(patienceMs: number): Promise<void> {
-    const { isWell, onHung } = this.#options;
-    if (!(await isWell(patienceMs))) onHung();
+  async #examine(): Promise<void> {
+    const { isWell, onHung, limits = LIMITS } = this.#options;
+    const examined = this.#timer;
+    const isStillWell = await isWell(limits.patienceMs);
+    // Something was answered meanwhile.
+    if (this.#timer !== examined) return;
+    this.#timer = undefined;
+    // A long turn answers late, and its engine may still come to hang.
+    if (isStillWell) this.noteRequest();
+    else onHung();
   }
 }

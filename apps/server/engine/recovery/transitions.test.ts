@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { TaskRecoveryRecord } from "./journal.ts";
 import { type EngineAnswers, readSnapshot } from "./snapshot.ts";
-import { interruptedTask, nextStep, type Step } from "./transitions.ts";
+import { admittedTask, interrupt, interruptedTask, nextStep, type Step, watch } from "./transitions.ts";
 
 const record: TaskRecoveryRecord = {
   workspaceId: "w",
@@ -77,6 +77,18 @@ test.each(cases)("an interrupted task, %s: %s", (_name, step, interrupted, answe
     ...answers,
   });
   expect(nextStep(interruptedTask(interrupted), snapshot, { ...idle, ...situation })).toBe(step);
+});
+
+test("a task that waits for a person is kept when another engine of the server ends", () => {
+  const task = admittedTask(record, 0);
+  interrupt(task);
+  const permissions = [{ sessionID: "s" }];
+  const answers = { session: {}, status: {}, history: [user, cutOff], permissions, questions: [] };
+  const snapshot = readSnapshot(task.record, answers);
+  expect(nextStep(task, snapshot, idle)).toBe("watch");
+  watch(task, snapshot);
+  // It takes the place of no task that goes on by itself.
+  expect(task.recovered).toBe(false);
 });
 
 test("an answer of the wrong shape never counts as idle", () => {

@@ -15,6 +15,8 @@ export interface RecoveryTask {
   record: TaskRecoveryRecord;
   /** Its engine has ended, and what became of it is not known yet. */
   startup: boolean;
+  /** An earlier run of the server began it. */
+  inherited: boolean;
   /** Counts against the limit of resumed tasks. */
   recovered: boolean;
   /** A prompt is on its way to the engine. */
@@ -44,6 +46,7 @@ export function admittedTask(
   return {
     record: { ...identity, phase: "observing", userId: null, shutdown: false, at: now },
     startup: false,
+    inherited: false,
     recovered: false,
     sending: true,
     observingSince: now,
@@ -52,13 +55,25 @@ export function admittedTask(
 }
 
 export function interruptedTask(record: TaskRecoveryRecord): RecoveryTask {
-  return { record, startup: true, recovered: false, sending: false, observingSince: 0, aborted: false };
+  return {
+    record,
+    startup: true,
+    inherited: true,
+    recovered: false,
+    sending: false,
+    observingSince: 0,
+    aborted: false,
+  };
 }
 
-/** The engine was not stopped on purpose: an abort that its end has caused is not the user's. */
+/**
+ * The engine was not stopped on purpose: an abort that its end has caused is not the user's. Another engine of the
+ * server may have the task in hand.
+ */
 export function interrupt(task: RecoveryTask): void {
   task.record = { ...task.record, shutdown: true };
   task.startup = true;
+  task.inherited = false;
   task.recovered = false;
 }
 
@@ -68,8 +83,10 @@ export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situati
   const isClaimed = phase === "claimed";
   if (isClaimed && active) return "wait";
   const hasNewerTurn = !isClaimed && userId !== null && userId !== snapshot.userId;
-  if (snapshot.terminal || hasNewerTurn || (task.startup && blocked && (active || asks))) return "drop";
-  if (active || (blocked && !task.startup)) return "watch";
+  const isInHand = active || (blocked && (asks || !task.startup));
+  if (snapshot.terminal || hasNewerTurn || (task.inherited && task.startup && blocked && isInHand))
+    return "drop";
+  if (isInHand) return "watch";
 
   if (!task.startup) {
     const isNew = phase === "observing" || isClaimed;
@@ -95,7 +112,7 @@ function hasArrived({ at = 0 }: TaskRecoveryRecord, { user, userAt = at }: Recov
 /** The engine has the task in hand; one from the journal was resumed by the engine itself. */
 export function watch(task: RecoveryTask, { blocked, userId }: RecoverySnapshot): void {
   task.record = { ...task.record, phase: blocked ? "blocked" : "running", userId, shutdown: false };
-  task.recovered ||= task.startup;
+  task.recovered ||= task.startup && !blocked;
   task.startup = false;
 }
 

@@ -1,5 +1,5 @@
 // Translates one MCP entry of the managed engine configuration for the second-generation engine.
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord, textMembers } from "../../platform/base/values.ts";
 
 interface SharedMembers {
   codemode?: boolean;
@@ -42,13 +42,6 @@ function isCommand(value: unknown): value is string[] {
     Array.isArray(value) &&
     value.length > 0 &&
     value.every((part) => typeof part === "string" && part.trim() !== "")
-  );
-}
-
-function textMembers(value: unknown): Record<string, string> {
-  if (!isRecord(value)) return {};
-  return Object.fromEntries(
-    Object.entries(value).filter((entry): entry is [string, string] => typeof entry[1] === "string"),
   );
 }
 

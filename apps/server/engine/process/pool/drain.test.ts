@@ -45,6 +45,14 @@ it("closes the engine when its last session has ended", async () => {
   expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.generationId).toBe(primary);
 });
 
+it("ends an engine that hangs, so that the session need not wait for the end of the drain", async () => {
+  old.healthy = false;
+  expect(fixture.prompt("run").role).toBe("draining");
+  await pass(30_000);
+  await until(() => !old.alive && causes().length === 1);
+  expect(fixture.prompt("run").role).toBe("primary");
+});
+
 it("lets the last events of a session pass before it lets go of it", async () => {
   const { pool } = fixture;
   const draining = pool.connections()[1]?.generationId ?? "";
@@ -89,6 +97,15 @@ it("goes on as long as the engine tells something about the session, and no long
   await until(() => !old.alive);
   await settle();
   expect(causes()).toEqual(["forced"]);
+});
+
+it("waits for the answer of a person, who may be away for long", async () => {
+  old.pending = [{ id: "question", sessionID: "run" }];
+  await pass(GRACE_MS * 2);
+  expect([old.alive, aborts()]).toEqual([true, []]);
+  old.pending = [];
+  await pass(GRACE_MS + POLL_MS);
+  await until(() => aborts().length > 0);
 });
 
 it("gives up all silent sessions at once, long after the last prompt", async () => {

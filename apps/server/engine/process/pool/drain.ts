@@ -5,7 +5,7 @@
 import { sleep } from "../../../platform/base/deadline.ts";
 import { parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
 import { followEngineEvents } from "../../calls/events.ts";
-import { abortSession, addressOf, readSessionActivity } from "./engine-calls.ts";
+import { abortSession, addressOf, readPendingRequests, readSessionActivity } from "./engine-calls.ts";
 import { eventIdentifiers } from "./events.ts";
 import { closeGeneration } from "./processes.ts";
 import { promptedSince } from "./requests.ts";
@@ -111,6 +111,11 @@ export class Drains {
     setActiveSessions(this.#pool, generation, remaining);
     if (activity.complete && remaining.size === 0) return "idle";
     if (generation.drainDeadline === null || Date.now() < generation.drainDeadline) return undefined;
+    if (activity.complete && (await readPendingRequests(this.#pool, generation)).length > 0) {
+      // It is silent because it waits for a person, who may be away for long.
+      extendDrain(generation);
+      return undefined;
+    }
     await this.#abortRemaining(generation, [...remaining], activity.complete, signal);
     return "forced";
   }

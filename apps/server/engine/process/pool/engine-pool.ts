@@ -102,7 +102,7 @@ export class EnginePool {
   beginRequest({ generationId }: EngineConnection, method: string, proxyPath: string): () => void {
     const generation = servingGeneration(this.#pool, generationId);
     if (!generation) return () => {};
-    if (generation.status === "primary") this.#recovery.noteRequest();
+    this.#recovery.noteRequest(generation);
     const session = promptedSession(method, proxyPath);
     if (session !== undefined) extendDrain(generation);
     return beginRequest(generation, session);

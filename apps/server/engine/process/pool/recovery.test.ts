@@ -81,22 +81,19 @@ it("replaces an engine that takes requests and answers none, however soon their 
   // A long turn alone is no reason.
   ask();
   await vi.advanceTimersByTimeAsync(30_000);
-  ask();
   await until(() => engineAt(0).calls.includes("GET /global/health"));
   await settle();
   expect(engines).toHaveLength(1);
 
   engineAt(0).healthy = false;
-  ask();
   await vi.advanceTimersByTimeAsync(20_000);
   pool.reportRequestSuccess(engineAt(0).url);
   ask();
   await vi.advanceTimersByTimeAsync(29_999);
-  ask();
   await settle();
   expect(engines).toHaveLength(1);
+  // Nobody has to ask again: a person waits for the answer.
   await vi.advanceTimersByTimeAsync(1);
-  ask();
   await until(() => serves(engines[1]));
   expect(engineAt(0).alive).toBe(false);
 });

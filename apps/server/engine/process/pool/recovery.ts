@@ -19,17 +19,21 @@ import {
   refreshDetached,
   startGeneration,
 } from "./processes.ts";
-import { type EngineGeneration, log, PoolDisposedError, type PoolState, primaryOf } from "./state.ts";
+import {
+  drainingOf,
+  type EngineGeneration,
+  log,
+  PoolDisposedError,
+  type PoolState,
+  primaryOf,
+} from "./state.ts";
 import { minSpawnIntervalMs } from "./tunables.ts";
 
 const FAILURE_THRESHOLD = 3;
 
 export class Recovery {
   readonly #pool: PoolState;
-  readonly #silence = new Silence({
-    isWell: (patienceMs) => this.#isPrimaryWell(patienceMs),
-    onHung: () => this.#replaceHung(),
-  });
+  readonly #silences = new WeakMap<EngineGeneration, Silence>();
   #failures = 0;
   #lastStartAt = Number.NEGATIVE_INFINITY;
   #running: Promise<void> | undefined;
@@ -41,19 +45,22 @@ export class Recovery {
     this.#pool = pool;
   }
 
-  /** For each request to the primary. One that hangs takes them all and fails none. */
-  noteRequest(): void {
-    this.#silence.noteRequest(this.#now());
+  /** For each request to an engine. One that hangs takes them all and fails none. */
+  noteRequest(generation: EngineGeneration): void {
+    const silence = this.#silences.get(generation) ?? this.#listen(generation);
+    silence.noteRequest();
   }
 
   reportSuccess(baseUrl: string): void {
-    if (!this.#isPrimary(baseUrl)) return;
-    this.#failures = 0;
-    this.#silence.noteAnswer();
+    const primary = primaryOf(this.#pool);
+    const answering = [primary, drainingOf(this.#pool)].find((generation) => isAt(generation, baseUrl));
+    if (!answering) return;
+    if (answering === primary) this.#failures = 0;
+    this.#silences.get(answering)?.noteAnswer();
   }
 
   reportFailure(baseUrl: string, error: unknown, workspace: WorkspaceInfo): void {
-    if (!this.#isPrimary(baseUrl) || !isEngineConnectionFailure(error)) return;
+    if (!isAt(primaryOf(this.#pool), baseUrl) || !isEngineConnectionFailure(error)) return;
     this.#failures += 1;
     if (this.#failures < FAILURE_THRESHOLD || this.#untilNextStart() > 0) return;
     this.#failures = 0;
@@ -67,9 +74,23 @@ export class Recovery {
     return this.#leftover && closeEngine(this.#leftover);
   }
 
-  #isPrimary(baseUrl: string): boolean {
-    const url = primaryOf(this.#pool)?.handle.url;
-    return url !== undefined && URL.canParse(baseUrl) && new URL(baseUrl).origin === new URL(url).origin;
+  #listen(generation: EngineGeneration): Silence {
+    const silence = new Silence({
+      isWell: (patienceMs) => isHealthy(this.#pool, generation.handle, patienceMs),
+      onHung: () => this.#endHung(generation),
+    });
+    this.#silences.set(generation, silence);
+    return silence;
+  }
+
+  #endHung(generation: EngineGeneration): void {
+    if (generation === primaryOf(this.#pool)) {
+      const workspace = findManagedEngineWorkspace(this.#pool.config.workspaces);
+      if (workspace) this.#recover(workspace);
+    } else {
+      // Whoever waits for the end of its work notices that of the process.
+      void closeEngine(generation.handle);
+    }
   }
 
   #now(): number {
@@ -80,16 +101,6 @@ export class Recovery {
   #untilNextStart(): number {
     const sinceLastStart = this.#now() - this.#lastStartAt;
     return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;
-  }
-
-  async #isPrimaryWell(patienceMs: number): Promise<boolean> {
-    const primary = primaryOf(this.#pool);
-    return !primary || isHealthy(this.#pool, primary.handle, patienceMs);
-  }
-
-  #replaceHung(): void {
-    const workspace = findManagedEngineWorkspace(this.#pool.config.workspaces);
-    if (workspace) this.#recover(workspace);
   }
 
   #recover(workspace: WorkspaceInfo): void {
@@ -184,4 +195,9 @@ export class Recovery {
     );
     this.#retryTimer.unref();
   }
+}
+
+function isAt(generation: EngineGeneration | undefined, baseUrl: string): boolean {
+  const url = generation?.handle.url;
+  return url !== undefined && URL.canParse(baseUrl) && new URL(baseUrl).origin === new URL(url).origin;
 }

@@ -14,6 +14,7 @@ import { engineOwnPath, readEnginePath } from "../../calls/path.ts";
 import { type EngineRequest, requestEngine } from "../../calls/request.ts";
 import { engineSignal } from "../../proxy/forward.ts";
 import { engineRequestBody, isEngineRead } from "../../proxy/gate.ts";
+import { sessionNotFound } from "../../proxy/request-kinds.ts";
 import type { CloudSkillSyncResult } from "../cloud-skills.ts";
 import type { EngineV2Connection } from "../controller.ts";
 import { TIDEWELL_V2_INSTRUCTION_KEY } from "../instructions.ts";
@@ -88,7 +89,7 @@ async function refuseForeignSession(input: ProxyV2Input): Promise<Response | und
   if (directory && (await canonicalPath(directory)) === (await canonicalPath(workspace.path))) {
     return undefined;
   }
-  throw new ApiError(404, "session_not_found", "Session not found");
+  throw sessionNotFound();
 }
 
 function assertInstructionsUntouched(method: string, path: string): void {
