@@ -11,6 +11,8 @@ export interface BrowserApproval {
   denyLabel?: string | null;
   /** What stands in the field of a question that wants a text for an answer. */
   defaultText?: string;
+  /** The answer is a name and a password, with a colon between them. */
+  wantsLogin?: boolean;
 }
 
 /** The last file that the tab has handed over. */

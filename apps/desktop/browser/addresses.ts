@@ -34,6 +34,15 @@ export function isWebLink(value: unknown): value is string {
   return url !== undefined && isWeb(url) && !url.username && !url.password;
 }
 
+/** What has been typed before a site's name is for the site alone. */
+export function withoutLogin(address: string): string {
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  if (!url?.username && !url?.password) return address;
+  url.username = "";
+  url.password = "";
+  return url.href;
+}
+
 /** How a card names the place: never with what a long address could hide. */
 export function originOf(url: string): string {
   const { origin } = URL.canParse(url) ? new URL(url) : { origin: "null" };

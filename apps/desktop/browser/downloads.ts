@@ -15,11 +15,16 @@ const running = new WeakMap<BrowserTab, number>();
 export async function takeDownload(download: Download, tabs: BrowserTabs, folder: string): Promise<void> {
   const tab = download.page && tabs.ofPage(download.page);
   const count = (tab && running.get(tab)) ?? 0;
-  if (count >= MAX_RUNNING) return download.cancel();
   const name = safeFileName(download.suggestedName);
   const tell = (state: "running" | "saved" | "failed", path: string | null = null) => {
-    if (tab) tabs.update(tab, { download: { name, path, state } });
+    // A tab that was opened for the file alone closes at once.
+    const shown = tab && tabs.remaining(tab);
+    if (shown) tabs.update(shown, { download: { name, path, state } });
   };
+  if (count >= MAX_RUNNING) {
+    tell("failed");
+    return download.cancel();
+  }
   if (tab) running.set(tab, count + 1);
   tell("running");
   try {

@@ -1,6 +1,6 @@
 // What the app's page may ask of the browser. The bridge accepts requests only from the window's main frame while it
 // shows the app, so that no site can send any.
-import { ensurePlainObject, nonBlank, textsIn } from "../../server/platform/base/values.ts";
+import { asText, ensurePlainObject, nonBlank, textsIn } from "../../server/platform/base/values.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import type { Bridge, BridgeHandler } from "../shell/index.ts";
 import { isWebLink } from "./addresses.ts";
@@ -85,7 +85,7 @@ function browserRequests({ panel, proxy, focus }: BrowserRequestNeeds): Record<s
     },
     reorderTabs: (_, tabIds) => tabs.reorder(textsIn(tabIds)),
     approve: (_, tabId, approvalId, allowed, text) =>
-      panel.approve(panel.requireVisible(tabId), approvalId, allowed === true, nonBlank(text)),
+      panel.approve(panel.requireVisible(tabId), approvalId, allowed === true, asText(text)),
     taskControl: (_, tabId, action) => {
       const { ownerSessionId } = panel.requireVisible(tabId);
       if (action === "pause") control.pause(ownerSessionId);

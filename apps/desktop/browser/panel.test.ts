@@ -16,6 +16,12 @@ beforeAll(async () => {
       ]),
     ),
     "/trouble": `<title>Trouble</title><body style="height:100px" onclick="for (let i = 0; i < 500; i++) window.open('/1')">`,
+    "/opener": `<title>Opener</title><a href="/file" target="_blank">File</a>`,
+    "/private": ({ headers }, response) => {
+      const isKnown = headers.authorization === `Basic ${Buffer.from("ada:a:b ").toString("base64")}`;
+      const head = { "content-type": "text/html", "www-authenticate": 'Basic realm="Box"' };
+      response.writeHead(isKnown ? 200 : 401, head).end(`<title>${isKnown ? "Inside" : "Refused"}</title>`);
+    },
     "/file": (_, response) =>
       response.writeHead(200, { "content-disposition": "attachment; filename=note.txt" }).end("text"),
     "/cookie": (_, response) =>
@@ -55,6 +61,8 @@ it("keeps only so many pages, and brings the others back as they were", async ()
     .poll(() => first.page?.run("[document.title, scrollY]").catch(() => []))
     .toEqual(["Page 0", 1234]);
   await expect.poll(() => panel.tabs.live.length).toBe(3);
+  await Promise.all([1, 2, 3, 4].map((at) => panel.createTab(`${site.url}/${at}`, "one")));
+  await expect.poll(() => panel.tabs.live.length).toBe(3);
 });
 
 it("loses a tab that hangs, crashes or asks without end, and nothing else", async () => {
@@ -80,9 +88,58 @@ it("loses a tab that hangs, crashes or asks without end, and nothing else", asyn
   await panel.selectTab(good);
   good.page?.send("Page.crash").catch(() => {});
   await expect.poll(() => good.isCrashed).toBe(true);
+  expect(await ask("observe", { tabId: good.tabId })).toMatchObject({ code: "crashed" });
   await panel.reload(good);
   await expect.poll(() => good.page?.run("document.title").catch(() => "")).toBe("Page 1");
   expect((await ask("tabs")).tabs).toHaveLength(2);
+});
+
+it("leaves a page that hangs, on reload and for another address", async () => {
+  const { panel } = await start();
+  const tab = await panel.createTab(`${site.url}/1`, "one");
+  const hang = async () => {
+    await expect.poll(() => tab.title).toBe("Page 1");
+    await expect.poll(() => tab.isLoading).toBe(false);
+    tab.page?.run("for (;;);").catch(() => {});
+  };
+  await hang();
+  await panel.reload(tab);
+  await hang();
+  panel.navigate(`${site.url}/2`);
+  await expect.poll(() => tab.title).toBe("Page 2");
+  expect(panel.tabs.all).toEqual([tab]);
+});
+
+it("goes back from a window to the tab that opened it, and tells there what it has saved", async () => {
+  const { panel } = await start();
+  const opener = await panel.createTab(`${site.url}/opener`, "one");
+  await panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => opener.title).toBe("Opener");
+  await opener.page?.run("globalThis.opened = open('/2'); 0", { userGesture: true });
+  await expect.poll(() => panel.front?.title).toBe("Page 2");
+  await opener.page?.run("opened.close()");
+  await expect.poll(() => panel.front?.title).toBe("Opener");
+  await opener.page?.run("document.querySelector('a').click()", { userGesture: true });
+  await expect.poll(() => opener.download).toMatchObject({ name: "note.txt", state: "saved" });
+});
+
+it("asks for the name and password that a site wants, and shows neither", async () => {
+  const { panel, ask } = await start();
+  const tab = await panel.createTab(`${site.url}/private`, "one");
+  const answer = (isAllowed: boolean, text?: string) =>
+    expect
+      .poll(() => tab.approval?.wantsLogin && panel.approve(tab, tab.approval.id, isAllowed, text))
+      .toBe(true);
+  await answer(false);
+  await expect.poll(() => tab.title).toBe("Refused");
+  await panel.reload(tab);
+  await answer(true, "ada:wrong");
+  await answer(true, "ada:a:b ");
+  await expect.poll(() => tab.title).toBe("Inside");
+  await tab.page?.load(`${site.url}/1`);
+  panel.navigate(`${site.url.replace("//", "//ada:a%3Ab%20@")}/private`);
+  await expect.poll(() => tab.title).toBe("Inside");
+  expect(JSON.stringify([await ask("observe"), panel.state])).not.toContain("ada");
 });
 
 it("still knows a login after a restart, and its tabs after a fall of the browser", async () => {

@@ -224,8 +224,9 @@ export class BrowserPanel {
   async reload(tab: BrowserTab): Promise<void> {
     if (tab.isCrashed) this.tabs.update(tab, { isCrashed: false });
     if (!tab.page) await this.#pages.restore(tab);
-    // The page shows an error of the browser: load the wanted address, not that error.
-    else if (tab.page.url.startsWith("chrome-error:")) this.#load(tab, tab.url);
+    // The page shows an error of the browser, or hangs: load the wanted address.
+    else if (tab.page.url.startsWith("chrome-error:") || (await this.#pages.replaceHanging(tab)))
+      this.#load(tab, tab.url);
     else await tab.page.reload();
   }
 

@@ -31,6 +31,21 @@ const MAX_SHOWN = 2_000;
 export function serveSites(needs: SiteRequestNeeds): void {
   const { tabs, pages, session, placement, approvals, menus } = needs;
   pages.on("dialog", ({ tab, dialog }) => void answerDialog(tab, dialog, approvals));
+  pages.on("login", ({ tab, login }) => {
+    runDetachedTask("sign in to a site", async () => {
+      const { allowed, text } = await approvals.ask({
+        tabId: tab.tabId,
+        title: "Sign in",
+        message: `${login.origin} asks for a name and a password.`,
+        detail: "",
+        approveLabel: "Sign in",
+        denyLabel: "Cancel",
+        wantsLogin: true,
+      });
+      const [username = "", ...password] = text.split(":");
+      login.answer(allowed ? { username, password: password.join(":") } : null);
+    });
+  });
   pages.on("context-menu", ({ tab, facts }) => {
     if (!placement.isOnScreen(tab)) return;
     runDetachedTask("show page menu", () => menus.forPage(tab, facts, placement.pointInPage(facts)));

@@ -1,5 +1,5 @@
 // The pages of the tabs: made, followed, put away when there are too many, and brought back as they were.
-import { withDeadline } from "../../server/platform/base/deadline.ts";
+import { sleep, withDeadline } from "../../server/platform/base/deadline.ts";
 import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
 import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import {
@@ -10,7 +10,7 @@ import {
   type PageEvents,
   SHELL_WORLD,
 } from "../shell/index.ts";
-import { NEW_TAB_URL } from "./addresses.ts";
+import { NEW_TAB_URL, withoutLogin } from "./addresses.ts";
 import { readFavicon } from "./favicon.ts";
 import type { BrowserSession } from "./session.ts";
 import { type BrowserTab, type BrowserTabs, currentUrl } from "./tabs.ts";
@@ -22,6 +22,7 @@ export interface TabPageEvents {
   /** The site leads to an address that is for another program. */
   "other-program": { tab: BrowserTab; url: string; userGesture: boolean };
   dialog: { tab: BrowserTab; dialog: PageDialog };
+  login: { tab: BrowserTab; login: PageEvents["login"] };
   "context-menu": { tab: BrowserTab; facts: ContextMenuFacts };
   "file-chooser": { tab: BrowserTab; chooser: PageEvents["file-chooser"] };
   message: { tab: BrowserTab; message: PageEvents["message"] };
@@ -38,6 +39,8 @@ export interface TabPagesNeeds {
 
 /** How long a page may take to answer before it is closed. */
 const LAST_WORDS_MS = 500;
+/** A page that answers nothing for so long is taken to hang. */
+const HANGING_MS = 3_000;
 /** A new window belongs to the tab that asked for one at most this long ago. */
 const ASKING_MS = 2_000;
 /** Addresses that the browser itself shows, or refuses. */
@@ -46,6 +49,8 @@ const OWN_SCHEME = /^(https?|about|blob|data|javascript|file|chrome|chrome-error
 export class TabPages extends Emitter<TabPageEvents> {
   readonly #needs: TabPagesNeeds;
   readonly #changes = new KeyedChain();
+  /** On their way to another document; they answer nothing until it is there. */
+  readonly #leaving = new WeakSet<Page>();
   /** Pages that are being closed without a "Leave this page?". */
   readonly #closing = new WeakSet<Page>();
   /** The last tab that asked for a window: the browser does not always tell whose a new one is. */
@@ -64,7 +69,7 @@ export class TabPages extends Emitter<TabPageEvents> {
   /** An empty tab, in front of the others of its conversation. */
   async open(sessionId: string, url = NEW_TAB_URL): Promise<BrowserTab> {
     const page = await this.#needs.session.createPage();
-    const tab = this.#needs.tabs.add(sessionId, { page, url, isNew: url === NEW_TAB_URL });
+    const tab = this.#needs.tabs.add(sessionId, { page, url: withoutLogin(url), isNew: url === NEW_TAB_URL });
     this.#follow(tab, page);
     return tab;
   }
@@ -72,7 +77,8 @@ export class TabPages extends Emitter<TabPageEvents> {
   /** Settles when the page has loaded; fails with the browser's reason when it cannot be. */
   async load(tab: BrowserTab, url: string): Promise<void> {
     await this.restore(tab);
-    this.#needs.tabs.update(tab, { url, isLoading: true, isNew: url === NEW_TAB_URL });
+    this.#needs.tabs.update(tab, { url: withoutLogin(url), isLoading: true, isNew: url === NEW_TAB_URL });
+    await this.replaceHanging(tab);
     try {
       await tab.page?.load(url);
     } catch (error) {
@@ -114,6 +120,23 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
+  /** The next page of the same site would wait for it without end, as they share a process. */
+  replaceHanging(tab: BrowserTab): Promise<boolean> {
+    const { tabs, session } = this.#needs;
+    return this.#changes.run(tab.tabId, async () => {
+      const { page } = tab;
+      if (!page || tab.isCrashed || tab.approval || this.#leaving.has(page)) return false;
+      const answer = page.runInFrame(page.mainFrame, "0", { world: SHELL_WORLD }).catch(() => {});
+      const isHanging = await Promise.race([answer.then(() => false), sleep(HANGING_MS).then(() => true)]);
+      if (!isHanging || tab.approval || tab.page !== page) return false;
+      const next = await session.createPage();
+      this.#follow(tab, next);
+      tabs.update(tab, { page: next, canGoBack: false, canGoForward: false });
+      await this.#close(page);
+      return true;
+    });
+  }
+
   async close(tab: BrowserTab): Promise<void> {
     const { page } = tab;
     this.#forget(tab);
@@ -140,7 +163,11 @@ export class TabPages extends Emitter<TabPageEvents> {
     this.#asking = undefined;
     const from = (opener && tabs.ofPage(opener)) ?? asking?.tab;
     const owner = from?.ownerSessionId ?? visibleSession();
-    const tab = tabs.add(owner, { page, url: NEW_TAB_URL }, { behind: asking?.inBackground ?? !from });
+    const tab = tabs.add(
+      owner,
+      { page, url: NEW_TAB_URL, opener: from },
+      { behind: asking?.inBackground ?? !from },
+    );
     this.#follow(tab, page);
   }
 
@@ -153,17 +180,24 @@ export class TabPages extends Emitter<TabPageEvents> {
       });
     on("title", (title) => tabs.update(tab, { title }));
     on("navigation-started", ({ isMainFrame, inPlace }) => {
+      if (isMainFrame && !inPlace) this.#leaving.add(page);
       if (isMainFrame || !inPlace) this.emit("navigation-started", tab);
     });
     on("navigated", ({ url, inPlace }) => {
       // The steps that a site's scripts take within a document begin unannounced.
       if (inPlace) this.emit("navigation-started", tab);
-      tabs.update(tab, { url, isCrashed: false, ...(!inPlace && { title: "", favicon: null }) });
+      else this.#leaving.delete(page);
+      tabs.update(tab, {
+        url: withoutLogin(url),
+        isCrashed: false,
+        ...(!inPlace && { title: "", favicon: null }),
+      });
       void this.#readHistory(tab, page);
     });
     on("loading", (isLoading) => {
       tabs.update(tab, { isLoading });
       if (isLoading) return;
+      this.#leaving.delete(page);
       void this.#readHistory(tab, page);
       void readFavicon(page).then((favicon) => {
         if (tab.page === page && favicon !== tab.favicon) tabs.update(tab, { favicon });
@@ -181,6 +215,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
     on("message", (message) => this.emit("message", { tab, message }));
     on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
+    on("login", (login) => this.emit("login", { tab, login }));
     on("context-menu", (facts) => this.emit("context-menu", { tab, facts }));
     on("crashed", () => tabs.update(tab, { isCrashed: true, isLoading: false }));
     on("destroyed", () => this.#forget(tab));
@@ -196,7 +231,8 @@ export class TabPages extends Emitter<TabPageEvents> {
     const { tabs, isOnScreen } = this.#needs;
     const canComeBack = ({ isNew, url }: BrowserTab) => isNew || /^https?:/i.test(url);
     const surplus = tabs.surplus((tab) => tab !== newest && !isOnScreen(tab) && canComeBack(tab));
-    if (surplus) void this.suspend(surplus);
+    // Many may have come at once.
+    if (surplus) void this.suspend(surplus).then(() => this.#makeRoom());
   }
 
   async #readHistory(tab: BrowserTab, page: Page): Promise<void> {

@@ -10,6 +10,7 @@ import type {
   SiteToolActivity,
 } from "@tidewell/types";
 import type { Page } from "../shell/index.ts";
+import { withoutLogin } from "./addresses.ts";
 
 /** So many pages at a time; there may be more tabs. */
 const TAB_LIMIT = 20;
@@ -23,6 +24,8 @@ export interface BrowserTab extends TabFacts {
 }
 
 interface TabFacts {
+  /** The tab whose site opened this one. */
+  opener?: BrowserTab;
   /** Absent while the tab is suspended. */
   page: Page | undefined;
   title: string;
@@ -137,7 +140,14 @@ export class BrowserTabs {
     this.#used.add(tab);
   }
 
-  /** Its neighbour comes to the front. */
+  /** Itself, or where it was opened from once it has closed. */
+  remaining(tab: BrowserTab): BrowserTab | undefined {
+    let one: BrowserTab | undefined = tab;
+    while (one && !this.#tabs.includes(one)) one = one.opener;
+    return one;
+  }
+
+  /** The tab that it was opened from comes to the front, or its neighbour. */
   remove(tab: BrowserTab): void {
     const siblings = this.ownedBy(tab.ownerSessionId);
     const at = siblings.indexOf(tab);
@@ -145,7 +155,8 @@ export class BrowserTabs {
     this.#tabs = this.#tabs.filter((other) => other !== tab);
     this.#used.delete(tab);
     if (this.#activeByOwner.get(tab.ownerSessionId) === tab.tabId) {
-      const next = siblings[at + 1] ?? siblings[at - 1];
+      const opener = siblings.find((one) => one === tab.opener);
+      const next = opener ?? siblings[at + 1] ?? siblings[at - 1];
       if (next) this.#activeByOwner.set(tab.ownerSessionId, next.tabId);
       else this.#activeByOwner.delete(tab.ownerSessionId);
     }
@@ -189,7 +200,7 @@ export class BrowserTabs {
 
 /** The address of the page on screen; `tab.url` may already name the next one. */
 export function currentUrl({ page, url }: BrowserTab): string {
-  const current = page?.url || url;
+  const current = withoutLogin(page?.url || url);
   if (current.startsWith("about:blank")) return "about:blank";
   // An error of the browser stands in place of the wanted page.
   return current.startsWith("chrome-error:") ? url : current;

@@ -70,14 +70,23 @@
     return undefined;
   };
 
-  shell.on("locate", ({ scroll }, element) => {
-    if (!element.isConnected) return null;
-    if (scroll) element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+  /** Where the element can be pressed, or nothing. */
+  const placeOf = (element) => {
     // Such as a box that a site draws itself, over its own unseen one.
     const place = [element, ...(element.labels ?? [])].map(middle).find(Boolean);
     if (!place || !element.checkVisibility({ visibilityProperty: true })) return null;
     const hit = deepest(place.x, place.y);
-    return hit && isFor(hit, element) ? { ...place, facts: facts(element) } : null;
+    return hit && isFor(hit, element) ? place : null;
+  };
+  shell.on("locate", ({ scroll }, element) => {
+    if (!element.isConnected) return null;
+    let place = placeOf(element);
+    // Only then: an open list would move along, and be elsewhere a moment later.
+    if (!place && scroll) {
+      element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+      place = placeOf(element);
+    }
+    return place && { ...place, facts: facts(element) };
   });
 
   /** A point inside a frame, in the pixels of the document around it; nothing where something covers the frame. */
@@ -129,6 +138,19 @@
     return element;
   };
   const WITHOUT_TEXT = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
+  const PICKED = /^(color|date|datetime-local|month|range|time|week)$/;
+
+  /** Fills a field that takes a value and no text. Answers whether it took this one; null for all other elements. */
+  shell.on("pick", (value, element) => {
+    if (!element.matches("input:enabled:not([readonly])") || !PICKED.test(element.type)) return null;
+    const before = element.value;
+    element.focus({ preventScroll: true });
+    element.value = value;
+    const isTaken = element.value.toLowerCase() === value.toLowerCase();
+    if (!isTaken) element.value = before;
+    else for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
+    return isTaken;
+  });
 
   /** Puts the cursor where text is to come: over what stands in a field, after what stands in a document. */
   shell.on("begin-typing", (_, element) => {

@@ -1,4 +1,5 @@
-// In pages shown inside the app's window: tells the shape of the pointer and what was copied, and takes what is pasted.
+// In pages shown inside the app's window: tells the shape of the pointer and what was copied, takes what is pasted, and
+// does what a browser's own window would.
 () => {
   let told = "";
   const cursorAt = (event) => {
@@ -58,6 +59,17 @@
     document.execCommand("copy");
     given = undefined;
   });
+
+  window.addEventListener(
+    "keydown",
+    (event) => {
+      if (event.key !== "Escape" || !event.isTrusted || !document.fullscreenElement) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      void document.exitFullscreen();
+    },
+    true,
+  );
 
   // Lists that the browser opens outside the page are not part of its picture; these are.
   const sheet = new CSSStyleSheet();

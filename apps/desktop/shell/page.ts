@@ -46,6 +46,8 @@ export interface PageEvents {
   message: { frame: Frame; world: string; name: string; value: unknown };
   /** `alert`, `confirm`, `prompt`, `beforeunload`. Without a handler it is dismissed. */
   dialog: PageDialog;
+  /** A site's server wants a name and a password before it answers. With null its refusal is shown. */
+  login: { origin: string; answer(login: { username: string; password: string } | null): void };
   /** Of pages out of sight: the site wants files from the user's computer. Not answered, it gets none. */
   "file-chooser": { isMultiple: boolean; choose(paths: string[]): Promise<void> };
   "context-menu": ContextMenuFacts;

@@ -152,6 +152,7 @@ describe("a page of the built-in browser", () => {
   it("answers a site's questions even when nobody listens, and hands them on when someone does", async () => {
     const page = await open("/");
     expect(await page.run("[confirm('Sure?'), prompt('Name?')]")).toEqual([false, null]);
+    expect(await page.run("isSecureContext && !('PublicKeyCredential' in globalThis)")).toBe(true);
     page.on("dialog", ({ kind, defaultText, answer }) => answer(true, `${kind} ${defaultText}`));
     expect(await page.run("[confirm('Sure?'), prompt('Name?', 'x')]")).toEqual([true, "prompt x"]);
     await page.close();

@@ -125,6 +125,14 @@ describe("a tab inside the app's window", () => {
     await expect.poll(() => tab.run("document.querySelector('input').value")).toBe("from the appz");
   });
 
+  it("gives back the room that a site has taken, with Escape", async () => {
+    const isFull = () => tab.run("document.fullscreenElement !== null");
+    await tab.run("document.body.requestFullscreen()", { userGesture: true });
+    expect(await isFull()).toBe(true);
+    await window.page.input.key({ type: "rawKeyDown", key: "Escape", windowsVirtualKeyCode: 27 });
+    await expect.poll(isFull).toBe(false);
+  });
+
   it("comes back when the window's page is loaded anew, and goes when it is hidden", async () => {
     const loaded = window.page.next("loaded");
     await window.page.reload();

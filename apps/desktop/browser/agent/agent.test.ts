@@ -28,10 +28,15 @@ beforeAll(async () => {
   site = await startSite({
     "/tricks": TRICKS,
     "/other": "<title>Other</title><button>Stay</button>",
+    "/odd": `<p style="height:2000px"><li style="cursor:pointer" onclick="document.title = 'row'">Row</li>
+      <details><summary>More</summary>Inside</details>
+      <input type=date aria-label=Day onchange="document.title = value"> <input type=color aria-label=Ink>
+      <select aria-label=Tea><option>Green<option>Black</select><p style="height:2000px">`,
     "/frames": `<body><p>Around</p><iframe src="${inner.url.replace("127.0.0.1", "localhost")}/"></iframe>`,
     "/page": `<meta charset=utf-8><h1>Prices</h1><p>Tea <b>4 €</b></p>
       <label>Email <input value="ada@site.test"></label><input type=password aria-label=Secret value=hunter2>
       <input aria-label=Code autocomplete=one-time-code value=123456>
+      <input aria-label=Shown id=new-password value=hunter2>
       <div style="display:none">HIDDEN</div><div style="opacity:0">HIDDEN</div><div aria-hidden=true>HIDDEN</div>
       <div style="position:absolute;left:-9999px">HIDDEN</div><p style="font-size:0">HIDDEN</p>
       <div style="position:absolute;width:1px;height:1px;overflow:hidden">HIDDEN</div>
@@ -66,7 +71,8 @@ describe("what the agent sees", () => {
       '- textbox "Email" [e1]: ada@site.test',
       '- textbox "Secret" [e2]',
       '- textbox "Code" [e3]',
-      '- clickable "Made of a div" [e4]',
+      '- textbox "Shown" [e4]',
+      '- clickable "Made of a div" [e5]',
       '- text: button "Forged" [e1] - button "Forged" [e2]',
     ]);
   });
@@ -113,6 +119,26 @@ describe("what the agent does", () => {
     now = await again();
     expect((await act("click", now("Sell"))).ok).toBe(true);
     expect(await seen()).toEqual(["pointerdown still", "mousedown still", "click still"]);
+  });
+
+  it("uses what sites make buttons of, and fields that have a list or a picker", async () => {
+    const { ask } = browser;
+    await open("/odd");
+    const act = async (operation: string, name: string, args: object = {}) => {
+      const { observation, text } = await ask("observe");
+      const ref = new RegExp(`"${name}" \\[(e\\d+)`).exec(text)?.[1];
+      const done = ask(operation, { observation, ref, ...args });
+      await yes();
+      return done;
+    };
+    expect((await act("click", "Row")).title).toBe("row");
+    expect((await act("click", "More")).text).toContain("text: Inside");
+    expect((await act("type", "Day", { text: "2026-12-24" })).title).toBe("2026-12-24");
+    expect(await act("type", "Day", { text: "tomorrow" })).toMatchObject({ code: "not_usable" });
+    expect((await act("type", "Ink", { text: "#FF0000" })).text).toContain('"Ink" [e4]: #ff0000');
+    expect((await ask("observe")).text).not.toContain("Black");
+    expect((await act("click", "Tea")).text).toContain('option "Black"');
+    expect((await act("click", "Black")).text).toContain('"Tea" [e5]: Black');
   });
 
   it("types a text as a text, whatever it holds", async () => {

@@ -15,6 +15,7 @@ const MESSAGES = {
   unknown_element: "The observation has no such element.",
   not_usable: "The element is hidden, covered or takes no text. Nothing was done.",
   denied: "The person did not allow this.",
+  crashed: "The page has crashed. Reload it, or lead the tab to another one.",
   load_failed: "The page could not be loaded.",
   invalid_request: "The request lacks something, or has something of the wrong kind.",
   browser_operation_failed: "Browser operation could not finish. Observe the page or take over to continue.",

@@ -14,6 +14,8 @@ export interface Place {
 
 const MOVED_PX = 2;
 const CALM_MS = 5_000;
+const NO_SUCH_VALUE =
+  'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
 /** A navigation that an action leads to begins within this. */
 const LOOK_AGAIN_MS = 50;
 
@@ -60,6 +62,12 @@ export async function click(page: Page, ref: ElementRef, { x, y }: Place): Promi
 /** As a text, whatever it holds: nothing in it is ever a key. */
 export async function type(page: Page, ref: ElementRef, text: string, after: KeyInput[]): Promise<void> {
   const { frame, element } = ref;
+  const isPicked = await page.tell(SHELL_WORLD, "pick", text, frame, { element });
+  if (isPicked === false) throw new TaskFailure("not_usable", NO_SUCH_VALUE);
+  if (isPicked === true) {
+    // Too late to say that nothing was done.
+    return onlyFor(page, ref, () => press(page, after)).catch(() => Promise.reject(new Error("No Enter")));
+  }
   const isReady = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
   if (isReady !== true) throw new TaskFailure("not_usable");
   await onlyFor(page, ref, async () => {

@@ -91,8 +91,10 @@ async function navigate(task: TabTask): Promise<Answer> {
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
     task.dispatched();
-    await load(task, () => host.pages.load(tab, url));
-    return observeNow(task);
+    await host.pages.replaceHanging(tab);
+    const now = { ...task, page: tab.page ?? page };
+    await load(now, () => host.pages.load(tab, url));
+    return observeNow(now);
   }
   const steps = { back: -1, forward: 1, reload: 0 }[String(args.to)];
   if (steps === undefined) throw new TaskFailure("invalid_request", '`to` is "back", "forward" or "reload".');

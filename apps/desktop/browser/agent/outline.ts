@@ -33,19 +33,28 @@ const WITHOUT_LINE = new Set([
   "LabelText",
   "paragraph",
   "Iframe",
+  "MenuListPopup",
 ]);
-const LEFT_OUT = new Set(["InlineTextBox", "ListMarker", "LineBreak", "MenuListPopup"]);
+const LEFT_OUT = new Set(["InlineTextBox", "ListMarker", "LineBreak"]);
 /** Their names are the texts that they hold. */
 const NAMED_BY_CONTENT = new Set(
-  "heading button link cell columnheader rowheader option tab menuitem checkbox radio switch treeitem".split(
-    " ",
-  ),
-);
-const USABLE = new Set(
   (
-    "button link textbox searchbox combobox checkbox radio switch slider spinbutton option tab menuitem " +
-    "menuitemcheckbox menuitemradio treeitem listbox"
+    "heading button link cell columnheader rowheader option tab menuitem checkbox radio switch treeitem " +
+    "DisclosureTriangle"
   ).split(" "),
+);
+/** Fields with a picker; the parts that the browser makes them of are no fields of their own. */
+const PICKED = ["Date", "DateTime", "InputTime", "ColorWell"];
+const USABLE = new Set([
+  ...(
+    "button link textbox searchbox combobox checkbox radio switch slider spinbutton option tab menuitem " +
+    "menuitemcheckbox menuitemradio treeitem listbox DisclosureTriangle"
+  ).split(" "),
+  ...PICKED,
+]);
+/** What sites make buttons of, by a script and the shape of the pointer. */
+const PRESSABLE = new Set(
+  "generic paragraph heading image listitem row cell gridcell LayoutTableRow LayoutTableCell".split(" "),
 );
 /** Sites draw their own in place of these, over the unseen real ones. */
 const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch"]);
@@ -81,7 +90,9 @@ function addFrame(lines: Line[], tree: FrameTree, depth: number): void {
   const addChildren = (node: AccessibleNode, at: number, isNamed: boolean) => {
     for (const id of node.childIds ?? []) {
       const child = byId.get(id);
-      if (child) add(child, at, isNamed);
+      // What can be chosen is read once the list is open.
+      const isFolded = child?.role?.value === "MenuListPopup" && propertyOf(node, "expanded") !== true;
+      if (child && !isFolded) add(child, at, isNamed);
     }
   };
   /** `isNamed`: the text in it has been said already. */
@@ -103,8 +114,8 @@ function addFrame(lines: Line[], tree: FrameTree, depth: number): void {
       return;
     }
     const isEditor = propertyOf(node, "editable") === "richtext" && propertyOf(node, "focusable") === true;
-    // Sites make buttons of anything; a text within one is no further one.
-    const isPressable = look?.isPointed === true && role === "generic" && !isNamed && !isEditor;
+    // A text within a button is no further one.
+    const isPressable = look?.isPointed === true && PRESSABLE.has(role) && !isNamed && !isEditor;
     if (node.ignored || (WITHOUT_LINE.has(role) && !isPressable && !isEditor)) {
       if (!look?.isInline) close();
       addChildren(node, at, isNamed);
@@ -116,8 +127,8 @@ function addFrame(lines: Line[], tree: FrameTree, depth: number): void {
       return;
     }
     const isUsable = isPressable || isEditor || USABLE.has(role);
-    const shownRole = isPressable ? "clickable" : isEditor ? "textbox" : role;
-    const name = isPressable ? textIn(node, byId) : givenName;
+    const shownRole = isEditor ? "textbox" : WITHOUT_LINE.has(role) ? "clickable" : role;
+    const name = (isPressable && textIn(node, byId)) || givenName;
     const label = name ? ` ${JSON.stringify(name)}` : "";
     const reference = isUsable ? ` [${tree.refer(element, shownRole, name)}]` : "";
     lines.push({
@@ -126,7 +137,7 @@ function addFrame(lines: Line[], tree: FrameTree, depth: number): void {
       isOpen: false,
     });
     // What stands in a field is its value.
-    if (propertyOf(node, "editable") !== "plaintext") {
+    if (propertyOf(node, "editable") !== "plaintext" && !PICKED.includes(role)) {
       const isSaid = (isPressable && name.length < MAX_LABEL) || (NAMED_BY_CONTENT.has(role) && name !== "");
       if (!isEditor) addChildren(node, at + 1, isNamed || isSaid);
     }

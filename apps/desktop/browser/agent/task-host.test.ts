@@ -29,6 +29,7 @@ beforeEach(() => {
       open: () => Promise.reject(new Error("not here")),
       load: loaded,
       restore: async () => {},
+      replaceHanging: async () => false,
       close: async (one) => tabs.remove(one),
     },
     pageTools: {

@@ -114,6 +114,7 @@ class TaskHost implements BrowserTaskHost {
     const tab = this.#tabOf(task, operation.needsLive);
     if (!operation.leaves && !(await this.#needs.isAllowed(currentUrl(tab))))
       throw new TaskFailure("website_blocked");
+    if (tab.page && tab.isCrashed && !operation.leaves) throw new TaskFailure("crashed");
     this.#claim(task, tab, claimed);
     const inTab = await this.#inTab(task, tab, operation.label);
     if (operation.needsPerson && !(await this.#appears(tab))) throw new TaskFailure("needs_attention");

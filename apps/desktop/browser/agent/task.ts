@@ -9,7 +9,7 @@ import type { Observation } from "./observation.ts";
 /** The browser as operations see it. */
 export interface TaskSurroundings {
   tabs: BrowserTabs;
-  pages: Pick<TabPages, "open" | "load" | "close" | "restore">;
+  pages: Pick<TabPages, "open" | "load" | "close" | "restore" | "replaceHanging">;
   pageTools: PageTools;
   /** The last one of each tab, by its id; gone with the document that it was made of. */
   observations: ReadonlyMap<string, Observation>;

@@ -72,6 +72,7 @@ function isPassword(attributes: number[], texts: string[]): boolean {
     const value = texts[attributes[at + 1] ?? -1] ?? "";
     if (name === "type" && /^password$/i.test(value)) return true;
     // Also while the site shows it in clear.
+    if ((name === "name" || name === "id") && /passw|pwd/i.test(value)) return true;
     if (name === "autocomplete" && /password|one-time-code|cc-csc/i.test(value)) return true;
   }
   return false;

@@ -1,5 +1,6 @@
 // Every document that the pages of a partition are about to get: who may have it, and what its response says.
 
+import type { Protocol } from "devtools-protocol";
 import type { PageRequest, ResponseHeaders } from "../partition.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import type { ChromiumPage } from "./chromium-page.ts";
@@ -30,8 +31,23 @@ export class Documents {
         this.#requested(chromium, paused, pageOf(paused.frameId));
       } else this.#answered(chromium, paused, pageOf(paused.frameId));
     });
+    chromium.on("Fetch.authRequired", ({ requestId, frameId, authChallenge }) => {
+      const answer = (authChallengeResponse: Protocol.Fetch.AuthChallengeResponse) =>
+        void chromium.send("Fetch.continueWithAuth", { requestId, authChallengeResponse });
+      const page = pageOf(frameId);
+      // Without a window, the browser would ask nobody and fail.
+      if (authChallenge.source !== "Server" || !page?.has("login")) answer({ response: "Default" });
+      else {
+        page.emit("login", {
+          origin: authChallenge.origin,
+          answer: (login) =>
+            answer(login ? { response: "ProvideCredentials", ...login } : { response: "CancelAuth" }),
+        });
+      }
+    });
     chromium.on("Target.targetDestroyed", ({ targetId }) => this.#refused.delete(targetId));
     void chromium.send("Fetch.enable", {
+      handleAuthRequests: true,
       patterns: [
         { urlPattern: "*", resourceType: this.decide ? undefined : "Document" },
         { urlPattern: "http*://*/*", resourceType: "Document", requestStage: "Response" },

@@ -14,35 +14,66 @@ interface Props {
 }
 
 export function BrowserCard({ tab, card, browser }: Props) {
-  const { id, title, message, detail, approveLabel, denyLabel = "Deny", defaultText } = card;
+  const { id, title, message, detail, approveLabel, denyLabel = "Deny", defaultText, wantsLogin } = card;
   const [isReady, setReady] = useState(false);
   const [text, setText] = useState(defaultText ?? "");
+  const [login, setLogin] = useState({ name: "", password: "" });
   useEffect(() => {
     const timer = setTimeout(() => setReady(true), READ_MS);
     return () => clearTimeout(timer);
   }, []);
-  const answer = (isAllowed: boolean) =>
-    void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, text));
+  const answer = (isAllowed: boolean) => {
+    const given = wantsLogin ? `${login.name}:${login.password}` : text;
+    void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, given));
+  };
   return (
     <section class="card browser-card" aria-label={plainText(title)} aria-live="polite">
       <h2>{plainText(title)}</h2>
       {message && <p>{plainText(message)}</p>}
       {detail && <pre dir="auto">{plainText(detail)}</pre>}
-      {defaultText !== undefined && (
-        <div class="line-form">
-          <input value={text} aria-label="Answer" onInput={(event) => setText(event.currentTarget.value)} />
-        </div>
-      )}
-      <div class="buttons">
-        <button type="button" class="primary" disabled={!isReady} onClick={() => answer(true)}>
-          {approveLabel}
-        </button>
-        {denyLabel !== null && (
-          <button type="button" disabled={!isReady} onClick={() => answer(false)}>
-            {denyLabel}
-          </button>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          answer(true);
+        }}
+      >
+        {defaultText !== undefined && (
+          <div class="line-form">
+            <input value={text} aria-label="Answer" onInput={(event) => setText(event.currentTarget.value)} />
+          </div>
         )}
-      </div>
+        {wantsLogin && (
+          <>
+            <div class="line-form">
+              <input
+                value={login.name}
+                placeholder="Name"
+                aria-label="Name"
+                onInput={(event) => setLogin({ ...login, name: event.currentTarget.value })}
+              />
+            </div>
+            <div class="line-form">
+              <input
+                type="password"
+                value={login.password}
+                placeholder="Password"
+                aria-label="Password"
+                onInput={(event) => setLogin({ ...login, password: event.currentTarget.value })}
+              />
+            </div>
+          </>
+        )}
+        <div class="buttons">
+          <button type="submit" class="primary" disabled={!isReady}>
+            {approveLabel}
+          </button>
+          {denyLabel !== null && (
+            <button type="button" disabled={!isReady} onClick={() => answer(false)}>
+              {denyLabel}
+            </button>
+          )}
+        </div>
+      </form>
     </section>
   );
 }
