@@ -67,6 +67,14 @@ describe("an engine that somebody else has started", () => {
     expect(engine.requests[0]?.headers.authorization).toMatch(/^Basic /);
   });
 
+  it("gets a value again that was gone from the store meanwhile: so may be the engine's own copy", async () => {
+    await sync();
+    await store("");
+    await sync();
+    await store("sk-1");
+    await expect(sync()).resolves.toMatchObject({ delivered: ["anthropic"], rotated: ["anthropic"] });
+  });
+
   it("loses what was delivered once the provider is gone, and nothing else", async () => {
     await setProviders({});
     await expect(sync()).resolves.toEqual(NOTHING);
@@ -139,6 +147,8 @@ describe("an engine that somebody else has started", () => {
     expect(await withdraw("A_KEY")).toEqual({ hasChanged: false, isUnfinished: false });
     expect(await withdraw("OTHER_API_KEY")).toEqual({ hasChanged: true, isUnfinished: false });
     expect(sent()).toEqual(["DELETE /auth/other"]);
+    await store("OTHER_API_KEY", "OTHER_API_KEY");
+    await expect(sync()).resolves.toMatchObject({ delivered: ["other"], rotated: ["other"] });
 
     engine.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 503));
     expect(await withdraw("ANTHROPIC_API_KEY")).toEqual({ hasChanged: false, isUnfinished: true });
@@ -149,15 +159,18 @@ describe("an engine that somebody else has started", () => {
     expect(await hasCredentialsLeft(config)).toBe(false);
   });
 
-  it("that does not answer costs the time limit, and the removal stays owed", async () => {
+  it("that does not answer costs the time limit once, and the removal stays owed", async () => {
     vi.stubEnv("TIDEWELL_PROVIDER_AUTH_TIMEOUT_MS", "50");
     onTestFinished(() => void vi.unstubAllEnvs());
     engine.on.set("/auth/anthropic", () => {});
-    await expect(sync()).resolves.toMatchObject({ failed: [{ providerId: "anthropic", status: null }] });
+    await setProviders({ anthropic, other: anthropic });
+    const unanswered = ["anthropic", "other"].map((providerId) => ({ providerId, status: null }));
+    await expect(sync()).resolves.toMatchObject({ failed: unanswered });
+    expect(sent()).toEqual([put("sk-1")]);
     await setProviders({});
     await expect(sync()).resolves.toEqual(NOTHING);
     engine.on.delete("/auth/anthropic");
-    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic", "other"] });
   });
 
   const ownership = () => `__managed_provider_auth__:workspace:a\0endpoint:${engine.url}`;

@@ -67,6 +67,8 @@ interface Pass extends CredentialOwnership {
   state: DeliveryState;
   isCurrent: () => boolean;
   result: ManagedProviderAuthResult;
+  /** Why the engine is not asked any more: with many providers every further wait would add up. */
+  timeout?: Error;
 }
 
 const DEFAULT_TIMEOUT_MS = 10_000;
@@ -114,8 +116,7 @@ export function withdrawCredential(
     // Recorded first: an engine that is away gives them back later.
     for (const id of bereft) {
       pass.withdrawn.add(id);
-      // So that the same value, stored again, is sent again.
-      pass.state.delivered.delete(id);
+      forgetDelivery(pass.state, id);
     }
     await writeOwnership(pass);
     for (const id of bereft) if (pass.isCurrent()) await remove(pass, id);
@@ -216,6 +217,7 @@ async function deliver(
   const { input, state, owned, isCurrent, result } = pass;
   const envNames = readProviderEnvNames(entry);
   const key = stored.get(selectPrimaryCredentialEnvName(envNames, filledNames(stored)) ?? "");
+  if (!key) forgetDelivery(state, providerId);
   if (!key && pass.withdrawn.has(providerId)) return remove(pass, providerId);
   if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
   if (!key) {
@@ -244,6 +246,15 @@ async function deliver(
   if (isNew && status !== null) await disclaim(pass, providerId);
 }
 
+/**
+ * Once the stored value is gone: the engine may have lost it as well, by this server or by another one whose engine has
+ * the same store. When the same value comes again, it is sent, and counts as a change.
+ */
+function forgetDelivery({ delivered, lastDelivered }: DeliveryState, providerId: string): void {
+  delivered.delete(providerId);
+  lastDelivered.delete(providerId);
+}
+
 function filledNames(stored: ReadonlyMap<string, string>): string[] {
   return [...stored.keys()].filter((name) => stored.get(name)?.trim());
 }
@@ -258,11 +269,13 @@ async function remove(pass: Pass, providerId: string): Promise<void> {
 
 /** The engine's status, or null when it did not answer. A failure is logged, never with the value. */
 async function send(
-  { input: { fetchImpl, logger }, target, isCurrent }: Pass,
+  pass: Pass,
   providerId: string,
   call: { method: string; body?: unknown },
   what: "delivery" | "removal",
 ): Promise<number | null> {
+  const { target, isCurrent } = pass;
+  const { fetchImpl, logger } = pass.input;
   const timeoutMs = envNumber("TIDEWELL_PROVIDER_AUTH_TIMEOUT_MS", DEFAULT_TIMEOUT_MS);
   const path = `/auth/${encodeURIComponent(providerId)}`;
   const log = (outcome: string, details: JsonRecord) => {
@@ -270,10 +283,12 @@ async function send(
       logger?.error(`managed provider auth ${what} ${outcome}`, { provider_id: providerId, ...details });
   };
   try {
+    if (pass.timeout) throw pass.timeout;
     const { status } = await callEngine(target.address, path, { ...call, timeoutMs, fetch: fetchImpl });
     if (!isSuccess(status)) log("rejected by engine", { status });
     return status;
   } catch (error) {
+    if (error instanceof Error && error.name === "TimeoutError") pass.timeout = error;
     log("failed", { message: error instanceof Error ? errorMessage(error) : "unknown_error" });
     return null;
   }

@@ -1,5 +1,5 @@
 // On a file system whose clock ticks slowly, as many do.
-import { type StatSyncOptions, writeFileSync } from "node:fs";
+import { type StatSyncOptions, unwatchFile, watchFile, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { SharedFile } from "./shared-file.ts";
@@ -18,16 +18,29 @@ vi.mock(import("node:fs"), async (original) => {
   return { ...files, statSync: Object(statSync) };
 });
 
-it("sees also the second of two changes that look alike from outside", () => {
+function sharedFile() {
   const path = join(testHome().folder, "file");
-  const file = new SharedFile({
-    path,
-    parse: String,
-    render: String,
-    unusable: (cause) => new Error(String(cause)),
-  });
+  const unusable = (cause: unknown) => new Error(String(cause));
+  return { path, file: new SharedFile({ path, parse: String, render: String, unusable }) };
+}
+
+it("sees also the second of two changes that look alike from outside", () => {
+  const { path, file } = sharedFile();
   for (let round = 100; round < 200; round++) {
     writeFileSync(path, String(round));
     expect(file.read()).toBe(String(round));
   }
+});
+
+it("never takes a change of its own for another program's, whenever it looks", async () => {
+  const { path, file } = sharedFile();
+  const told: boolean[] = [];
+  const unsubscribe = file.onChange((isOwn) => told.push(isOwn));
+  const watcher = watchFile(path, { persistent: false }, () => {});
+  const looking = setInterval(() => watcher.emit("change"));
+  for (let round = 0; round < 20; round++) await file.change(() => String(round));
+  clearInterval(looking);
+  unsubscribe();
+  unwatchFile(path);
+  expect(told).toEqual(Array(20).fill(true));
 });

@@ -41,6 +41,8 @@ export class SharedFile<T> {
   #isDamaged = false;
   /** The text that listeners were last told of. */
   #told: string | undefined;
+  /** Of the change that is under way: a look may find it in the file before it is told. */
+  #writing: string | undefined;
 
   constructor(options: SharedFileOptions<T>) {
     this.#options = options;
@@ -57,22 +59,23 @@ export class SharedFile<T> {
   }
 
   /** `edit` gives the new content, or nothing when there is nothing to change; true when there was. */
-  async change(edit: (value: T) => T | undefined): Promise<boolean> {
+  change(edit: (value: T) => T | undefined): Promise<boolean> {
     const { path, render, mode } = this.#options;
-    const texts = await withFileLock(path, async () => {
+    return withFileLock(path, async () => {
       const before = this.#readNow();
       const value = edit(before.value);
-      if (value === undefined) return undefined;
+      if (value === undefined) return false;
       const text = render(value);
-      await writeFileAtomic(path, text, { mode, dirMode: 0o700 });
+      this.#writing = text;
+      await writeFileAtomic(path, text, { mode, dirMode: 0o700 }).finally(() => {
+        this.#writing = undefined;
+      });
       this.#latest = { stamp: null, text, value };
-      return { before: before.text, text };
+      // Tells first of another program's change that this one was made on top of.
+      if (before.text !== this.#told) this.#tell(before.text, false);
+      this.#tell(text, true);
+      return true;
     });
-    if (!texts) return false;
-    // Tells first of another program's change that this one was made on top of.
-    if (texts.before !== this.#told) this.#tell(texts.before, false);
-    this.#tell(texts.text, true);
-    return true;
   }
 
   /** Calls the listener after every change, whoever made it. The returned function ends that. */
@@ -92,7 +95,7 @@ export class SharedFile<T> {
 
   readonly #look = () => {
     const text = this.#readText();
-    if (text !== this.#told) this.#tell(text, false);
+    if (text !== this.#told && text !== this.#writing) this.#tell(text, false);
   };
 
   #tell(text: string | undefined, isOwn: boolean): void {

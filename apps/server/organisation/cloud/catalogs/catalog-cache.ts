@@ -19,7 +19,8 @@ export class CatalogCache<T> {
 
   /** Never fails: whatever goes wrong gives null. */
   get(cloud: CloudMcpDesiredConfig, fetcher: Transport): Promise<T | null> {
-    const now = Date.now();
+    // The wall clock may be set back, and what had expired would be good for as long again.
+    const now = performance.now();
     for (const [key, { expiresAt }] of this.#entries) if (expiresAt <= now) this.#entries.delete(key);
     const key = hashToken(JSON.stringify(cloud));
     const known = this.#entries.get(key);

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../../tests/support/cloud.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { testHome } from "../../../platform/store/store.fixture.ts";
@@ -44,6 +44,19 @@ describe("reading the catalog", () => {
     await expect(readConnectCloudMcp(config)).resolves.toEqual(cloudEntry(cloud.origin));
     await storeCloudEntry(config, null, "w");
     await expect(names()).resolves.toEqual(both);
+  });
+
+  it("asks again after half a minute, also when the clock was set back", async () => {
+    vi.useFakeTimers({ toFake: ["Date", "performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    await storeCloudEntry(config, cloudEntry(cloud.origin));
+    await names();
+    vi.setSystemTime(Date.now() - 3_600_000);
+    await names();
+    expect(sessions()).toBe(1);
+    vi.advanceTimersByTime(30_000);
+    await names();
+    expect(sessions()).toBe(2);
   });
 
   it("stores nothing of a member who has signed out while the cloud answered", async () => {
