@@ -1,9 +1,12 @@
 // The settings of the app itself, against a stand-in for the desktop's side of the page bridge.
+import { rm } from "node:fs/promises";
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
+import { startCloud } from "./support/cloud.ts";
 import { click, fill, isReady, shows } from "./support/page.ts";
-import { startProgram } from "./support/program.ts";
+import { type ProgramOptions, startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 /** Runs before the page's script. What is not named fails, as it does in an app without the feature. */
@@ -80,8 +83,8 @@ const DESKTOP = `{
   };
 }`;
 
-async function openApp() {
-  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+async function openApp(options: ProgramOptions = {}) {
+  const program = await startProgram({ ...options, env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const page = await openPage(program.url);
   await page.command("Page.enable", {});
   await page.command("Page.addScriptToEvaluateOnNewDocument", { source: DESKTOP });
@@ -155,6 +158,25 @@ test("who is signed in stays so after a restart, for Automations too", async () 
   await until(() => page.evaluate("globalThis.calls !== undefined"));
   await called(page, ["desktop.automationRunnerConfigure", runner]);
   expect(await hasSession()).toBe(true);
+});
+
+test("a sign-in that is refused is told, and the sign-out is whole although a folder is gone", async () => {
+  const cloud = await startCloud({ state: { tokens: { "dev-session": "revoked" } } });
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const { program, page } = await openApp({ args: folders.flatMap((folder) => ["--workspace", folder]) });
+  await click(page, "Settings");
+  await click(page, "Organisation");
+  const session = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
+  await fill(page, "Document", JSON.stringify({ session }));
+  await page.evaluate("document.activeElement.form.requestSubmit()");
+  await shows(page, "Your organisation refuses this sign-in.");
+
+  const gone = (await program.call("GET", "/workspaces")).body.items[0].path;
+  await rm(gone, { recursive: true });
+  await click(page, "Sign out");
+  await click(page, "Sign out everywhere here");
+  await shows(page, "Paste what your organisation has handed out.");
+  expect(await page.evaluate("document.querySelector('.settings [role=alert]')")).toBeNull();
 });
 
 const called = (page: BrowserPage, call: unknown[]) =>

@@ -64,6 +64,24 @@ test("what needs the host asks for its token once; then a person's own change wa
   );
 });
 
+test("a wrong host token is found out before a write waits for the host", async () => {
+  const { page } = await openServedPage();
+  await click(page, "Settings");
+  await click(page, "Commands");
+  await click(page, "Write one");
+  await fill(page, "Name", "weekly");
+  await fill(page, "Text", "Summarise the week");
+  await click(page, "Save");
+  await fill(page, "Host token", "wrong");
+  await page.press("Enter");
+  await shows(page, "The server doesn't accept this host token.");
+  await fill(page, "Host token", "host-token");
+  await page.press("Enter");
+  // The list is there again, with the new one.
+  await shows(page, "Write one");
+  await shows(page, "weekly");
+});
+
 test("a question is answered, and a conversation gets another name and goes", async () => {
   const { page } = await openServedPage();
   await ask(page, "/ask Tulips or roses?");
@@ -84,6 +102,57 @@ test("a question is answered, and a conversation gets another name and goes", as
   await until("the conversation is gone", () =>
     page.evaluate(`document.querySelectorAll(".conversations li").length === 0`),
   );
+});
+
+test("what others change while the settings are open is not lost", async () => {
+  const { program, page } = await openServedPage({ args: ["--approval", "auto", "--workspace", "work"] });
+  const base = `/workspace/${program.ids[0]}`;
+  const ask = async (method: string, path: string, body?: unknown) =>
+    (await program.call(method, path, { as: path.startsWith(base) ? "client" : "host", body })).body;
+  await ask("PUT", "/env", { key: "DEV_API_KEY", value: "one for both" });
+  const env = ["DEV_API_KEY"];
+  await ask("PATCH", "/runtime-config/providers", { provider: { dev: { env }, sister: { env } } });
+  await click(page, "Settings");
+  await fill(page, "Host token", "host-token");
+  await page.press("Enter");
+  await click(page, "Remove");
+  await click(page, "Remove the key");
+  await until("one provider is left", () =>
+    page.evaluate(`document.querySelector(".items").innerText.match(/DEV_API_KEY/g).length === 1`),
+  );
+  expect(await ask("GET", "/env/keys")).toMatchObject({ keys: ["DEV_API_KEY"] });
+
+  await click(page, "Permissions");
+  await shows(page, "None.");
+  await ask("PUT", `${base}/authorized-folders`, { folders: ["/of-another"] });
+  await fill(page, "Folder", "/mine");
+  await page.press("Enter");
+  await shows(page, "/mine");
+  expect(await ask("GET", `${base}/authorized-folders`)).toMatchObject({ folders: ["/of-another", "/mine"] });
+
+  await click(page, "MCP servers");
+  await ask("POST", `${base}/mcp`, { name: "notes", config: { type: "remote", url: "http://127.0.0.1:9/" } });
+  await fill(page, "Name", "notes");
+  await fill(page, "Address or command", "another");
+  await page.press("Enter");
+  await shows(page, "There is a server called notes already.");
+
+  const write = (template: string) => ask("POST", `${base}/commands`, { name: "weekly", template });
+  await click(page, "Commands");
+  await click(page, "Write one");
+  await write("by the agent");
+  await fill(page, "Name", "weekly");
+  await fill(page, "Text", "mine");
+  await click(page, "Save");
+  await shows(page, "There is one of this name already.");
+  await click(page, "Cancel");
+  await click(page, "Open");
+  await fill(page, "Text", "mine");
+  await write("by the agent, later");
+  await click(page, "Save");
+  await shows(page, "Its text was changed elsewhere meanwhile.");
+  const { items } = await ask("GET", `${base}/commands`);
+  expect(items).toMatchObject([{ template: "by the agent, later\n" }]);
 });
 
 test("the diagnosis finds nothing wrong with an agent that misses nothing", async () => {

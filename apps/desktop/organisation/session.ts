@@ -16,8 +16,11 @@ export function createOrganisationSession(
   filePath: string,
   storage: () => Pick<SecureStorage, "available" | "encrypt" | "decrypt">,
 ): OrganisationSession {
+  /** Of this run of the app; undefined until it is known. */
+  let kept: string | null | undefined;
   return {
     async read() {
+      if (kept !== undefined) return kept;
       const sealed = await readBoundedRegularFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(ifMissing);
       // The password store may ask for its password: only for something that is there.
       if (!sealed || !(await storage().available())) return null;
@@ -26,6 +29,7 @@ export function createOrganisationSession(
         .catch(() => null);
     },
     async keep(session) {
+      kept = session;
       if (session === null) {
         await rm(filePath, { force: true });
         return true;

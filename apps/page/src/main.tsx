@@ -18,7 +18,7 @@ import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
 import { rememberHealthyVersion } from "./settings/app/updates.tsx";
 import { createSettings, followSettings } from "./settings/entry.ts";
-import { keepSignedIn } from "./settings/organisation/membership.ts";
+import { keepSignedIn, requireSignIn } from "./settings/organisation/membership.ts";
 import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
 
@@ -31,7 +31,9 @@ function start(): void {
   const store = createStore();
   const memory = createMemory(localStorage);
   const workbench = new Workbench(host, store, memory);
-  const links = desktop && new ConnectLinks(desktop, store, sessionStorage);
+  // Without a server that is asked when it is there.
+  const afterConnect = () => requireSignIn(settings).catch(() => {});
+  const links = desktop && new ConnectLinks(desktop, store, sessionStorage, afterConnect);
   const terminals = desktop && new Terminals(desktop.terminal, createMemory(sessionStorage));
   const files = desktop && new FileActions(desktop, store);
   const automations = desktop && new Automations(desktop, store);

@@ -6,7 +6,7 @@ const LINK = "tidewell://connect?token=x";
 
 function createLinks() {
   const calls: string[] = [];
-  const claims = { org: { name: "Harbour" } };
+  const claims = { org: { name: "Harbour" }, requireSignin: false };
   // biome-ignore lint/suspicious/noExplicitAny: a stand-in for 95 commands
   const invokeDesktop = async (command: string, ...[link]: any[]): Promise<any> => {
     calls.push(`${command} ${link}`);
@@ -18,7 +18,8 @@ function createLinks() {
     getItem: (name: string) => accepted.get(name) ?? null,
     setItem: (name: string, value: string) => void accepted.set(name, value),
   };
-  const links = () => new ConnectLinks({ invokeDesktop }, store, memory);
+  const links = () =>
+    new ConnectLinks({ invokeDesktop }, store, memory, async () => void calls.push("connected"));
   return { calls, store, links };
 }
 
@@ -26,13 +27,14 @@ test("a connect link does nothing before the person agrees, and nothing again af
   const { calls, store, links } = createLinks();
   await links().take([LINK, LINK]);
   expect(store.get().offers).toEqual([
-    { link: LINK, organisation: "Harbour", addresses: ["https://harbour.example"] },
+    { link: LINK, organisation: "Harbour", addresses: ["https://harbour.example"], requiresSignIn: false },
   ]);
   expect(calls).not.toContain(`connectLinkAccept ${LINK}`);
 
   const [offer] = store.get().offers;
   if (offer) await links().accept(offer);
   expect(calls).toContain(`connectLinkAccept ${LINK}`);
+  expect(calls.at(-1)).toBe("connected");
   expect(store.get()).toMatchObject({ offers: [], notice: { text: "Connected to Harbour." } });
 
   const before = calls.length;

@@ -11,20 +11,28 @@ export class ConnectLinks {
   readonly #desktop: Pick<DesktopBridge, "invokeDesktop">;
   readonly #store: Store;
   readonly #accepted: AcceptedLinks;
+  readonly #onConnected: () => Promise<void>;
 
   /** `accepted` outlives a reload, after which the app hands over once more what it has handed over before. */
-  constructor(desktop: Pick<DesktopBridge, "invokeDesktop">, store: Store, accepted: AcceptedLinks) {
+  constructor(
+    desktop: Pick<DesktopBridge, "invokeDesktop">,
+    store: Store,
+    accepted: AcceptedLinks,
+    onConnected: () => Promise<void>,
+  ) {
     this.#desktop = desktop;
     this.#store = store;
     this.#accepted = accepted;
+    this.#onConnected = onConnected;
   }
 
   async take(links: readonly string[]): Promise<void> {
-    for (const link of links) {
-      if (this.#accepted.getItem(link)) continue;
-      if (isConnectLink(link)) await this.#offer(link);
-      else this.#tell("info", `Velmora can't open this link: ${link}`);
-    }
+    for (const link of links) if (!this.#accepted.getItem(link)) await this.open(link);
+  }
+
+  async open(link: string): Promise<void> {
+    if (isConnectLink(link)) await this.#offer(link);
+    else this.#tell("info", `Velmora can't open this link: ${link}`);
   }
 
   async accept(offer: ConnectOffer): Promise<void> {
@@ -35,6 +43,7 @@ export class ConnectLinks {
       this.#accepted.setItem(offer.link, "accepted");
       this.#tell("info", `Connected to ${offer.organisation}.`);
       await showBrand(this.#desktop);
+      await this.#onConnected();
     });
   }
 
@@ -48,7 +57,8 @@ export class ConnectLinks {
       if (!result.ok) return this.#tell("error", result.message);
       const { claims, addresses } = result;
       const others = this.#store.get().offers.filter((offer) => offer.link !== link);
-      this.#store.set({ offers: [...others, { link, organisation: claims.org.name, addresses }] });
+      const { org, requireSignin: requiresSignIn } = claims;
+      this.#store.set({ offers: [...others, { link, organisation: org.name, addresses, requiresSignIn }] });
     });
   }
 

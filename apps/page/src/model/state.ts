@@ -31,6 +31,8 @@ export interface ConnectOffer {
   organisation: string;
   /** One, unless its parts belong to different owners. */
   addresses: readonly string[];
+  /** From then on nobody works with the app who has not signed in there. */
+  requiresSignIn: boolean;
 }
 
 /** A file that goes with the next prompt. */

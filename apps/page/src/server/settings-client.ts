@@ -74,8 +74,9 @@ export function createSettingsClient(
       // Where everything is allowed nobody has to be the host.
       const isFree = isOwner() || (await asksNobody(current()));
       const headers = isFree ? {} : hostHeaders();
-      const writing = write(current(), method, path, { body, headers, ...options });
-      const answer = await (isFree ? writing : checked(writing));
+      // With a wrong token the write would not be refused, but wait for the host.
+      if (!isFree) await checked(ask(current(), "GET", "/approvals", { headers }));
+      const answer = await write(current(), method, path, { body, headers, ...options });
       haveReadAgain(path, body);
       return answer;
     },

@@ -6,7 +6,7 @@ import { readProviders } from "../server/shapes.ts";
 import { list, record, text, texts } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
-import { useAnswer, useTask } from "./tasks.ts";
+import { useAnswer, useTask, useWatch } from "./tasks.ts";
 
 interface Keys {
   providers: Provider[];
@@ -44,6 +44,7 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
 
 function Models({ needs: { server }, base }: EntryProps) {
   const keys = useAnswer(() => readKeys(server, base));
+  useWatch(keys.reload, false);
   const task = useTask();
   const change = (act: () => Promise<unknown>) =>
     task.run(async () => {
@@ -70,7 +71,7 @@ function Models({ needs: { server }, base }: EntryProps) {
                   <Confirm
                     label="Remove"
                     sure="Remove the key"
-                    act={() => void change(() => removeProviderKey(server, id, names))}
+                    act={() => void change(() => removeProviderKey(server, id, namesOnlyOf(id, own)))}
                   />
                 </Item>
               ))}
@@ -187,6 +188,12 @@ async function removeProviderKey(
 ): Promise<void> {
   await server.asHost("PATCH", "/runtime-config/providers", { provider: { [id]: null } });
   for (const name of names) await removeKey(server, name);
+}
+
+/** Sister services of one provider read the same key. */
+function namesOnlyOf(id: string, own: Keys["own"]): string[] {
+  const others = [...own].flatMap(([other, names]) => (other === id ? [] : names));
+  return (own.get(id) ?? []).filter((name) => !others.includes(name));
 }
 
 async function removeKey(server: SettingsClient, name: string): Promise<void> {

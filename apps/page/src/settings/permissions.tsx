@@ -118,15 +118,24 @@ function RunMode({ server, base, isForAll, done }: RunModeProps) {
 
 function Folders({ server, base }: Props) {
   const path = `${base}/authorized-folders`;
-  const state = useAnswer(async () => texts(record(await server.read(path)).folders));
+  const read = async () => texts(record(await server.read(path)).folders);
+  const state = useAnswer(read);
+  useWatch(state.reload, false);
   const [folder, setFolder] = useState("");
   const task = useTask();
-  const save = (folders: readonly string[], added = "/") =>
+  // The list is written as a whole; what others have added since it was shown stays.
+  const change = async (edit: (folders: string[]) => string[]) => {
+    await server.change("PUT", path, { folders: edit(await read()) });
+    await state.reload();
+  };
+  const add = (added: string) =>
     task.run(async () => {
       if (!/^([/\\]|[a-z]:)/i.test(added)) throw new Error("Write the whole path of the folder.");
-      await server.change("PUT", path, { folders });
-      await state.reload();
+      await change((folders) => [...folders, added]);
+      setFolder("");
     });
+  const remove = (removed: string) =>
+    task.run(() => change((folders) => folders.filter((one) => one !== removed)));
   return (
     <Group
       title="Folders outside the workspace"
@@ -142,7 +151,7 @@ function Folders({ server, base }: Props) {
                     label="Remove"
                     sure="Remove it"
                     isDisabled={task.isBusy}
-                    act={() => void save(folders.filter((other) => other !== one))}
+                    act={() => void remove(one)}
                   />
                 </Item>
               ))}
@@ -151,11 +160,7 @@ function Folders({ server, base }: Props) {
               action="Add"
               isComplete={folder.trim() !== ""}
               task={task}
-              submit={() =>
-                void save([...folders, folder.trim()], folder.trim()).then((isSaved) => {
-                  if (isSaved) setFolder("");
-                })
-              }
+              submit={() => void add(folder.trim())}
             >
               <Field label="Folder" value={folder} change={setFolder} placeholder="/path/to/a/folder" />
             </Form>

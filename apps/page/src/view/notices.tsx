@@ -60,12 +60,13 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
 }
 
 function OfferCard({ offer, links }: { offer: ConnectOffer; links: ConnectLinks }) {
-  const { organisation, addresses } = offer;
+  const { organisation, addresses, requiresSignIn } = offer;
   return (
     <section class="card" aria-label="Connect to an organisation">
       <h2>Connect to {plainText(organisation)}?</h2>
       <p>A link asks to set up this app for the organisation at:</p>
       <pre>{addresses.map(plainText).join("\n")}</pre>
+      {requiresSignIn && <p>After that you have to sign in there before you can go on working.</p>}
       <div class="buttons" onClickCapture={ignoreRepeatedClick}>
         <button type="button" class="primary" onClick={() => void links.accept(offer)}>
           Connect

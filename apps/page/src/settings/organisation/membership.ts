@@ -29,27 +29,29 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
     await desktop.invokeDesktop("organisationSessionKeep", JSON.stringify({ ...session, runner }));
   }
   keepOffers(memory, plugins);
-  for (const { id, name } of cloud ? store.get().workspaces : []) {
-    const path = `${entryOf(id)}/reconcile`;
-    await attempt(`Tools in ${name}`, () =>
-      server.change("POST", path, cloud, { limitMs: DELIVERY_LIMIT_MS }),
-    );
-  }
+  await startCrashReports(needs, { userId: text(record(resources).orgMemberId), orgId: session.orgId });
+  // The rest may take a while, in which the person can work. All of it begins now: a sign-out may follow.
+  store.set({ signIn: "fine" });
+  const { workspaces, workspaceId } = store.get();
+  const coming = (cloud ? workspaces : []).map(({ id, name }) =>
+    attempt(`Tools in ${name}`, () =>
+      server.change("POST", `${entryOf(id)}/reconcile`, cloud, { limitMs: DELIVERY_LIMIT_MS }),
+    ),
+  );
   if (resources) {
-    const { workspaceId } = store.get();
     const path = `/workspace/${encodeURIComponent(workspaceId)}/desktop-cloud-sync`;
-    await attempt("Offers", () => server.change("POST", path, { snapshot: resources }));
+    coming.push(attempt("Offers", () => server.change("POST", path, { snapshot: resources })));
   }
   if (desktop && runner) {
-    await attempt("Automations", () => desktop.invokeDesktop("automationRunnerConfigure", record(runner)));
+    const configure = () => desktop.invokeDesktop("automationRunnerConfigure", record(runner));
+    coming.push(attempt("Automations", configure));
   }
-  await startCrashReports(needs, { userId: text(record(resources).orgMemberId), orgId: session.orgId });
-  store.set({ signIn: "fine" });
+  await Promise.all(coming);
   return problems;
 }
 
 export async function signOut(needs: SettingsNeeds): Promise<void> {
-  const { server, store, memory, desktop } = needs;
+  const { server, memory, desktop } = needs;
   await server.asHost("DELETE", "/orvik-session");
   // First of all: with these still stored the next start would sign in again.
   if (desktop) {
@@ -57,9 +59,22 @@ export async function signOut(needs: SettingsNeeds): Promise<void> {
     await desktop.invokeDesktop("automationRunnerConfigure", null);
   }
   keepOffers(memory, []);
-  for (const { id } of store.get().workspaces) await server.change("DELETE", entryOf(id));
   await endCrashReports(needs);
-  await requireSignIn(needs);
+  await removeTools(needs).finally(() => requireSignIn(needs));
+}
+
+/** They go from all workspaces at once, whichever is asked; the folder of one may be out of reach. */
+async function removeTools({ server, store }: SettingsNeeds): Promise<void> {
+  let failure: unknown;
+  for (const { id } of store.get().workspaces) {
+    try {
+      await server.change("DELETE", entryOf(id));
+      return;
+    } catch (error) {
+      failure = error;
+    }
+  }
+  if (failure) throw failure;
 }
 
 /** The server doesn't store the session, so the page hands it over again after each restart. */
@@ -92,7 +107,7 @@ export async function hasSession({ server }: SettingsNeeds): Promise<boolean> {
 }
 
 /** Some organisations let nobody work with their app who has not signed in. */
-async function requireSignIn(needs: SettingsNeeds): Promise<void> {
+export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
   const { store, desktop } = needs;
   const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
   const isNeeded = config?.requireSignin === true && !(await hasSession(needs));

@@ -4,12 +4,14 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { isRecord, list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
-import { useAnswer, useTask } from "../tasks.ts";
+import { useAnswer, useTask, useWatch } from "../tasks.ts";
 import { signOut } from "./membership.ts";
 import { SignInForms } from "./sign-in.tsx";
 
 interface Membership {
   isSignedIn: boolean;
+  /** Why the models don't follow the organisation's changes; empty when they do. */
+  modelsProblem: string;
   models: string[];
   skills: string[];
   automations: string[];
@@ -27,11 +29,12 @@ async function readMembership(server: SettingsClient, base: string): Promise<Mem
     server.read("/experimental/connect/automations").catch(() => ({})),
     server.read("/managed-policy").catch(() => ({})),
   ]);
-  const { hasSession, providers } = record(sync);
+  const { hasSession, providers, lastRun } = record(sync);
   const { usable, phase, firstFailure } = record(health);
   const rules = record(policy).policy;
   return {
     isSignedIn: hasSession === true,
+    modelsProblem: explainSync(record(lastRun)),
     models: list(providers).map((provider) => text(record(provider).name)),
     skills: names(record(skills).skills),
     automations: names(record(record(automations).index).automations),
@@ -41,6 +44,13 @@ async function readMembership(server: SettingsClient, base: string): Promise<Mem
   };
 }
 
+function explainSync({ status, message }: Record<string, unknown>): string {
+  if (status !== "failed") return "";
+  return /_40[13]$/.test(text(message))
+    ? "Your organisation refuses this sign-in. Sign out, then in again."
+    : "The last look for changes failed. The app goes on trying.";
+}
+
 function names(value: unknown): string[] {
   return list(value).map((one) => text(record(one).title) || text(record(one).name));
 }
@@ -48,8 +58,9 @@ function names(value: unknown): string[] {
 function Organisation({ needs, base }: EntryProps) {
   const { server } = needs;
   const membership = useAnswer(() => readMembership(server, base));
+  useWatch(membership.reload, false);
   const [problems, setProblems] = useState<string[]>([]);
-  const signedIn = async (found: string[]) => {
+  const show = async (found: string[]) => {
     setProblems(found);
     await membership.reload();
   };
@@ -63,7 +74,7 @@ function Organisation({ needs, base }: EntryProps) {
       <Read answer={membership} server={server}>
         {(found) =>
           found.isSignedIn ? (
-            <SignedIn membership={found} needs={needs} reload={membership.reload} />
+            <SignedIn membership={found} needs={needs} done={() => show([])} />
           ) : (
             <>
               {found.hasTools && (
@@ -72,8 +83,8 @@ function Organisation({ needs, base }: EntryProps) {
                   changes. Sign in again, or out.
                 </p>
               )}
-              <SignInForms needs={needs} done={signedIn} />
-              {found.hasTools && <SignOut needs={needs} reload={membership.reload} />}
+              <SignInForms needs={needs} done={show} />
+              {found.hasTools && <SignOut needs={needs} done={() => show([])} />}
             </>
           )
         }
@@ -85,34 +96,38 @@ function Organisation({ needs, base }: EntryProps) {
 interface SignedInProps {
   membership: Membership;
   needs: SettingsNeeds;
-  reload: () => Promise<void>;
+  done: () => Promise<void>;
 }
 
-function SignedIn({ membership, needs, reload }: SignedInProps) {
-  const { models, skills, automations, hasRules, hasTools, toolsProblem } = membership;
+function SignedIn({ membership, needs, done }: SignedInProps) {
+  const { models, modelsProblem, skills, automations, hasRules, hasTools, toolsProblem } = membership;
   const tools = hasTools ? "Ready" : toolsProblem ? "Not usable" : "None";
   return (
     <>
       <Group hint="You are signed in. This came with it:">
         <Items empty="">
-          <Item name="Models" detail={models.join(", ") || "None"} />
+          <Item
+            name="Models"
+            detail={[models.join(", ") || "None", modelsProblem].filter(Boolean).join("\n")}
+            state={modelsProblem && "Not up to date"}
+            isBad
+          />
           <Item name="Tools" detail={toolsProblem} state={tools} isBad={toolsProblem !== ""} />
           <Item name="Skills" detail={skills.join(", ") || "None"} />
           <Item name="Automations" detail={automations.join(", ") || "None"} />
           <Item name="Rules" detail={hasRules ? "Set by your organisation" : "None"} />
         </Items>
       </Group>
-      <SignOut needs={needs} reload={reload} />
+      <SignOut needs={needs} done={done} />
     </>
   );
 }
 
-function SignOut({ needs, reload }: Omit<SignedInProps, "membership">) {
+function SignOut({ needs, done }: Omit<SignedInProps, "membership">) {
   const task = useTask();
   const act = () =>
     task.run(async () => {
-      await signOut(needs);
-      await reload();
+      await signOut(needs).finally(done);
     });
   return (
     <>

@@ -28,7 +28,7 @@ function LinkForm({ needs }: Pick<Props, "needs">) {
   const task = useTask();
   const open = () =>
     task.run(async () => {
-      await needs.links?.take([link.trim()]);
+      await needs.links?.open(link.trim());
       setLink("");
     });
   return (
@@ -60,7 +60,11 @@ function TokenForm({ needs, done }: Props) {
   const [token, setToken] = useState("");
   const task = useTask();
   const session = { baseUrl: baseUrl.trim(), orgId: orgId.trim(), token: token.trim() };
-  const submit = () => task.run(async () => done(await signIn(needs, { session, plugins: [] })));
+  const submit = () =>
+    task.run(async () => {
+      if (!/^https?:\/\//i.test(session.baseUrl)) throw new Error("Write the whole address, with https://.");
+      done(await signIn(needs, { session, plugins: [] }));
+    });
   return (
     <Group title="With address and token">
       <Form

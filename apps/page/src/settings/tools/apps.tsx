@@ -13,7 +13,7 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
-import { useAnswer, useTask } from "../tasks.ts";
+import { useAnswer, useTask, useWatch } from "../tasks.ts";
 
 interface AppServer {
   name: string;
@@ -70,6 +70,8 @@ function readApp(app: Record<string, unknown>, owner: string): ListedApp {
 function Apps({ needs, base, workspace }: EntryProps) {
   const { server, workbench } = needs;
   const servers = useAnswer(() => readServers(server, base));
+  // Each look asks all MCP servers, so that one that went well is enough.
+  useWatch(async () => void (servers.failure && (await servers.reload())), false);
   const task = useTask();
   const [opened, setOpened] = useState<OpenedApp>();
   useEffect(() => {

@@ -4,14 +4,12 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
-import { useAnswer, useTask } from "../tasks.ts";
+import { useAnswer, useTask, useWatch } from "../tasks.ts";
 
 interface Kind {
   id: "skills" | "commands";
   title: string;
   hint: string;
-  /** What the list of them leaves out. */
-  read(server: SettingsClient, path: string): Promise<string>;
   /** Under this name the server takes the text. */
   content: "content" | "template";
 }
@@ -31,17 +29,17 @@ const KINDS: Record<Kind["id"], Kind> = {
     id: "skills",
     title: "Skills",
     hint: "Instructions for work that repeats itself. The agent takes them up when they fit.",
-    read: async (server, path) => text(record(await server.read(path)).content),
     content: "content",
   },
   commands: {
     id: "commands",
     title: "Commands",
     hint: 'Prompts under a short name: "/name" in a message sends the whole text. $ARGUMENTS stands for what follows.',
-    read: async () => "",
     content: "template",
   },
 };
+
+const EVERYWHERE = "In every workspace";
 
 async function readDocuments(server: SettingsClient, base: string, { id }: Kind): Promise<Document[]> {
   const query = id === "skills" ? "?includeGlobal=true" : "";
@@ -51,14 +49,31 @@ async function readDocuments(server: SettingsClient, base: string, { id }: Kind)
     .map(({ name, description, scope, template, error, agent, model, subtask }) => ({
       name: text(name),
       description: text(description),
-      fixed: scope === "global" ? "In every workspace" : error ? "Can't be read" : undefined,
+      fixed: scope === "global" ? EVERYWHERE : error ? "Can't be read" : undefined,
       content: text(template),
       more: { agent, model, subtask },
     }));
 }
 
+/** As it is now, with its whole text; nothing when the workspace has none of this name. */
+async function readDocument(
+  server: SettingsClient,
+  base: string,
+  kind: Kind,
+  name: string,
+): Promise<Document | undefined> {
+  const all = await readDocuments(server, base, kind);
+  const found = all.find((one) => one.name === name && one.fixed !== EVERYWHERE);
+  // The list of skills leaves their texts out.
+  if (!found || kind.id === "commands") return found;
+  const { content } = record(await server.read(`${base}/skills/${encodeURIComponent(name)}`));
+  return { ...found, content: text(content) };
+}
+
 interface Edited extends Document {
   isNew: boolean;
+  /** Its text when it was opened. */
+  before?: string;
 }
 
 const NEW: Edited = { name: "", description: "", content: "", more: {}, isNew: true };
@@ -66,6 +81,7 @@ const NEW: Edited = { name: "", description: "", content: "", more: {}, isNew: t
 function documentsView(kind: Kind) {
   return function Documents({ needs: { server, memory }, base }: EntryProps) {
     const documents = useAnswer(() => readDocuments(server, base, kind));
+    useWatch(documents.reload, false);
     // What is half written is there again when the person comes back.
     const kept = `editor:${base}/${kind.id}`;
     const [open, setOpen] = useState<Edited | undefined>(() => {
@@ -77,15 +93,15 @@ function documentsView(kind: Kind) {
       memory.keep(kept, edited ? JSON.stringify(edited) : "");
     };
     const task = useTask();
-    const path = ({ name }: Document) => `${base}/${kind.id}/${encodeURIComponent(name)}`;
-    const edit = (one: Document) =>
+    const edit = ({ name }: Document) =>
       task.run(async () => {
-        const content = one.content || (await kind.read(server, path(one)));
-        setOpen({ ...one, content, isNew: false });
+        const found = await readDocument(server, base, kind, name);
+        if (!found) throw new Error(`${name} was removed meanwhile.`);
+        setOpen({ ...found, before: found.content, isNew: false });
       });
-    const remove = (one: Document) =>
+    const remove = ({ name }: Document) =>
       task.run(async () => {
-        await server.change("DELETE", path(one));
+        await server.change("DELETE", `${base}/${kind.id}/${encodeURIComponent(name)}`);
         await documents.reload();
       });
     if (open) {
@@ -135,6 +151,10 @@ function documentsView(kind: Kind) {
   };
 }
 
+const TAKEN = "There is one of this name already. Take another name, or open that one.";
+const CHANGED =
+  "Its text was changed elsewhere meanwhile. Copy yours, then press Cancel and open it once more.";
+
 interface EditorProps {
   kind: Kind;
   document: Edited;
@@ -148,10 +168,16 @@ function Editor({ kind, document, write, server, base, close }: EditorProps) {
   const { name, description, content, isNew } = document;
   const change = (changed: Partial<Edited>) => write({ ...document, ...changed });
   const task = useTask();
-  const save = async () => {
+  const save = () => {
     const texts = { name: name.trim(), description: description.trim(), [kind.content]: content };
     const body = kind.id === "commands" ? { ...document.more, ...texts } : texts;
-    if (await task.run(() => server.change("POST", `${base}/${kind.id}`, body))) close();
+    return task.run(async () => {
+      // The agent writes them, too.
+      const found = await readDocument(server, base, kind, texts.name);
+      if (found && found.content !== document.before) throw new Error(isNew ? TAKEN : CHANGED);
+      await server.change("POST", `${base}/${kind.id}`, body);
+      close();
+    });
   };
   return (
     <Group>

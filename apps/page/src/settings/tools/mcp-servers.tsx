@@ -199,25 +199,30 @@ function AddServer({ needs, base, done }: AddProps) {
   const [hasSignIn, setSignIn] = useState(false);
   const task = useTask();
   const isRemote = /^https?:\/\//i.test(place.trim());
-  const add = async () => {
-    const isAdded = await task.run(async () => {
-      if (isRemote && hasSignIn) {
-        const body = { name: name.trim(), url: place.trim() };
-        await openSignIn(needs, await server.change("POST", `${base}/mcp/managed`, body));
-        return;
-      }
-      const config = isRemote
-        ? { type: "remote", url: place.trim() }
-        : { type: "local", command: splitCommand(place.trim()) };
-      await server.change("POST", `${base}/mcp`, { name: name.trim(), config });
-    });
-    if (isAdded) {
+  const write = async () => {
+    const all = await readServers(server, base);
+    if (all.some((one) => one.name === name.trim())) {
+      throw new Error(
+        `There is a server called ${name.trim()} already. Take another name, or remove that one.`,
+      );
+    }
+    if (isRemote && hasSignIn) {
+      const body = { name: name.trim(), url: place.trim() };
+      await openSignIn(needs, await server.change("POST", `${base}/mcp/managed`, body));
+      return;
+    }
+    const config = isRemote
+      ? { type: "remote", url: place.trim() }
+      : { type: "local", command: splitCommand(place.trim()) };
+    await server.change("POST", `${base}/mcp`, { name: name.trim(), config });
+  };
+  const add = () =>
+    task.run(async () => {
+      await write().finally(done);
       setName("");
       setPlace("");
       setSignIn(false);
-    }
-    await done();
-  };
+    });
   return (
     <>
       <Form

@@ -6,7 +6,7 @@ import { list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { type OfferedPlugin, recallOffers } from "../organisation/hand-over.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
-import { useAnswer, useTask } from "../tasks.ts";
+import { useAnswer, useTask, useWatch } from "../tasks.ts";
 
 /** A repository is read from afar, file by file. */
 const INSTALL_LIMIT_MS = 180_000;
@@ -43,6 +43,7 @@ async function readPlugins(server: SettingsClient, base: string): Promise<Plugin
 function PluginList({ needs, base }: EntryProps) {
   const { server, memory } = needs;
   const plugins = useAnswer(() => readPlugins(server, base));
+  useWatch(plugins.reload, false);
   const task = useTask();
   const change = (act: () => Promise<unknown>) =>
     task.run(async () => {

@@ -1,0 +1,21 @@
+import { mkdtemp } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { createOrganisationSession } from "./session.ts";
+
+it("lasts until the app ends where nothing can be sealed, and no longer than the sign-out", async () => {
+  const path = join(await mkdtemp(join(tmpdir(), "session-")), "session.bin");
+  const storage = {
+    available: async () => false,
+    encrypt: async () => Promise.reject(new Error("no password store")),
+    decrypt: async () => Promise.reject(new Error("no password store")),
+  };
+  const open = () => createOrganisationSession(path, () => storage);
+  const session = open();
+  expect(await session.keep("the session")).toBe(false);
+  expect(await session.read()).toBe("the session");
+  expect(await open().read()).toBeNull();
+  await session.keep(null);
+  expect(await session.read()).toBeNull();
+});
