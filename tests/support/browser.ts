@@ -30,6 +30,9 @@ const FLAGS = [
   // Nothing but this computer.
   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
   "--remote-debugging-pipe",
+  // Processes that no test needs take most of the time of a start.
+  "--enable-features=NetworkServiceInProcess2",
+  "--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup",
 ];
 
 export async function openPage(url: string): Promise<BrowserPage> {

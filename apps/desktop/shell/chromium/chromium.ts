@@ -111,6 +111,12 @@ async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   return chromium;
 }
 
+const UNUSED_FEATURES = [
+  ...["NetworkTimeServiceQuerying", "OptimizationHints", "BackForwardCache", "Prerender2"],
+  // Pages below an address bar, which no window here has. They take more time to start than all the rest.
+  ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup"],
+];
+
 /** Switches whose values are lists: what the caller adds joins them, as Chromium reads only the last of each. */
 const LISTS = new Set(["disable-features", "enable-features", "disable-blink-features"]);
 
@@ -131,7 +137,7 @@ function allSwitches(options: ChromiumOptions): Map<string, string | null> {
     ["disable-background-timer-throttling", null],
     ["disable-renderer-backgrounding", null],
     ["disable-backgrounding-occluded-windows", null],
-    ["disable-features", "NetworkTimeServiceQuerying,OptimizationHints,BackForwardCache,Prerender2"],
+    ["disable-features", UNUSED_FEATURES.join(",")],
     // Chromium asks its vendor's hosts even with the switches above; these lead nowhere.
     ["gaia-url", "http://127.0.0.1:1"],
     ["component-updater", "url-source=http://127.0.0.1:1/u"],
