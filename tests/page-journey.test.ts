@@ -1,5 +1,5 @@
 // The app's page as a person uses it, with real clicks and keys.
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
@@ -158,6 +158,24 @@ test("where the organisation wants a sign-in, nobody gets past it", async () => 
   const { session } = JSON.parse(await (await fetch(`${cloud.origin}/handover`)).text());
   await fill(page, "Document", JSON.stringify(session));
   await page.evaluate("document.activeElement.form.requestSubmit()");
+  await shows(page, "What shall we do in");
+});
+
+test("whoever can't sign in where the organisation wants it gets out by leaving the organisation", async () => {
+  const folder = await temporaryFolder();
+  const config = join(folder, "bootstrap.json");
+  await writeFile(config, JSON.stringify({ baseUrl: "https://cloud.example", requireSignin: true }));
+  const desktop = await startDesktop({
+    answers: [{ kind: "open-dialog", answer: [folder] }],
+    env: { TIDEWELL_DESKTOP_BOOTSTRAP_PATH: config },
+  });
+  const page = await desktop.page();
+  await click(page, "Open a folder");
+  await shows(page, "Sign in to your organisation");
+  await click(page, "Disconnect");
+  await click(page, "Disconnect this app");
+  await shows(page, "What shall we do in");
+  await page.reload();
   await shows(page, "What shall we do in");
 });
 

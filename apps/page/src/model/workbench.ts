@@ -14,6 +14,7 @@ import type { Question } from "../server/shapes.ts";
 import { fileUrl, reason } from "../server/values.ts";
 import { Attachments } from "./attachments.ts";
 import { addToDraft, draftOf, type Memory, moveDraft } from "./memory.ts";
+import { SentPrompts } from "./sent-prompts.ts";
 import { type Attachment, NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
 
@@ -21,31 +22,20 @@ const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 3000;
 const APPROVALS_MS = 2000;
 const WORKSPACES_MS = 4000;
-const TITLE_LENGTH = 60;
 const WORKSPACE = "workspace";
-const LAST_SENT = "last-sent";
-/** In so many conversations a prompt that never arrived can be sent again. */
-const SENT_KEPT = 5;
-
-interface SentPrompt {
-  /** Of the conversation. */
-  id: string;
-  prompt: Prompt;
-}
 
 export class Workbench {
   readonly attachments: Attachments;
   readonly #host: Host;
   readonly #store: Store;
   readonly #memory: Memory;
+  readonly #sent: SentPrompts;
   #client: Client | undefined;
   /** The server as it is now. */
   address: ServerAddress | undefined;
   #feed: WorkspaceFeed | undefined;
   /** In this window; others may have chosen otherwise since. */
   #chosenWorkspace: string;
-  /** The new conversation, once it has its first message; those that follow at once belong there, too. */
-  #begun: Promise<string> | undefined;
   #wake = () => {};
   /** The next connection is to be made without a pause, as the person waits for it. */
   #isHurried = false;
@@ -58,6 +48,7 @@ export class Workbench {
     this.#host = host;
     this.#store = store;
     this.#memory = memory;
+    this.#sent = new SentPrompts(memory);
     this.#chosenWorkspace = memory.recall(WORKSPACE);
     this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
   }
@@ -95,7 +86,7 @@ export class Workbench {
     const wanted = [this.#chosenWorkspace, activeId, items[0]?.id ?? ""];
     const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
     if (workspaceId !== this.#store.get().workspaceId) {
-      this.#begun = undefined;
+      this.#sent.turnAway();
       const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
       this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId });
     }
@@ -238,7 +229,7 @@ export class Workbench {
 
   /** An empty id begins a new conversation. */
   async openConversation(id: string, hasBegunHere = false): Promise<void> {
-    this.#begun = undefined;
+    this.#sent.turnAway();
     this.#memory.keep(`conversation:${this.#store.get().workspaceId}`, id);
     this.#store.set({ conversationId: id, hasBegunHere, messages: [], hasEarlier: false });
     await this.#attempt(async () => this.#feed?.readMessages());
@@ -269,8 +260,7 @@ export class Workbench {
   takeBack(draft: string, text: string, files: readonly Attachment[]): void {
     addToDraft(this.#memory, draft, text);
     this.attachments.putBack(files);
-    // Offered in two places it would be sent twice.
-    this.#sent = this.#sent.filter(({ prompt }) => prompt.text !== text);
+    this.#sent.forget(text);
     this.#store.set({ changedDrafts: this.#store.get().changedDrafts + 1 });
   }
 
@@ -292,20 +282,10 @@ export class Workbench {
       const files = (prompt.files ?? []).map(({ name }) => name);
       const sending = { text: prompt.text, files, after: messages.at(-1)?.id ?? "" };
       this.#store.set({ sending: { conversationId, ...sending } });
-      const known = conversationId || (await this.#begun);
-      if (known) await this.#deliver(feed.engine, known, prompt);
-      else {
-        const begun = this.#begin(feed.engine, prompt);
-        this.#begun = begun;
-        const id = await begun.catch((error) => {
-          if (this.#begun === begun) this.#begun = undefined;
-          throw error;
-        });
-        // The person may have turned to another conversation or workspace meanwhile.
-        if (this.#begun === begun) {
-          this.#store.set({ sending: { conversationId: id, ...sending } });
-          await this.#enterCreated(id);
-        }
+      const created = await this.#sent.send(feed.engine, conversationId, prompt);
+      if (created) {
+        this.#store.set({ sending: { conversationId: created, ...sending } });
+        await this.#enterCreated(created);
       }
       await feed.catchUp().catch(() => {});
     });
@@ -313,25 +293,9 @@ export class Workbench {
     return isSent;
   }
 
-  async #begin(engine: EngineClient, prompt: Prompt): Promise<string> {
-    const { id } = await engine.create(titleFor(prompt));
-    await this.#deliver(engine, id, prompt).catch(async (error) => {
-      // Refused: the conversation just created is empty, and goes. Without any answer the agent may be at work in it.
-      if (error instanceof Refusal) await engine.remove(id).catch(() => {});
-      throw error;
-    });
-    return id;
-  }
-
-  async #deliver(engine: EngineClient, id: string, prompt: Prompt): Promise<void> {
-    this.#sent = [{ id, prompt }, ...this.#sent.filter((one) => one.id !== id)];
-    await engine.prompt(id, prompt);
-  }
-
   /** What was sent last in the open conversation, as far as that is still known. */
   get lastSent(): Prompt | undefined {
-    const { conversationId } = this.#store.get();
-    return this.#sent.find(({ id }) => id === conversationId)?.prompt;
+    return this.#sent.lastOf(this.#store.get().conversationId);
   }
 
   /** For a prompt that never arrived: with its model and its files. */
@@ -342,17 +306,6 @@ export class Workbench {
     const draft = draftOf(workspaceId, conversationId);
     const files = (prompt.files ?? []).map((file) => ({ id: file.url, draft, name: file.name, file }));
     this.takeBack(draft, prompt.text, files);
-  }
-
-  /** The newest first, one for each conversation. */
-  get #sent(): readonly SentPrompt[] {
-    const kept = this.#memory.recall(LAST_SENT);
-    const sent: unknown = kept ? JSON.parse(kept) : [];
-    return Array.isArray(sent) ? sent : [];
-  }
-
-  set #sent(sent: readonly SentPrompt[]) {
-    this.#memory.keep(LAST_SENT, JSON.stringify(sent.slice(0, SENT_KEPT)));
   }
 
   /** Has the agent go on with what was cut off. */
@@ -469,12 +422,4 @@ export class Workbench {
     const waiting = await this.#client.approvals().catch(() => approvals);
     if (waiting.length > 0 || approvals.length > 0) this.#store.set({ approvals: waiting });
   }
-}
-
-function titleFor({ text, files = [] }: Prompt): string {
-  const [line = ""] = (text.trim() || files[0]?.name || "").split("\n");
-  if (line.length <= TITLE_LENGTH) return line;
-  // Not in the middle of a sign.
-  const beginning = line.slice(0, TITLE_LENGTH - 1).replace(/[\uD800-\uDBFF]$/, "");
-  return `${beginning.trimEnd()}…`;
 }

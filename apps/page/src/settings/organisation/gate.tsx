@@ -2,6 +2,7 @@
 import type { State } from "../../model/state.ts";
 import { Notices } from "../../view/notices.tsx";
 import type { SettingsNeeds } from "../entry.ts";
+import { Disconnect } from "./disconnect.tsx";
 import { SignInForms } from "./sign-in.tsx";
 
 export function SignInGate({ state, needs }: { state: State; needs: SettingsNeeds }) {
@@ -18,6 +19,7 @@ export function SignInGate({ state, needs }: { state: State; needs: SettingsNeed
         <p class="hint">It wants everybody to sign in before they work with {appName}.</p>
         <Notices state={state} store={store} workbench={workbench} links={links} desktop={needs.desktop} />
         <SignInForms needs={needs} done={tell} />
+        <Disconnect needs={needs} />
       </div>
     </main>
   );

@@ -5,6 +5,7 @@ import { isRecord, list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
+import { Disconnect } from "./disconnect.tsx";
 import { signOut } from "./membership.ts";
 import { SignInForms } from "./sign-in.tsx";
 
@@ -89,6 +90,7 @@ function Organisation({ needs, base }: EntryProps) {
           )
         }
       </Read>
+      <Disconnect needs={needs} />
     </>
   );
 }

@@ -1,0 +1,41 @@
+// The way out of an organisation whose link has set up this app.
+import { showBrand } from "../../model/brand.ts";
+import type { SettingsNeeds } from "../entry.ts";
+import { Confirm, Group, Problem } from "../parts.tsx";
+import { useAnswer, useTask } from "../tasks.ts";
+import { requireSignIn, signOut } from "./membership.ts";
+
+export function Disconnect({ needs }: { needs: SettingsNeeds }) {
+  const { desktop, server } = needs;
+  const config = useAnswer(async () => desktop?.invokeDesktop("getDesktopBootstrapConfig"));
+  const task = useTask();
+  const disconnect = () =>
+    task.run(async () => {
+      if (!desktop) return;
+      await desktop.invokeDesktop("clearDesktopBootstrapConfig");
+      await config.reload();
+      await showBrand(desktop);
+      // Also when the sign-out fails: nobody has to sign in any more.
+      await signOut(needs).finally(() => requireSignIn(needs));
+    });
+  return (
+    <>
+      {config.value?.fromFile && (
+        <Group
+          title="This app belongs to an organisation"
+          hint="Disconnected, it has its own name and icon again, and nobody has to sign in. Workspaces and conversations stay."
+        >
+          <div class="buttons">
+            <Confirm
+              label="Disconnect"
+              sure="Disconnect this app"
+              isDisabled={task.isBusy}
+              act={() => void disconnect()}
+            />
+          </div>
+        </Group>
+      )}
+      <Problem of={task} server={server} />
+    </>
+  );
+}
