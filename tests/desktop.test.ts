@@ -26,7 +26,7 @@ test("closing the window ends the server and the engine", async () => {
   expect(await desktop.engines()).toHaveLength(1);
   void desktop.command("Page.close");
   expect(await desktop.exit).toBe(0);
-  expect(await desktop.processes()).toEqual([]);
+  await until(async () => (await desktop.processes()).length === 0);
 });
 
 test("a second start hands its link to the first, whose window comes forward", async () => {
