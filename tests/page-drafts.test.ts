@@ -122,8 +122,8 @@ test("a message that got lost is sent again as it was, or comes back if that fai
       return Response.json([...(await answer.json()), { info: { id: "end", role: "assistant", error }, parts: [] }]);
     };
   }`;
+  await page.command("Page.addScriptToEvaluateOnNewDocument", { source: lose });
   await page.reload();
-  await page.evaluate(lose);
   await click(page, "Try again");
   await until("it is there twice", async () => (await prompts()).length === 2);
   expect((await prompts())[1]).toEqual(sent);
