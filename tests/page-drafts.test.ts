@@ -122,6 +122,7 @@ test("a message that got lost is sent again as it was, or comes back if that fai
       return Response.json([...(await answer.json()), { info: { id: "end", role: "assistant", error }, parts: [] }]);
     };
   }`;
+  await page.command("Page.enable", {});
   await page.command("Page.addScriptToEvaluateOnNewDocument", { source: lose });
   await page.reload();
   await click(page, "Try again");
