@@ -9,7 +9,7 @@ const APART = [
   "apps/server/engine-plugins/pdf-attachments/pdf-attachments.test.ts",
   "apps/server/organisation/policy/service.test.ts",
   "apps/server/engine/configuration/runtime-config-file.test.ts",
-  "apps/server/platform/http/transports.test.ts",
+  "packages/base/transports.test.ts",
   "apps/server/platform/log/*.test.ts",
   "apps/server/platform/store/shared-file.test.ts",
   "apps/server/workspace/files/{catalog,replace-file}.test.ts",

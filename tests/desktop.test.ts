@@ -1,9 +1,9 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
 import { readdir, readFile, readlink } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
-import { processAlive } from "../apps/server/platform/base/process-alive.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
 

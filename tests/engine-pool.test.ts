@@ -2,6 +2,7 @@
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { loopbackFetch } from "@tidewell/base/transports.ts";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { resolveServerConfig } from "../apps/server/core/config.ts";
 import { createManagedOpencodeServer } from "../apps/server/engine/process/launcher.ts";
@@ -9,7 +10,6 @@ import { EnginePool } from "../apps/server/engine/process/pool/engine-pool.ts";
 import { computeEngineConfigFingerprint } from "../apps/server/engine/process/pool/fingerprint.ts";
 import type { EngineConnection } from "../apps/server/engine/process/pool/types.ts";
 import { buildEngineAuthProbeHeader } from "../apps/server/engine/process/registry.ts";
-import { loopbackFetch } from "../apps/server/platform/http/transports.ts";
 import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
 
 beforeEach(() => {

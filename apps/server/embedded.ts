@@ -1,10 +1,10 @@
 // The whole server, with its engine, inside another program's process.
 
+import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
 import type { CliArgs } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import type { EngineVariables, ManagedEngineExecution } from "./engine/process/launcher.ts";
 import type { EnginePoolSnapshot } from "./engine/process/pool/types.ts";
-import { loopbackServerUrl } from "./platform/base/http-url.ts";
 import { createServerLogger } from "./platform/log/logger.ts";
 import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";
 import { ServerRun } from "./server-run.ts";

@@ -2,11 +2,11 @@
 
 // The program `tidewell-server`.
 
+import { serverUrl } from "@tidewell/base/http-url.ts";
 import { cliWarnings, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import { describeStartFailure } from "./core/start-failure.ts";
 import { webSignInUrl } from "./core/web-sign-in.ts";
-import { serverUrl } from "./platform/base/http-url.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { guardStandardOutputs, limitWaitingErrors } from "./platform/log/stdout.ts";
 import type { ServerConfig } from "./platform/model/types.ts";

@@ -1,5 +1,10 @@
 // The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
 import { randomUUID } from "node:crypto";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { tidewellServerDataDir } from "@tidewell/paths";
 import {
   keepTidewellRuntimeConfigFileFresh,
@@ -18,11 +23,6 @@ import { portOf, removeEngineInstance } from "./engine/process/registry.ts";
 import { noteEnginesEnded } from "./engine/recovery/index.ts";
 import { deliverCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
-import { withDeadline } from "./platform/base/deadline.ts";
-import { envText } from "./platform/base/env.ts";
-import { loopbackServerUrl } from "./platform/base/http-url.ts";
-import { ensureDir, exists } from "./platform/base/own-files.ts";
-import { nonBlank } from "./platform/base/values.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import { agentToken } from "./platform/model/agent-token.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";

@@ -2,6 +2,8 @@
 // in-process start have in common.
 
 import { join } from "node:path";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { startWarnings } from "./core/start-warnings.ts";
 import { expectEngine } from "./engine/process/expected-engine.ts";
 import type { EngineVariables } from "./engine/process/launcher.ts";
@@ -13,8 +15,6 @@ import { undoInterruptedInstallations } from "./extensions/plugins/install.ts";
 import { ManagedEngine } from "./managed-engine.ts";
 import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
 import { migrateTidewellCloudMcpRuntimeConfig } from "./organisation/cloud/stored-entry.ts";
-import { sleep } from "./platform/base/deadline.ts";
-import { errorCode, errorMessage } from "./platform/base/errors.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 import { findManagedEngineWorkspace } from "./platform/model/workspace-records.ts";

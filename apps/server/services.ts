@@ -1,4 +1,6 @@
 // Makes the services of one server and lists what starts and, in reverse, stops.
+
+import { ServiceList } from "@tidewell/base/service-list.ts";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { TokenService } from "./core/tokens.ts";
 import { UiControlMailbox } from "./core/ui-control.ts";
@@ -37,7 +39,6 @@ import {
   startServerProviderSync,
   stopServerProviderSync,
 } from "./organisation/providers/server-sync.ts";
-import { ServiceList } from "./platform/base/service-list.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
 import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";

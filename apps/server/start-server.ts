@@ -1,4 +1,6 @@
 // One running server: its services, its routes, its listener. The engine belongs to whoever launches it.
+
+import type { ServiceList } from "@tidewell/base/service-list.ts";
 import { createDispatcher, type Dispatcher, type EngineMounts } from "./core/dispatch.ts";
 import type { RequestScope } from "./core/request-scope.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
@@ -9,7 +11,6 @@ import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts
 import { managedMcpLoopback } from "./mcp/managed/loopback-listener.ts";
 import { endCutOffStarts } from "./mcp/managed/sign-in.ts";
 import { managedDesktopPolicy } from "./organisation/policy/service.ts";
-import type { ServiceList } from "./platform/base/service-list.ts";
 import { type ListenerHandle, serve } from "./platform/http/listener.ts";
 import { captureServerException } from "./platform/log/telemetry.ts";
 import type { ServerConfig } from "./platform/model/types.ts";

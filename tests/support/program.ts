@@ -3,8 +3,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import { onTestFinished } from "vitest";
-import { processAlive } from "../../apps/server/platform/base/process-alive.ts";
 import { type Answer, type CallOptions, call, temporaryFolder, until } from "./server.ts";
 
 export { processAlive as isAlive };

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { setTimeout } from "node:timers/promises";
-import { processAlive } from "../../server/platform/base/process-alive.ts";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 
 const LOOKS = 600;
 const LOOK_AGAIN_MS = 100;

@@ -2,8 +2,8 @@
 import { homedir, userInfo } from "node:os";
 import { join } from "node:path";
 import type { CommandHandlers } from "../bridge/command-table.ts";
-import { pickDirectory, pickFile, saveFile } from "../files/dialogs.ts";
 import type { App, Desk } from "../shell/index.ts";
+import { pickDirectory, pickFile, saveFile } from "./dialogs.ts";
 import { type NotificationNeeds, showDesktopNotification } from "./notifications.ts";
 
 export interface AppCommandNeeds extends Pick<NotificationNeeds, "createMainWindow" | "icon"> {

@@ -1,7 +1,7 @@
 // What a crash report may say: which code failed, in which build, for whom. Messages, paths and addresses can hold
 // anything that the user works with, so a report consists of what is named here and of nothing else.
 import type { ErrorEvent, Event, Exception, NodeOptions } from "@sentry/node";
-import { errorCode } from "../../server/platform/base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 
 type TransactionEvent = Parameters<NonNullable<NodeOptions["beforeSendTransaction"]>>[0];
 

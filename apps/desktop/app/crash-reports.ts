@@ -1,10 +1,10 @@
 // Crash reports of this process and its server. They leave it only in a build that names a service for them, and only
 // while someone is signed in.
 import { join } from "node:path";
+import { envText, parseFlag } from "@tidewell/base/env.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { DesktopDistribution } from "@tidewell/types";
-import { envText, parseFlag } from "../../server/platform/base/env.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "../../server/platform/base/values.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import { errorReport, routeKind, transactionReport } from "./crash-report-content.ts";
 import type { Installation } from "./installation.ts";

@@ -1,6 +1,7 @@
 // Who this process is: settled once, before anything else of the app is made.
+
+import { parseFlag } from "@tidewell/base/env.ts";
 import type { DesktopDistribution } from "@tidewell/types";
-import { parseFlag } from "../../server/platform/base/env.ts";
 import {
   type BlankSlateLaunch,
   type BlankSlateProfile,

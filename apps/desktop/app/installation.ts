@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { ensurePlainObject, nonBlank } from "../../server/platform/base/values.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 
 export interface Installation {
   isPackaged: boolean;

@@ -1,6 +1,6 @@
 // Where the main window's page may go, and what becomes of the rest.
 import { fileURLToPath } from "node:url";
-import { LOOPBACK_HOSTS } from "../../server/platform/base/http-url.ts";
+import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";
 import type { AppWindow } from "../shell/index.ts";
 import { runDetachedTask } from "./process-resilience.ts";
 

@@ -1,6 +1,7 @@
 // Notices of the operating system; a click on one brings the window back.
+
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { DesktopNotificationResult } from "@tidewell/types";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import { textOf } from "../bridge/command-table.ts";
 import type { AppWindow, Desk } from "../shell/index.ts";
 import { bringForward } from "./main-window.ts";

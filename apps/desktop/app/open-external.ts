@@ -2,8 +2,8 @@
 import { spawn } from "node:child_process";
 import { appendFile } from "node:fs/promises";
 import { join } from "node:path";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { ExternalOpenResult } from "@tidewell/types";
-import { withDeadline } from "../../server/platform/base/deadline.ts";
 
 /** One line of JSON for each address that an evaluation run would have opened. */
 export const EXTERNAL_OPEN_CAPTURE_FILENAME = "tidewell-eval-external-opens.jsonl";

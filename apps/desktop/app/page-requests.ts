@@ -1,6 +1,7 @@
 // Requests of the page that the app answers itself.
+
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { ExternalOpenResult } from "@tidewell/types";
-import { nonBlank } from "../../server/platform/base/values.ts";
 import type { Bridge } from "../shell/index.ts";
 import { askMicrophoneAccess, getMicrophoneStatus } from "./media.ts";
 

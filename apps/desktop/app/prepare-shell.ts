@@ -1,5 +1,5 @@
 // The shell's name, folders and switches: none of them can be changed once it is ready.
-import { parseFlag } from "../../server/platform/base/env.ts";
+import { parseFlag } from "@tidewell/base/env.ts";
 import { type App, createApp } from "../shell/index.ts";
 import { addSwitches, chooseDevToolsPort, devToolsSwitches, extraSwitches } from "./devtools-port.ts";
 import type { Identity } from "./identity.ts";

@@ -1,6 +1,6 @@
 // What keeps the app running when a part of it fails.
 import { Socket } from "node:net";
-import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 
 type Report = (message: string, error?: unknown) => void;
 

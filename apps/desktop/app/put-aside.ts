@@ -1,6 +1,6 @@
 // What cannot be read is kept under another name, and never takes the place of an earlier one.
 import { rename } from "node:fs/promises";
-import { freeBackupPath } from "../../server/platform/base/files.ts";
+import { freeBackupPath } from "@tidewell/base/files.ts";
 
 /** Answers where it now lies. The name tells the time, in UTC. */
 export async function putAside(path: string): Promise<string> {

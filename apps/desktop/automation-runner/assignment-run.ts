@@ -1,7 +1,7 @@
 // One claimed item from its start to the report of its end. While an Automation runs, heartbeats keep its lease; their
 // answers may end it.
-import { sleep } from "../../server/platform/base/deadline.ts";
-import { isRecord, isText } from "../../server/platform/base/values.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { isRecord, isText } from "@tidewell/base/values.ts";
 import type { AutomationAssignment, RemoteSessionAssignment } from "./assignments.ts";
 import { createDelivery } from "./delivery.ts";
 import { classifyAutomationExecutionError, serializedError } from "./failures.ts";

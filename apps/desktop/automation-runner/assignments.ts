@@ -1,5 +1,5 @@
 // What the control plane hands out, read from its answers.
-import { asText, ensurePlainObject, isRecord, isText } from "../../server/platform/base/values.ts";
+import { asText, ensurePlainObject, isRecord, isText } from "@tidewell/base/values.ts";
 
 export type WorkItem = { kind: "run"; id: string } | { kind: "command"; id: string };
 

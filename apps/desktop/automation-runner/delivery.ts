@@ -1,6 +1,6 @@
 // Reports to the control plane that a moment without a network must not lose.
-import { sleep } from "../../server/platform/base/deadline.ts";
-import { errorMessage } from "../../server/platform/base/errors.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { RunOptions } from "./assignment-run.ts";
 import type { Generation } from "./generation.ts";
 import { isRefusal } from "./requests.ts";

@@ -1,12 +1,12 @@
 // Where a runner credential may go. The page names the address, and a page that has been tampered with must not get
 // an intact credential sent to an address of its choice.
-import { LOOPBACK_HOSTS, parseUrl } from "../../server/platform/base/http-url.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
 import {
   asText,
   ensurePlainObject,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../server/platform/base/values.ts";
+} from "@tidewell/base/values.ts";
 
 export interface RunnerConfiguration {
   /** As `normalizeRunnerBaseUrl` gives it. */

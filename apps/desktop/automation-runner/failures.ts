@@ -1,5 +1,5 @@
 // How failures of a run read, in the log and in what the control plane is told.
-import { isRecord, isText } from "../../server/platform/base/values.ts";
+import { isRecord, isText } from "@tidewell/base/values.ts";
 
 export interface RunFailure {
   code: "model_access_lost" | "execution_failed";

@@ -1,7 +1,7 @@
 // The time from the moment a credential is taken into use until another takes its place. Nothing of it reaches the
 // control plane afterwards.
-import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import type { RunnerConfiguration } from "./endpoint.ts";
 import { RefusedRequest, requestJson } from "./requests.ts";
 

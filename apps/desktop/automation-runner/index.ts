@@ -1,7 +1,8 @@
 // Automations of the organisation that run on this computer.
+
+import { envNumber } from "@tidewell/base/env.ts";
+import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { buildSettings } from "@tidewell/types";
-import { envNumber } from "../../server/platform/base/env.ts";
-import { withoutTrailingSlashes } from "../../server/platform/base/values.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { RuntimeBoot } from "../server/boot.ts";

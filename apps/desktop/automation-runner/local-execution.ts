@@ -1,6 +1,7 @@
 // Runs an Automation as a thread that the person sees, and waits for what the agent makes of it.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { ThreadMessage, ThreadSnapshot } from "@tidewell/headless-threads";
-import { withDeadline } from "../../server/platform/base/deadline.ts";
 import type { AutomationAssignment } from "./assignments.ts";
 import { classifyAutomationExecutionError, type RunFailure } from "./failures.ts";
 import { failureAt, type LocalExecutionOptions, openWorkspace } from "./local-thread.ts";

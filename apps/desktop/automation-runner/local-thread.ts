@@ -1,7 +1,8 @@
 // Where runs and remote sessions take place: a workspace of the local server, and threads in it like a person's own.
+
+import type { Transport } from "@tidewell/base/transports.ts";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { createHeadlessThreadClient, type HeadlessThreadClient } from "@tidewell/headless-threads";
-import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../server/platform/base/values.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
 import { serializedError } from "./failures.ts";
 import { requestJson, runnerFetch } from "./requests.ts";
 

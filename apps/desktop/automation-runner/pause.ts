@@ -1,5 +1,5 @@
 // Waits that end as failures when what they are for is given up.
-import { sleep as sleepQuietly } from "../../server/platform/base/deadline.ts";
+import { sleep as sleepQuietly } from "@tidewell/base/deadline.ts";
 
 export async function sleep(ms: number, signal: AbortSignal): Promise<void> {
   await sleepQuietly(ms, signal);

@@ -1,12 +1,13 @@
 // JSON over HTTP, to the control plane and to the local server.
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { externalFetch, loopbackFetch, type Transport } from "@tidewell/base/transports.ts";
 import {
   ensurePlainObject,
   isText,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../server/platform/base/values.ts";
-import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
-import { externalFetch, loopbackFetch, type Transport } from "../../server/platform/http/transports.ts";
+} from "@tidewell/base/values.ts";
 import { isThisComputer } from "./endpoint.ts";
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;

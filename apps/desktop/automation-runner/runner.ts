@@ -1,9 +1,10 @@
 // Asks the organisation's control plane for work and does it, one item after another, for as long as the page's
 // credential is good.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { sanitizeDiagnosticString } from "@tidewell/server/platform/redaction/diagnostic-text.ts";
 import type { AutomationActivity } from "@tidewell/types";
-import { errorMessage } from "../../server/platform/base/errors.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
-import { sanitizeDiagnosticString } from "../../server/platform/redaction/diagnostic-text.ts";
 import { type RunOptions, type RunTimes, runAssignment, runRemoteSessionCommand } from "./assignment-run.ts";
 import {
   readAutomationAssignment,

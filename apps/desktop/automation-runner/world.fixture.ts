@@ -1,6 +1,7 @@
 // A control plane and a local server in one function, for tests that decide on every answer.
+
+import type { Transport } from "@tidewell/base/transports.ts";
 import { vi } from "vitest";
-import type { Transport } from "../../server/platform/http/transports.ts";
 import { createDesktopAutomationRunner, type RunnerOptions } from "./runner.ts";
 
 export const CLOUD = "https://cloud.test/api";

@@ -1,5 +1,5 @@
 // The one way by which the page runs desktop commands, and what it hears when one of them fails.
-import { nonBlank } from "../../server/platform/base/values.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { Bridge } from "../shell/index.ts";
 import type { DesktopCommandHandlers } from "./command-table.ts";
 

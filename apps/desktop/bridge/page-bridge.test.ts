@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { pageBridgeScript, pageLoadValues } from "../app/load-values.ts";
 import { type AppWindow, type Bridge, createBridge, createWindow } from "../shell/index.ts";
 import { type TestHost, testHost } from "../shell/shell.fixture.ts";
-import { pageBridgeScript, pageLoadValues } from "./load-values.ts";
 
 const distribution = {
   flavor: "public",

@@ -1,5 +1,5 @@
 // What a site's scripts ask of the person with `alert`, `confirm` and `prompt`: a card in the app, as any other question.
-import { sleep } from "../../server/platform/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import type { PageDialog } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
 import type { BrowserApprovals, Question } from "./approvals.ts";

@@ -2,8 +2,8 @@
 import { constants } from "node:fs";
 import { copyFile, link, rm } from "node:fs/promises";
 import { extname, join } from "node:path";
-import { errorCode } from "../../server/platform/base/errors.ts";
-import { ensureDir } from "../../server/platform/base/own-files.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
 import type { Download } from "../shell/index.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 

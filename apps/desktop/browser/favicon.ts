@@ -1,6 +1,6 @@
 // A site's icon, as a small PNG that the app's page can show. The site's own file never gets there: it is drawn in the
 // site's process first, so that a file made to hurt hurts nobody else.
-import { withDeadline } from "../../server/platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { type Page, SHELL_WORLD } from "../shell/index.ts";
 
 const MAX_FILE_BYTES = 200_000;

@@ -1,6 +1,6 @@
 // What the app's page may ask of the browser. The bridge accepts requests only from the window's main frame while it
 // shows the app, so that no site can send any.
-import { asText, ensurePlainObject, nonBlank, textsIn } from "../../server/platform/base/values.ts";
+import { asText, ensurePlainObject, nonBlank, textsIn } from "@tidewell/base/values.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import type { Bridge, BridgeHandler } from "../shell/index.ts";
 import { isWebLink } from "./addresses.ts";

@@ -1,6 +1,7 @@
 // The built-in browser as a whole: joins tabs, pages, their place in the window, the person's questions and the agent.
+
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { BrowserState } from "@tidewell/types";
-import { nonBlank } from "../../server/platform/base/values.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import { type AppWindow, type Bridge, type Clipboard, type Partition, SHELL_WORLD } from "../shell/index.ts";
 import { isWebLink, NEW_TAB_URL, typedAddress } from "./addresses.ts";

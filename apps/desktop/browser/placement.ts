@@ -1,6 +1,7 @@
 // Where the tab in front is seen: one view in the main window, at the place that the app's page keeps free for it.
+
+import { isRecord } from "@tidewell/base/values.ts";
 import type { BrowserBounds } from "@tidewell/types";
-import { isRecord } from "../../server/platform/base/values.ts";
 import { type AppWindow, attachTabView, type Page, type TabView } from "../shell/index.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 

@@ -1,7 +1,8 @@
 // Whether the organisation lets the built-in browser go somewhere. Whatever goes wrong is a refusal.
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopServerInfo } from "@tidewell/types";
-import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
 
 export interface BrowserPolicyRequest {
   url: string;

@@ -1,7 +1,7 @@
 // The pages of the tabs: made, followed, put away when there are too many, and brought back as they were.
-import { sleep, withDeadline } from "../../server/platform/base/deadline.ts";
-import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import {
   type ContextMenuFacts,
   Emitter,

@@ -6,8 +6,8 @@ import { chmod, lstat, mkdir, rm } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ComputerUseControl, ComputerUseState } from "@tidewell/types";
-import { isRecord } from "../../server/platform/base/values.ts";
 import { HelperConnection } from "./helper-connection.ts";
 
 export interface ComputerUseHostOptions {

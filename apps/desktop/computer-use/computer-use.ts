@@ -2,8 +2,8 @@
 // run of the helper is a child of this process: that is how macOS knows whose permissions count.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { ensurePlainObject, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import type { ComputerUsePermissions, ComputerUseState } from "@tidewell/types";
-import { ensurePlainObject, parseJsonOrNothing, textsIn } from "../../server/platform/base/values.ts";
 import type { Installation } from "../app/installation.ts";
 import { type ComputerUseHost, createComputerUseHost } from "./computer-use-host.ts";
 import { resolveComputerUseExecutable } from "./find-helper.ts";

@@ -1,7 +1,7 @@
 // Where the Computer Use helper lies.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { envText } from "../../server/platform/base/env.ts";
+import { envText } from "@tidewell/base/env.ts";
 import type { Installation } from "../app/installation.ts";
 
 const APP_BUNDLE = "TideWell Computer Use.app";

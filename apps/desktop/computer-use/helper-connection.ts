@@ -2,8 +2,8 @@
 import { spawn } from "node:child_process";
 import type { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ComputerUseControl, ComputerUseState } from "@tidewell/types";
-import { isRecord } from "../../server/platform/base/values.ts";
 
 const MAX_ENGINE_TEXT = 1_048_576;
 const MAX_HELPER_TEXT = 16_777_216;

@@ -1,8 +1,8 @@
 // How programs of this computer find and start what drives the app's user interface.
 import { join } from "node:path";
-import { exists } from "../../server/platform/base/own-files.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../server/platform/base/values.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
 const MAX_BYTES = 65_536;
 

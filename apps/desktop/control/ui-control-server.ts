@@ -4,9 +4,9 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { equalSecrets } from "../../server/platform/base/digests.ts";
-import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { isRecord } from "../../server/platform/base/values.ts";
+import { equalSecrets } from "@tidewell/base/digests.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { type AppWindow, callOf } from "../shell/index.ts";
 import { uiControlDiscoveryPath } from "./ui-control-client.ts";
 

@@ -5,11 +5,11 @@ import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
 import type { App, Bridge, Desk } from "../shell/index.ts";
 import { agentFileCommands } from "./agent-files/commands.ts";
+import { resolveArchitectureInfo } from "./architecture.ts";
 import { getApplicationsForFile, openWithApp } from "./launch/applications.ts";
 import { getFileIcon, iconSizeOf } from "./launch/icons.ts";
 import { openFileInWorkspace, openPath, revealItemInDir } from "./launch/open-files.ts";
 import { registerMigrationIpc } from "./migration.ts";
-import { resolveArchitectureInfo } from "./system/architecture.ts";
 import { createTemplates } from "./templates.ts";
 import { transferCommands } from "./transfers/commands.ts";
 

@@ -1,8 +1,8 @@
 // What the previous generation of the app left for this one: the page takes it over once, and then it is put aside.
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
-import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { isRecord } from "../../server/platform/base/values.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { App, Bridge } from "../shell/index.ts";
 
 const MAX_BYTES = 64 * 1024 * 1024;

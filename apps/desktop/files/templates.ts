@@ -2,11 +2,11 @@
 import { constants } from "node:fs";
 import { copyFile, readdir, rm } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { TemplateCopy, TemplateSave } from "@tidewell/types";
-import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
-import { writeFileAtomic } from "../../server/platform/base/files.ts";
-import { exists } from "../../server/platform/base/own-files.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import { textOf } from "../bridge/command-table.ts";
 
 const MAX_BYTES = 50 * 1024 * 1024;

@@ -1,9 +1,9 @@
 // Begins anew, and gives the app its place in the desktop.
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { resolveServerConfig } from "../../server/core/config.ts";
-import { engineRegistryFilePath } from "../../server/engine/process/registry.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { resolveServerConfig } from "@tidewell/server/core/config.ts";
+import { engineRegistryFilePath } from "@tidewell/server/engine/process/registry.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";

@@ -1,6 +1,7 @@
 // What stands in a context menu: items that the page asked for, and those that every text, image and link has.
+
+import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import type { NativeContextMenuItem } from "@tidewell/types";
-import { ensurePlainObject, isRecord } from "../../server/platform/base/values.ts";
 import type { ContextMenuFacts, EditCommand } from "../shell/index.ts";
 import { WINDOW_ROLES } from "./roles.ts";
 

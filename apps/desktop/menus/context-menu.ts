@@ -1,7 +1,8 @@
 // Context menus of the main window, one at a time. The page names items and is told which one was chosen; what an item
 // does is never for the page to say.
+
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ContextMenuRequest } from "@tidewell/types";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
 import { isAskedBy } from "../app/main-window.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import type { AppWindow, Clipboard, ContextMenuFacts, Desk, MenuItem, Sender } from "../shell/index.ts";

@@ -2,6 +2,10 @@
 // It can hold one-time tokens. The server reads the organisation's link in it.
 import { readFileSync, rmSync, statSync } from "node:fs";
 import { basename } from "node:path";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import {
   type BootstrapConfigDebug,
   type DesktopBootstrapConfig,
@@ -9,10 +13,6 @@ import {
   type OrganizationLink,
   type ReadBootstrapConfig,
 } from "@tidewell/types";
-import { errorMessage } from "../../server/platform/base/errors.ts";
-import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
-import { parseJsonc } from "../../server/platform/store/jsonc-text.ts";
 
 const FILE_NAME = "desktop-bootstrap.json";
 const MAX_BYTES = 1024 * 1024;

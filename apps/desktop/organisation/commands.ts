@@ -1,5 +1,5 @@
 // What the page may ask about the organisation that this computer belongs to.
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { ConnectLinks } from "./connect-links/index.ts";

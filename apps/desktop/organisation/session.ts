@@ -1,7 +1,7 @@
 // The person's sign-in to their organisation, kept from one start to the next: sealed, or not at all.
 import { rm } from "node:fs/promises";
-import { writeFileAtomic } from "../../server/platform/base/files.ts";
-import { ifMissing, readBoundedRegularFile } from "../../server/platform/base/read-file.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { SecureStorage } from "../shell/index.ts";
 
 const MAX_FILE_BYTES = 256 * 1024;

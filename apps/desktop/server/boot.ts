@@ -1,6 +1,7 @@
 // Starts the runtime for the workspace that was selected last, and ends it when the app quits.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { DesktopServerInfo, DesktopWorkspace, RuntimeBootResult } from "@tidewell/types";
-import { errorMessage } from "../../server/platform/base/errors.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { AppWindow } from "../shell/index.ts";
 

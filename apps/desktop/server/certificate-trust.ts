@@ -2,13 +2,13 @@
 
 import { isIP } from "node:net";
 import * as tls from "node:tls";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { textsIn } from "@tidewell/base/values.ts";
 import { EnvHttpProxyAgent } from "undici";
-import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import { envText } from "../../server/platform/base/env.ts";
-import { parseUrl } from "../../server/platform/base/http-url.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { textsIn } from "../../server/platform/base/values.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
 import type { CertificateProblem } from "../shell/index.ts";
 
 /** Each distribution has one of them. */

@@ -1,5 +1,5 @@
 // What the page may ask of the local server and its engine.
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { RuntimeManager } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
 import type { RuntimeBoot } from "./boot.ts";

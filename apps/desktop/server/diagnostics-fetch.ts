@@ -1,8 +1,9 @@
 // Fetches a diagnostics report for the app's page, within the page's deadline. The request carries the tokens
 // of one server, so it never follows a redirect to another.
-import { withDeadline } from "../../server/platform/base/deadline.ts";
-import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 
 /** 18 checks of 30 details with 100 entries each, at up to 2 kB an entry, make some 105 MB. */
 export const AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES = 128 * 1024 * 1024;

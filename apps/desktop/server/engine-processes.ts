@@ -1,18 +1,19 @@
 // Engine processes that nobody stops in order: those of earlier runs, and our own when time is up.
-import { resolveServerConfig } from "../../server/core/config.ts";
+
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import { resolveServerConfig } from "@tidewell/server/core/config.ts";
 import {
   killEngines,
   matchesEngineRecord,
   reapOrphanEngineInstances,
-} from "../../server/engine/process/orphans.ts";
-import { describeProcess } from "../../server/engine/process/process-description.ts";
+} from "@tidewell/server/engine/process/orphans.ts";
+import { describeProcess } from "@tidewell/server/engine/process/process-description.ts";
 import {
   type EngineRegistryRecord,
   hasLivingServer,
   readEngineRegistry,
-} from "../../server/engine/process/registry.ts";
-import { processAlive } from "../../server/platform/base/process-alive.ts";
-import { terminateVerified } from "../maintenance/win-process.ts";
+} from "@tidewell/server/engine/process/registry.ts";
+import { terminateVerified } from "./win-process.ts";
 
 const KILL_WAIT_MS = 1000;
 

@@ -1,9 +1,9 @@
 // The engine's program on this computer, for people who wonder why it does not start.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
+import { envText } from "@tidewell/base/env.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { ExecResult } from "@tidewell/types";
-import { envText } from "../../server/platform/base/env.ts";
-import { errorMessage } from "../../server/platform/base/errors.ts";
 
 export interface EngineProgram {
   path: string;

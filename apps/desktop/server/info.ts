@@ -1,10 +1,11 @@
 // What the runtime tells of itself, running or idle.
+
+import { envText } from "@tidewell/base/env.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import type { EmbeddedServerHandle } from "@tidewell/server/embedded.ts";
+import { enginePoolForConfig } from "@tidewell/server/engine/process/pool/for-config.ts";
+import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
 import type { DesktopEngineInfo, DesktopServerInfo } from "@tidewell/types";
-import type { EmbeddedServerHandle } from "../../server/embedded.ts";
-import { enginePoolForConfig } from "../../server/engine/process/pool/for-config.ts";
-import { envText } from "../../server/platform/base/env.ts";
-import { parseUrl } from "../../server/platform/base/http-url.ts";
-import { SERVER_LOG_FILE_ENV } from "../../server/platform/log/log-file.ts";
 import { findEngineProgram } from "./engine-program.ts";
 import { servedPaths } from "./running-server.ts";
 

@@ -3,14 +3,14 @@ import { once } from "node:events";
 import { readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import { resolveServerConfig } from "@tidewell/server/core/config.ts";
+import { readEngineRegistry, registerEngineInstance } from "@tidewell/server/engine/process/registry.ts";
+import { EnvService } from "@tidewell/server/platform/store/env-store.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { startEmbeddedProgram } from "../../../tests/support/embedded-program.ts";
 import { call, temporaryFolder, until } from "../../../tests/support/server.ts";
-import { resolveServerConfig } from "../../server/core/config.ts";
 import { DEV_ENGINE_BIN } from "../../server/engine/process/dev-engine.fixture.ts";
-import { readEngineRegistry, registerEngineInstance } from "../../server/engine/process/registry.ts";
-import { processAlive } from "../../server/platform/base/process-alive.ts";
-import { EnvService } from "../../server/platform/store/env-store.ts";
 import { TRUSTS_ALL } from "../workspaces/folder-consent.fixture.ts";
 import { createRuntimeManager } from "./manager.ts";
 

@@ -1,28 +1,28 @@
 // The local server and its engine, inside this process.
 import { join, resolve } from "node:path";
+import { assertAbsolute } from "@tidewell/base/contain.ts";
+import { envText, parseFlag } from "@tidewell/base/env.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { provideDesktopNetwork } from "@tidewell/base/transports.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { desktopBootstrapPath } from "@tidewell/paths";
+import { resolveServerConfig } from "@tidewell/server/core/config.ts";
+import { describeStartFailure } from "@tidewell/server/core/start-failure.ts";
+import type { EmbeddedServerHandle, EmbeddedServerOptions } from "@tidewell/server/embedded.ts";
+import { startEmbeddedServer } from "@tidewell/server/embedded.ts";
+import { enginePoolForConfig } from "@tidewell/server/engine/process/pool/for-config.ts";
+import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
+import type { ServerConfig } from "@tidewell/server/platform/model/types.ts";
+import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
+import { EnvService } from "@tidewell/server/platform/store/env-store.ts";
+import { prepareWorkspaceFolder } from "@tidewell/server/workspace/records/folder.ts";
 import {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
   type DesktopEngineInfo,
   type DesktopServerInfo,
 } from "@tidewell/types";
-import { resolveServerConfig } from "../../server/core/config.ts";
-import { describeStartFailure } from "../../server/core/start-failure.ts";
-import type { EmbeddedServerHandle, EmbeddedServerOptions } from "../../server/embedded.ts";
-import { startEmbeddedServer } from "../../server/embedded.ts";
-import { enginePoolForConfig } from "../../server/engine/process/pool/for-config.ts";
-import { assertAbsolute } from "../../server/platform/base/contain.ts";
-import { envText, parseFlag } from "../../server/platform/base/env.ts";
-import { ApiError, errorCode } from "../../server/platform/base/errors.ts";
-import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
-import { ensureDir } from "../../server/platform/base/own-files.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
-import { provideDesktopNetwork } from "../../server/platform/http/transports.ts";
-import { SERVER_LOG_FILE_ENV } from "../../server/platform/log/log-file.ts";
-import type { ServerConfig } from "../../server/platform/model/types.ts";
-import { workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
-import { EnvService } from "../../server/platform/store/env-store.ts";
-import { prepareWorkspaceFolder } from "../../server/workspace/records/folder.ts";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
 import type { FolderConsent } from "../workspaces/folder-consent.ts";
 import { createSystemFetch, readSystemCaCertificates } from "./certificate-trust.ts";

@@ -1,8 +1,8 @@
 // What the desktop asks of the server that runs in its own process, by the server's own routes.
 import { resolve } from "node:path";
-import type { EmbeddedServerHandle } from "../../server/embedded.ts";
-import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import { ensurePlainObject, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import type { EmbeddedServerHandle } from "@tidewell/server/embedded.ts";
 
 const ANSWER_MS = 30_000;
 const HEALTH_MS = 3000;

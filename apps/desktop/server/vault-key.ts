@@ -1,7 +1,7 @@
 // The key that seals stored MCP sign-ins. On disk it lies encrypted by the operating system's secure storage.
 import { randomBytes } from "node:crypto";
-import { writeFileAtomic } from "../../server/platform/base/files.ts";
-import { ifMissing, readBoundedRegularFile } from "../../server/platform/base/read-file.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { VaultKeyProvider } from "../app/components.ts";
 import { putAside } from "../app/put-aside.ts";
 import type { SecureStorage } from "../shell/index.ts";

@@ -2,7 +2,7 @@
 import { spawn } from "node:child_process";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { withDeadline } from "../../server/platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { closeOwnBoxes } from "./desk/own-box.ts";
 import { Emitter, type Notices } from "./emitter.ts";
 import { type InstanceLock, type Launch, takeInstanceLock } from "./instance-lock.ts";

@@ -1,6 +1,6 @@
 // The private channel between the app's page and this process.
 import { randomBytes } from "node:crypto";
-import { isRecord } from "../../server/platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { ChromiumPage } from "./chromium/chromium-page.ts";
 import { PAGE_WORLD } from "./chromium/frames.ts";
 import { codecSource, decode, encode } from "./codec.ts";

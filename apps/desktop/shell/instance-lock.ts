@@ -4,8 +4,8 @@ import { constants } from "node:fs";
 import { access, chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promises";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { dirname, join } from "node:path";
-import { errorCode } from "../../server/platform/base/errors.ts";
-import { isRecord } from "../../server/platform/base/values.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 export interface Launch {
   argv: string[];

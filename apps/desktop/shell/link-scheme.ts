@@ -2,7 +2,7 @@
 import { execFile } from "node:child_process";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { writeFileAtomic } from "../../server/platform/base/files.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
 
 export interface LinkProgram {
   name: string;

@@ -1,6 +1,7 @@
 // The newest version that a feed has, as its manifest tells.
+
+import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import { parse } from "yaml";
-import { ensurePlainObject, isText } from "../../server/platform/base/values.ts";
 import type { UpdateFile, UpdateInfo } from "./update-client.ts";
 import { MAX_INSTALLER_BYTES } from "./verified-download.ts";
 

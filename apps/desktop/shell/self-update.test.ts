@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { chmod, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import type { Transport } from "@tidewell/base/transports.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { startCloud } from "../../../tests/support/cloud.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
 import { type AppEvents, createSelfUpdate, Emitter, type UpdateProgress } from "./index.ts";
 
 const FEED = "https://releases.test/win/stable";

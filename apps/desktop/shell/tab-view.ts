@@ -1,6 +1,6 @@
 // Shows a page of another partition inside an app window, and hands the user's input to it.
 import { randomUUID } from "node:crypto";
-import { isRecord } from "../../server/platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { SHELL_WORLD } from "./chromium/chromium-page.ts";
 import type { KeyInput, MouseInput, Page } from "./page.ts";
 import { PictureFeed, pictureAddress } from "./picture-feed.ts";

@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { constants } from "node:fs";
 import { access } from "node:fs/promises";
 import { delimiter, join } from "node:path";
-import { MAX_TIMER_MS } from "../../server/platform/base/deadline.ts";
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 
 export interface Tool {
   status: number;

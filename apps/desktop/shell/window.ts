@@ -1,7 +1,7 @@
 // A window of the app: no tabs, no address bar, its own title and icon.
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
-import { sleep } from "../../server/platform/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import { keyCombination } from "./accelerator.ts";
 import { type ChromiumPage, SHELL_WORLD } from "./chromium/chromium-page.ts";
 import type { MenuItem } from "./desk/popup-menu.ts";

@@ -2,7 +2,7 @@
 // read it, and this whole process would wait with it: for a large paste into a program that reads nothing, for good.
 import { writeSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
-import { errorCode } from "../../server/platform/base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 
 const RETRY_MS = 10;
 

@@ -1,6 +1,6 @@
 // Ends a shell together with everything that was started in its terminal.
 import { readdirSync, readFileSync } from "node:fs";
-import { sleep } from "../../server/platform/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 
 /** For programs that put their things in order when their terminal goes. */
 const GRACE_MS = 1_000;

@@ -4,7 +4,7 @@ import { access, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { IPty } from "@lydell/node-pty";
-import { ensurePlainObject, nonBlank } from "../../server/platform/base/values.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 
 const TERM = "xterm-256color";
 const LEAST = { cols: 20, rows: 5 };

@@ -1,9 +1,9 @@
 import { mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { processorTime } from "../../../tests/support/processor-time.ts";
-import { processAlive } from "../../server/platform/base/process-alive.ts";
 import { type BridgeHandler, Emitter, type PageEvents } from "../shell/index.ts";
 import { createTerminals, type Terminals } from "./terminals.ts";
 

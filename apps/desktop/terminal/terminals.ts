@@ -1,5 +1,5 @@
 // The terminals that the app's pages have opened. Each belongs to the window whose page asked for it, and ends with it.
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { Bridge, Page } from "../shell/index.ts";
 import { startShell, terminalSize } from "./shell.ts";
 import { Terminal, type TerminalExit } from "./terminal.ts";

@@ -1,8 +1,8 @@
 // The updates of the app that runs here.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { nonBlank } from "../../server/platform/base/values.ts";
-import { externalFetch } from "../../server/platform/http/transports.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";
 import { openPath } from "../files/launch/open-files.ts";

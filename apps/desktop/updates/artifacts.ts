@@ -1,7 +1,8 @@
 // Which file is the installer of a version. Everything that a release host says is data: only an address that follows
 // the rules is ever fetched.
+
+import { parseUrl } from "@tidewell/base/http-url.ts";
 import { buildSettings } from "@tidewell/types";
-import { parseUrl } from "../../server/platform/base/http-url.ts";
 import type { Flavor, UpdatedApp } from "./channels.ts";
 import { manifestChannelOf, releaseFolderUrl } from "./channels.ts";
 import { stableVersion } from "./versions.ts";

@@ -1,14 +1,10 @@
 // What release hosts offer for the way back to an earlier version.
-import { deadlineSignal } from "../../server/platform/base/deadline.ts";
-import { parseUrl } from "../../server/platform/base/http-url.ts";
-import {
-  asText,
-  ensurePlainObject,
-  isText,
-  withoutTrailingSlashes,
-} from "../../server/platform/base/values.ts";
-import { readBoundedBody } from "../../server/platform/http/bounded-body.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { asText, ensurePlainObject, isText, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import {
   parseRecoveryManifest,
   type RecoveryArtifact,

@@ -1,11 +1,11 @@
 // Which releases a copy of the app follows, and where it finds them.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { buildSettings } from "@tidewell/types";
-import { errorMessage } from "../../server/platform/base/errors.ts";
-import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { ensurePlainObject, withoutTrailingSlashes } from "../../server/platform/base/values.ts";
 import type { UpdateClient } from "../shell/index.ts";
 import { compareVersions, stableVersion } from "./versions.ts";
 

@@ -1,5 +1,5 @@
 // Releases that an automated evaluation names in place of real ones. Nothing of them is ever fetched or opened.
-import { isRecord, isText, parseJsonOrNothing } from "../../server/platform/base/values.ts";
+import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { RecoveryTarget } from "./artifacts.ts";
 import { stableVersion } from "./versions.ts";
 

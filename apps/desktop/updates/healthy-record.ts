@@ -1,8 +1,8 @@
 // The last two versions that have started well.
 import { join } from "node:path";
-import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/values.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { Flavor, UpdatedApp } from "./channels.ts";
 import { stableVersion } from "./versions.ts";
 

@@ -1,5 +1,5 @@
 // Keeps an installed copy of the app up to date, and finds the way back from a bad version.
-import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { Bridge } from "../shell/index.ts";
 import { Recovery, type RecoveryOptions } from "./recovery.ts";
 import { Updater, type UpdaterOptions } from "./updater.ts";

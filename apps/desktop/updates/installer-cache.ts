@@ -3,9 +3,9 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { asText, ensurePlainObject, parseJsonOrNothing } from "../../server/platform/base/values.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { asText, ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { downloadVerified, type VerifiedDownload } from "../shell/index.ts";
 import {
   installerFileName,

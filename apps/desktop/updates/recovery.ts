@@ -1,8 +1,8 @@
 // The way back to an earlier version. The page names a version and nothing more: which installer that is, and whether
 // its bytes are right, is decided here, and again at the moment of use.
-import { errorMessage } from "../../server/platform/base/errors.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
-import type { Transport } from "../../server/platform/http/transports.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { UpdateClient } from "../shell/index.ts";
 import { isOpenedHere, type RecoveryArtifact } from "./artifacts.ts";
 import {

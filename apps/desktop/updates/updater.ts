@@ -1,6 +1,6 @@
 // Finds, downloads and installs newer versions. Nothing is downloaded unless the page asks for it.
-import { errorMessage } from "../../server/platform/base/errors.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { UpdateClient, UpdateInfo, UpdateProgress } from "../shell/index.ts";
 import {
   applyUpdaterFeed,

@@ -4,23 +4,19 @@ import { mkdtemp, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
+import { assertAbsolute, resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ifMissing, readBoundedRegularFile, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { projectCommandsDir } from "@tidewell/server/workspace/records/files.ts";
+import { listCommands } from "@tidewell/server/workspace/resources/commands.ts";
+import { stripSensitiveWorkspaceExportData } from "@tidewell/server/workspace/resources/export-safety.ts";
+import { listPortableFiles, type PortableFile } from "@tidewell/server/workspace/resources/portable-files.ts";
+import { listSkills, readSkillText } from "@tidewell/server/workspace/resources/skills.ts";
 import type { DesktopWorkspace } from "@tidewell/types";
 import { type Entry, fromBufferPromise, type ZipFile as ZipReader } from "yauzl";
 import { ZipFile } from "yazl";
-import { assertAbsolute, resolveWithinRoot } from "../../server/platform/base/contain.ts";
-import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { ensureDir } from "../../server/platform/base/own-files.ts";
-import {
-  ifMissing,
-  readBoundedRegularFile,
-  readBoundedRegularTextFile,
-} from "../../server/platform/base/read-file.ts";
-import { isRecord, nonBlank, parseJsonOrNothing } from "../../server/platform/base/values.ts";
-import { projectCommandsDir } from "../../server/workspace/records/files.ts";
-import { listCommands } from "../../server/workspace/resources/commands.ts";
-import { stripSensitiveWorkspaceExportData } from "../../server/workspace/resources/export-safety.ts";
-import { listPortableFiles, type PortableFile } from "../../server/workspace/resources/portable-files.ts";
-import { listSkills, readSkillText } from "../../server/workspace/resources/skills.ts";
 
 export interface ArchiveExport {
   outputPath: string;

@@ -1,5 +1,5 @@
 // What the page may ask of the person's workspaces.
-import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
 

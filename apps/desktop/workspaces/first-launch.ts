@@ -1,8 +1,8 @@
 // A person who starts the app for the first time finds a workspace to write in.
 import { join } from "node:path";
-import { liesWithin } from "../../server/platform/base/contain.ts";
-import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
-import { ensurePlainObject } from "../../server/platform/base/values.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ListFile } from "./list-file.ts";
 
 export const FIRST_WORKSPACE_NAME = "Velmora Chat";

@@ -1,16 +1,16 @@
 // Asks the person before a folder acts on this computer: somebody else may have made it, and opening it is enough.
 import { basename } from "node:path";
-import { jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { KeyedChain } from "../../server/platform/base/keyed-chain.ts";
-import { plainLine } from "../../server/platform/base/plain-line.ts";
-import { readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { parseJsonOrNothing, textsIn } from "../../server/platform/base/values.ts";
-import type { AskAboutSettings } from "../../server/platform/model/types.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { plainLine } from "@tidewell/base/plain-line.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
+import type { AskAboutSettings } from "@tidewell/server/platform/model/types.ts";
 import {
   engineFileEffects,
   innerEffects,
   packageEffects,
-} from "../../server/workspace/resources/folder-effects.ts";
+} from "@tidewell/server/workspace/resources/folder-effects.ts";
 import type { Desk } from "../shell/index.ts";
 
 export interface FolderConsentOptions {

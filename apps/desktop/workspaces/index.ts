@@ -1,13 +1,13 @@
 // The person's workspaces on this machine, and how an organisation has set the machine up.
 import { join } from "node:path";
+import { assertAbsolute } from "@tidewell/base/contain.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import {
   desktopBootstrapPath,
   legacyDesktopBootstrapPath,
   type PathInputs,
   tidewellServerConfigPath,
 } from "@tidewell/paths";
-import { assertAbsolute } from "../../server/platform/base/contain.ts";
-import { nonBlank } from "../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";

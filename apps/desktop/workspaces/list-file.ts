@@ -1,23 +1,18 @@
 // The file with the list of workspaces. It holds access tokens of remote ones, and changes follow each other.
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { DesktopWorkspaceList } from "@tidewell/types";
-import { ApiError } from "../../server/platform/base/errors.ts";
-import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { exists } from "../../server/platform/base/own-files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import {
-  isRecord,
-  type JsonRecord,
-  nonBlank,
-  parseJsonOrNothing,
-} from "../../server/platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, type JsonRecord, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import {
   buildWorkspaceInfos,
   persistedWorkspaceEntry,
   workspaceEntryFromJson,
-} from "../../server/platform/model/workspace-records.ts";
-import { readJsoncFile } from "../../server/platform/store/jsonc.ts";
+} from "@tidewell/server/platform/model/workspace-records.ts";
+import type { DesktopWorkspaceList } from "@tidewell/types";
 import { putAside } from "../app/put-aside.ts";
 import { EMPTY_LIST, parseWorkspaceList, storedWorkspaceList } from "./workspace-list.ts";
 

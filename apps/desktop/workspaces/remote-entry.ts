@@ -1,12 +1,13 @@
 // Entries of workspaces on other computers, under the ids that the local server gives them.
-import type { DesktopWorkspace } from "@tidewell/types";
-import { type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
-import { CARRIED_FIELDS, workspaceIdForRemote } from "../../server/platform/model/workspace-records.ts";
+
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { CARRIED_FIELDS, workspaceIdForRemote } from "@tidewell/server/platform/model/workspace-records.ts";
 import {
   parseTidewellWorkspaceIdFromUrl,
   stripTidewellWorkspaceMount,
   tidewellRemoteWorkspaceId,
-} from "../../server/workspace/records/remote-discovery.ts";
+} from "@tidewell/server/workspace/records/remote-discovery.ts";
+import type { DesktopWorkspace } from "@tidewell/types";
 
 /** Worked out from what is given. */
 const ADDRESS_FIELDS = new Set(["baseUrl", "tidewellHostUrl", "tidewellWorkspaceId"]);

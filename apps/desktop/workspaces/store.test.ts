@@ -1,9 +1,9 @@
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
 import { TRUSTS_ALL } from "./folder-consent.fixture.ts";
 import { createWorkspaceStore } from "./index.ts";
 

@@ -1,15 +1,15 @@
 // `.opencode/tidewell.json`: what a workspace folder says about itself. The folder's content is anybody's.
 import { basename } from "node:path";
+import { assertAbsolute, resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
+import { tidewellConfigPath } from "@tidewell/server/workspace/records/files.ts";
 import type { DesktopWorkspaceConfig, ExecResult } from "@tidewell/types";
-import { assertAbsolute, resolveWithinRoot } from "../../server/platform/base/contain.ts";
-import { errorCode } from "../../server/platform/base/errors.ts";
-import { changeFile, jsonFileText, writeFileAtomic } from "../../server/platform/base/files.ts";
-import { ensureDir, exists } from "../../server/platform/base/own-files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../server/platform/base/read-file.ts";
-import { isRecord, nonBlank } from "../../server/platform/base/values.ts";
-import { MAX_CONFIG_BYTES } from "../../server/platform/store/jsonc.ts";
-import { parseJsonc } from "../../server/platform/store/jsonc-text.ts";
-import { tidewellConfigPath } from "../../server/workspace/records/files.ts";
 
 export function defaultWorkspaceTidewellConfig(
   workspacePath: string,

@@ -1,9 +1,9 @@
 // The list of workspaces as a value: read from whatever its file holds, and changed without touching the rest.
 import { basename, isAbsolute, resolve } from "node:path";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { normalizeWorkspaceRootPath } from "@tidewell/paths";
+import { CARRIED_FIELDS, workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import type { DesktopWorkspace, DesktopWorkspaceList } from "@tidewell/types";
-import { isRecord, type JsonRecord, nonBlank } from "../../server/platform/base/values.ts";
-import { CARRIED_FIELDS, workspaceIdForPath } from "../../server/platform/model/workspace-records.ts";
 import { remoteId } from "./remote-entry.ts";
 
 export const EMPTY_LIST: DesktopWorkspaceList = {

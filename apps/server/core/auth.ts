@@ -1,6 +1,6 @@
 // Who calls: the host by its own header, clients by a bearer token with a scope.
-import { equalSecrets, hashToken } from "../platform/base/digests.ts";
-import { ApiError } from "../platform/base/errors.ts";
+import { equalSecrets, hashToken } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { bearerToken } from "../platform/http/http.ts";
 import { agentToken } from "../platform/model/agent-token.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";

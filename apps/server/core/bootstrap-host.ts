@@ -2,7 +2,7 @@
 // at this computer and would then read the page as its own; the Host header gives that name away.
 import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
-import { ANY_ADDRESS } from "../platform/base/http-url.ts";
+import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
 
 const loopback = new BlockList();
 loopback.addSubnet("127.0.0.0", 8, "ipv4");

@@ -1,7 +1,7 @@
 // The command line of the server program.
 
 import { isAbsolute } from "node:path";
-import { parseList } from "../platform/base/values.ts";
+import { parseList } from "@tidewell/base/values.ts";
 import type { ApprovalMode } from "../platform/model/types.ts";
 
 /** What was asked for; the in-process start hands in the same record. */

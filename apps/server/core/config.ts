@@ -1,12 +1,12 @@
 // The configuration of one server: command line over environment over server.json over defaults.
 import { readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { shortId } from "@tidewell/base/digests.ts";
+import { parseFlag } from "@tidewell/base/env.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { readJsonFile } from "@tidewell/base/own-files.ts";
+import { isRecord, isText, type JsonRecord, nonBlank, parseList } from "@tidewell/base/values.ts";
 import { tidewellServerConfigPath } from "@tidewell/paths";
-import { shortId } from "../platform/base/digests.ts";
-import { parseFlag } from "../platform/base/env.ts";
-import { errorCode } from "../platform/base/errors.ts";
-import { readJsonFile } from "../platform/base/own-files.ts";
-import { isRecord, isText, type JsonRecord, nonBlank, parseList } from "../platform/base/values.ts";
 import type { ServerConfig, TokenSource, WorkspaceInfo } from "../platform/model/types.ts";
 import {
   buildWorkspaceInfos,

@@ -1,7 +1,7 @@
 // Trouble with a disk that the person can do something about, told in plain words: it is no fault of the server.
 import { dirname } from "node:path";
-import { ApiError, errorCode } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/values.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 
 type Refusal = (place: string) => ApiError;
 

@@ -1,5 +1,5 @@
 // The one handler behind the listener: every request gets exactly one answer here.
-import { ApiError, formatError } from "../platform/base/errors.ts";
+import { ApiError, formatError } from "@tidewell/base/errors.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerLogger } from "../platform/log/logger.ts";
 import { isExpectedRequestCancellation } from "../platform/log/telemetry.ts";

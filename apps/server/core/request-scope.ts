@@ -1,6 +1,6 @@
 // What belongs to one request while it is answered: its log line, its finishing step, its failures.
-import { ApiError, errorMessage, formatError } from "../platform/base/errors.ts";
-import { isRecord } from "../platform/base/values.ts";
+import { ApiError, errorMessage, formatError } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { closingJsonResponse } from "../platform/http/closing-response.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { IncomingRequest, throwIfClientLeft } from "../platform/http/incoming-request.ts";

@@ -1,5 +1,5 @@
 // Says in one sentence why the server did not start, and what to do about it.
-import { errorCode, errorMessage } from "../platform/base/errors.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { runtimeDbPath } from "../platform/store/runtime-db.ts";
 

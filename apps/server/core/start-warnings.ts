@@ -1,6 +1,6 @@
 // Settings that a server accepts, but about which it warns at its start.
 import { stat } from "node:fs/promises";
-import { envText } from "../platform/base/env.ts";
+import { envText } from "@tidewell/base/env.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 
 const LEAST_TOKEN_LENGTH = 16;

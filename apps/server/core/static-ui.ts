@@ -1,10 +1,10 @@
 // Serves a web app from a folder, so that a browser pointed at the server gets the app and can use the API.
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
-import { resolveWithinRoot } from "../platform/base/contain.ts";
-import { envText } from "../platform/base/env.ts";
-import { ApiError, formatError } from "../platform/base/errors.ts";
-import { ifMissing } from "../platform/base/read-file.ts";
+import { resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { ApiError, formatError } from "@tidewell/base/errors.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { DirectResponse } from "../platform/http/direct-response.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";

@@ -1,11 +1,11 @@
 // The scoped client tokens that the host issues. Only their digests are kept, in `tokens.json`.
 import { timingSafeEqual } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
+import { hashToken, shortId } from "@tidewell/base/digests.ts";
+import { ApiError, errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { jsonFileText } from "@tidewell/base/files.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { tidewellConfigDir } from "@tidewell/paths";
-import { hashToken, shortId } from "../platform/base/digests.ts";
-import { ApiError, errorCode, errorMessage } from "../platform/base/errors.ts";
-import { jsonFileText } from "../platform/base/files.ts";
-import { isRecord, nonBlank, parseJsonOrNothing } from "../platform/base/values.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";

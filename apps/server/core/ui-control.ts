@@ -1,5 +1,5 @@
 // A mailbox between the agent's UI-control tools and the app window that carries their requests out.
-import { shortId } from "../platform/base/digests.ts";
+import { shortId } from "@tidewell/base/digests.ts";
 
 export const WINDOW_CONNECTED_TIMEOUT_MS = 20_000;
 export const REQUEST_TIMEOUT_MS = 5_000;

@@ -1,9 +1,9 @@
 // How a browser that opens the web app gets the client token: as a rule with the page, or once for the address that
 // the start prints.
 
-import { equalSecrets, shortId } from "../platform/base/digests.ts";
-import { envText } from "../platform/base/env.ts";
-import { loopbackServerUrl } from "../platform/base/http-url.ts";
+import { equalSecrets, shortId } from "@tidewell/base/digests.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 
 export function pageCarriesToken(): boolean {

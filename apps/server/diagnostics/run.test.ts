@@ -1,11 +1,11 @@
 import { writeFile } from "node:fs/promises";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { AgentContextDiagnosticsReport } from "@tidewell/types";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../tests/support/cloud.ts";
 import { buildTidewellRuntimeConfigObjectFromSnapshot } from "../engine/configuration/runtime-config-file.ts";
 import { vaultPath } from "../mcp/managed/vault-file.ts";
 import { cloudEntry, storeCloudEntry } from "../organisation/cloud/cloud.fixture.ts";
-import { ensurePlainObject } from "../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { testHome } from "../platform/store/store.fixture.ts";
 import { type AgentContextDiagnosticsInput, runAgentContextDiagnostics } from "./run.ts";

@@ -1,5 +1,5 @@
 // Calls a plugin as the engine would.
-import { ensurePlainObject, type JsonRecord } from "../platform/base/values.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
 type Plugin = (input: unknown, options?: unknown) => Promise<JsonRecord>;
 

@@ -1,14 +1,15 @@
 // Asks programs on this computer that speak JSON and know the asker by a token: the local server, and the desktop app.
-import { withDeadline } from "../platform/base/deadline.ts";
-import { readBoundedRegularTextFile } from "../platform/base/read-file.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import {
   asText,
   ensurePlainObject,
   type JsonRecord,
   nonBlank,
   parseJsonOrNothing,
-} from "../platform/base/values.ts";
-import { readBoundedBody } from "../platform/http/bounded-body.ts";
+} from "@tidewell/base/values.ts";
 
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 const MAX_DISCOVERY_BYTES = 65_536;

@@ -1,8 +1,9 @@
 // The one place that knows how the agent engine and a plugin speak to each other. The engine calls the hooks it knows
 // and ignores the others. Whatever fails here, the engine still starts and its turns go on.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { withDeadline } from "../platform/base/deadline.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
 
 export interface EnginePlugin {
   tools?: Record<string, PluginTool>;

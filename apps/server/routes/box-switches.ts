@@ -1,5 +1,5 @@
 // Whether workspaces have an inbox and an outbox, as the environment says.
-import { envNumber, envText, parseFlag } from "../platform/base/env.ts";
+import { envNumber, envText, parseFlag } from "@tidewell/base/env.ts";
 
 const DEFAULT_INBOX_MAX_BYTES = 250_000_000;
 

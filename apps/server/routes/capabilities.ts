@@ -1,6 +1,7 @@
 // What this server offers its clients.
+
+import { envText, parseFlag } from "@tidewell/base/env.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
-import { envText, parseFlag } from "../platform/base/env.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
 import { resolveInboxEnabled, resolveInboxMaxBytes, resolveOutboxEnabled } from "./box-switches.ts";

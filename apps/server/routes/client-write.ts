@@ -1,10 +1,11 @@
 // A client's write, from the host's consent to the answer. The route's rule has let the caller in before.
+
+import { writtenPath } from "@tidewell/base/contain.ts";
+import { shortId } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { requireClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import { writtenPath } from "../platform/base/contain.ts";
-import { shortId } from "../platform/base/digests.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import type { JsonRecord } from "../platform/base/values.ts";
 import { ensureWritable, jsonResponse } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
 import { approvalDetails } from "../workspace/changes/approval-details.ts";

@@ -1,4 +1,8 @@
 // The organisation's cloud for the agent of a workspace: how it is, its repair, and the entry that clients bring.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { requireClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import {
@@ -15,9 +19,6 @@ import {
   refreshTidewellCloudMcpCatalog,
   refreshTidewellCloudMcpEngine,
 } from "../organisation/cloud/reconcile.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { LOOPBACK_HOSTS, parseUrl } from "../platform/base/http-url.ts";
-import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody, readJsonBodyIfAny } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

@@ -1,5 +1,6 @@
 // Plugins of a workspace: from the organisation's marketplaces, or from a public repository.
 import { join } from "node:path";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { syncRuntimeMcpToOpencodeEngine } from "../engine/sync/mcp/mcp-registration.ts";
 import { resolveClaudePluginBundle } from "../extensions/plugins/bundle.ts";
@@ -18,7 +19,6 @@ import {
 import { planServers } from "../extensions/plugins/mcp-servers.ts";
 import { reachOf } from "../extensions/plugins/reach.ts";
 import { readInstalledCloudPlugins } from "../extensions/plugins/registry.ts";
-import { ensurePlainObject } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

@@ -1,9 +1,9 @@
 // Clients list, write and delete a workspace's slash commands.
 import { dirname } from "node:path";
+import { asText } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { requireHost } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import { asText } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadTrigger, ServerConfig } from "../platform/model/types.ts";
 import { entryPlaces } from "../workspace/files/real-place.ts";

@@ -1,4 +1,8 @@
 // A workspace's configuration: the product's own document, the engine's files, and what the server adds to them.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   normalizeOpencodeScope,
   type OpencodeConfigScope,
@@ -12,9 +16,6 @@ import {
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { patchProviders } from "../organisation/providers/provider-writes.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { assertSettingDepth } from "../platform/base/json-depth.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import {

@@ -1,4 +1,6 @@
 // The server's link to the organisation's cloud: its switch, and what the cloud offers the agent.
+
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import {
   readTideWellAutomationCatalog,
@@ -10,7 +12,6 @@ import {
 } from "../organisation/cloud/catalogs/skill-catalog.ts";
 import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
 import { writeConnectState } from "../organisation/cloud/entry/connect-state.ts";
-import { type JsonRecord, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";

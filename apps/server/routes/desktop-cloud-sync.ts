@@ -1,4 +1,8 @@
 // The desktop tells what the organisation offers, and asks which installed resources have changed since.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { readInstalledCloudPlugins } from "../extensions/plugins/registry.ts";
 import { normalizeResourceSnapshot } from "../organisation/providers/cloud-resources.ts";
@@ -7,9 +11,6 @@ import {
   readDesktopCloudSyncState,
   syncDesktopCloudResources,
 } from "../organisation/providers/resource-changes.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { KeyedChain } from "../platform/base/keyed-chain.ts";
-import { ensurePlainObject } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

@@ -2,10 +2,10 @@
 // is off unless TIDEWELL_DEV_LOG_FILE names its file.
 import { appendFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { envText } from "../platform/base/env.ts";
-import { ApiError, errorMessage } from "../platform/base/errors.ts";
-import { ensureDir } from "../platform/base/own-files.ts";
-import { isRecord } from "../platform/base/values.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 

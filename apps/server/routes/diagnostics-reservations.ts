@@ -1,7 +1,7 @@
 // Who may start a diagnostics run now: a run reaches out to the engine and the cloud, and its caller is any client.
 
-import { hashToken } from "../platform/base/digests.ts";
-import { ApiError } from "../platform/base/errors.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfigState } from "../platform/model/per-config.ts";
 import type { Actor, ServerConfig } from "../platform/model/types.ts";
 

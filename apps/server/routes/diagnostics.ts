@@ -1,12 +1,13 @@
 // The report that says why the agent of a workspace cannot do something. A run only reads, so a read-only server
 // offers it too.
+
+import { deadlineSignal, withDeadline } from "@tidewell/base/deadline.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { agentContextDiagnosticsRequestSchema } from "@tidewell/types";
 import type { RouteContext } from "../core/route-table.ts";
 import { effectiveEngineReader } from "../diagnostics/evidence/effective-engine-reader.ts";
 import { runAgentContextDiagnostics } from "../diagnostics/run.ts";
 import { inspectEngineMcpRegistrationInState } from "../engine/sync/mcp/mcp-evidence.ts";
-import { deadlineSignal, withDeadline } from "../platform/base/deadline.ts";
-import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse, readBody } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspaceForInspection } from "../platform/model/workspace-lookup.ts";

@@ -1,10 +1,11 @@
 // What the agent may do in a workspace, rule by rule, and where each rule comes from.
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { validateEffectiveEngineSnapshot } from "../diagnostics/evidence/agent-context-engine-inspection.ts";
 import { effectiveEngineReader } from "../diagnostics/evidence/effective-engine-reader.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
-import { deadlineSignal } from "../platform/base/deadline.ts";
-import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import {

@@ -1,7 +1,8 @@
 // The host's access to the user's environment variables. Only the host token opens these routes.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { z } from "zod";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   type EnvRecord,

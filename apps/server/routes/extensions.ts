@@ -1,12 +1,13 @@
 // The actions that the server carries out for its clients.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { hasClientScope } from "../core/auth.ts";
 import {
   callExperimentalExtensionAction,
   listExperimentalExtensionActions,
 } from "../extensions/actions/registry.ts";
 import { type ConnectSnapshotOptions, getConnectSnapshot } from "../organisation/cloud/connect-snapshot.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";

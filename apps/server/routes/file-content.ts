@@ -1,6 +1,7 @@
 // Clients read and write single files anywhere in a workspace.
+
+import { ApiError } from "@tidewell/base/errors.ts";
 import { z } from "zod";
-import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import { changedLines } from "../workspace/changes/approval-details.ts";

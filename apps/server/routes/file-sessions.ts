@@ -1,10 +1,10 @@
 // A file browser's handle on a workspace: its catalog, and changes that the host approves together.
 import { resolve } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, nonBlank } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import {

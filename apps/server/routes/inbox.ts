@@ -1,7 +1,7 @@
 // Clients put files into a workspace's inbox for the agent, and fetch them again.
 import { dirname } from "node:path";
-import { ApiError } from "../platform/base/errors.ts";
-import { nonBlank } from "../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { listInbox, openInboxItem, requireGenuineBox, resolveInboxDir } from "../workspace/files/boxes.ts";

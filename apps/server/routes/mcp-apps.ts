@@ -1,5 +1,8 @@
 // MCP Apps: tools that show a page. The app's own page lists and opens them, relays what they call, and frames them in
 // the sandbox page.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { requireClientScope } from "../core/auth.ts";
 import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
 import { callMcpAppTool } from "../mcp/apps/calls.ts";
@@ -33,8 +36,6 @@ import {
   readTideWellConnectMcpAppHostCatalog,
   refreshTideWellConnectMcpAppHostCatalog,
 } from "../organisation/cloud/connections/connections.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { EngineKind } from "../platform/model/engine-kind.ts";
 import { McpAppHostError } from "../platform/model/mcp-app-host-error.ts";

@@ -2,6 +2,8 @@
 
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
@@ -22,8 +24,6 @@ import {
 } from "../mcp/managed/sign-in.ts";
 import { getLocalManagedMcpConnection, listLocalManagedMcpConnectionsSafe } from "../mcp/managed/vault.ts";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { ensurePlainObject, type JsonRecord } from "../platform/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
 import type { ReloadTrigger } from "../platform/model/types.ts";

@@ -1,5 +1,5 @@
+import { ApiError } from "@tidewell/base/errors.ts";
 import { expect, it, vi } from "vitest";
-import { ApiError } from "../platform/base/errors.ts";
 import { registerProviderOAuthRoute } from "./provider-oauth.ts";
 import { serveRoutes } from "./routes.fixture.ts";
 

@@ -1,7 +1,8 @@
 // The host begins a member's consent for one of the organisation's providers; the page opens the address.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ProviderOAuthStart } from "../organisation/providers/oauth-start.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { isRecord } from "../platform/base/values.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 

@@ -1,8 +1,9 @@
 // The desktop hands the member's session with the organisation over, and asks what came of it.
+
+import { ApiError } from "@tidewell/base/errors.ts";
 import { z } from "zod";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { type OrvikSession, parseCloudProviderOrvikSession } from "../organisation/providers/session.ts";
-import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { registerProviderOAuthRoute } from "./provider-oauth.ts";
 import type { AddRoute } from "./route.ts";

@@ -1,6 +1,6 @@
 // Query parameters that are no texts.
-import { parseFlag } from "../platform/base/env.ts";
-import { ApiError } from "../platform/base/errors.ts";
+import { parseFlag } from "@tidewell/base/env.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 
 /** Returns undefined if it is absent. */
 export function parseOptionalBoolean(value: string | null | undefined, name: string): boolean | undefined {

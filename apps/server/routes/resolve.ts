@@ -1,7 +1,8 @@
 // The workspace that a request names, ready to be worked in.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
 import { reloadOpencodeEngine, reloadOtherWorkspaces } from "../engine/sync/reload.ts";
-import { errorMessage } from "../platform/base/errors.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";

@@ -1,9 +1,10 @@
 // Routes that say by themselves who may call them, which workspace they are about and what their body holds.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { requireClientScope } from "../core/auth.ts";
 import { type AccessLevel, addRoute, type Route, type RouteContext } from "../core/route-table.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { asText, ensurePlainObject, nonBlank } from "../platform/base/values.ts";
 import { ensureWritable, readJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, TokenScope, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspace } from "./resolve.ts";

@@ -1,5 +1,6 @@
 // How freely the agent may use tools in a workspace: clients read and change it, and the engine confirms it.
 import { resolve } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { z } from "zod";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
@@ -11,7 +12,6 @@ import {
   reloadOpencodeEngineInPlace,
   reloadOtherWorkspaces,
 } from "../engine/sync/reload.ts";
-import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";

@@ -1,12 +1,13 @@
 // Relays to the service that manages the worker this server runs on, where there is one.
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
+import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import type { RouteHandler } from "../core/route-table.ts";
-import { deadlineSignal } from "../platform/base/deadline.ts";
-import { envText } from "../platform/base/env.ts";
-import { ApiError } from "../platform/base/errors.ts";
-import { withoutTrailingSlashes } from "../platform/base/values.ts";
-import { readBoundedBody } from "../platform/http/bounded-body.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
-import { externalFetch } from "../platform/http/transports.ts";
 import type { AddRoute } from "./route.ts";
 
 const RELAY_LIMIT_MS = 30_000;

@@ -1,7 +1,7 @@
 // Listing, reading, writing and deleting the skills of a workspace.
 import { readdir } from "node:fs/promises";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { z } from "zod";
-import { ApiError } from "../platform/base/errors.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import {
   deleteSkill,

@@ -1,5 +1,6 @@
 // The host adds, renames, activates and removes workspaces.
 import { basename, resolve } from "node:path";
+import { shortId } from "@tidewell/base/digests.ts";
 import { z } from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import {
@@ -9,7 +10,6 @@ import {
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
 import { reloadOtherWorkspaces } from "../engine/sync/reload.ts";
 import { endWorkInRemovedWorkspace } from "../engine/sync/removed-workspace.ts";
-import { shortId } from "../platform/base/digests.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";

@@ -1,6 +1,6 @@
 // The agent's clicks, texts and keys. Each meets exactly the element that the person has agreed to, or nothing.
-import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
-import { ensurePlainObject } from "../../../server/platform/base/values.ts";
+import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import { TaskFailure } from "./failure.ts";
 import { type ElementRef, holderOf } from "./observation.ts";

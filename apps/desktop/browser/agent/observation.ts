@@ -1,6 +1,6 @@
 // What the agent gets to see of a page, and what it can call by name afterwards.
 import { randomUUID } from "node:crypto";
-import { ensurePlainObject } from "../../../server/platform/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import { type AccessibleNode, type FrameTree, outlineOf } from "./outline.ts";
 import { lookAt } from "./visibility.ts";

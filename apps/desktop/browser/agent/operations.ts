@@ -1,5 +1,5 @@
 // What the agent can ask of the browser, each with what it needs to be given.
-import { nonBlank } from "../../../server/platform/base/values.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { Frame } from "../../shell/index.ts";
 import { AddressRefused, originOf, webAddress } from "../addresses.ts";
 import { type BrowserTab, currentUrl } from "../tabs.ts";

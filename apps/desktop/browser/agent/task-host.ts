@@ -1,7 +1,7 @@
 // The agent's only door to the browser. Whatever it asks is checked here first, in this order: its conversation, the
 // person's consent, the tab, the address, and whether the tab is free.
-import { sleep } from "../../../server/platform/base/deadline.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/values.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { Page } from "../../shell/index.ts";
 import type { BrowserApprovals } from "../approvals.ts";
 import { type BrowserTab, currentUrl } from "../tabs.ts";

@@ -1,7 +1,8 @@
 // The profile and sites that the person has chosen, and the one place that works on them. There is one sync at a time;
 // whoever takes something back cancels it at once, and goes on when it has come to rest.
+
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { LoginSource } from "@tidewell/browser-logins";
-import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
 import { type CookieSession, reconcileCookies, type SiteTally } from "./managed-cookies.ts";
 import type { SourceRead, SourceReader } from "./read-source.ts";
 import { describeSourceFiles } from "./snapshot.ts";

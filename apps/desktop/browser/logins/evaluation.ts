@@ -4,11 +4,11 @@ import { lstat } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { basename, dirname, resolve } from "node:path";
+import { liesWithin, realTarget } from "@tidewell/base/contain.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { type FirefoxStoreCookie, writeFirefoxStore } from "@tidewell/browser-logins/files";
-import { liesWithin, realTarget } from "../../../server/platform/base/contain.ts";
-import { ensureDir } from "../../../server/platform/base/own-files.ts";
-import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { asText, ensurePlainObject, nonBlank } from "../../../server/platform/base/values.ts";
 import { type LoginSources, type PublicSource, publicSource } from "./sources.ts";
 
 /** The `sid` cookie of a person who has signed in again. */

@@ -1,7 +1,7 @@
 // The password of a browser's cookies in the macOS keychain. The system may ask the person first.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 
 /** A person may have to find their own password first. */
 const LIMIT_MS = 120_000;

@@ -1,6 +1,7 @@
 // Brings the sign-ins of one of the person's browsers into the built-in one, for the sites that they choose, and keeps
 // them in step until they take that back. Nothing is read before they have agreed; taking back needs no question.
 import { randomUUID } from "node:crypto";
+import { asText } from "@tidewell/base/values.ts";
 import {
   fromStoreCookie,
   groupCookiesIntoSites,
@@ -11,7 +12,6 @@ import {
   registrableDomain,
 } from "@tidewell/browser-logins";
 import { type CookieDatabase, openCookieDatabase } from "@tidewell/browser-logins/files";
-import { asText } from "../../../server/platform/base/values.ts";
 import { Enrolment, type EnrolmentOptions, type SyncResult } from "./enrolment.ts";
 import {
   CANCELLED,

@@ -4,9 +4,9 @@ import { rmSync } from "node:fs";
 import { copyFile, lstat, mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import { ifMissing, notRegularFile } from "@tidewell/base/read-file.ts";
 import { sqliteCompanionFiles } from "@tidewell/browser-logins/files";
-import { processAlive } from "../../../server/platform/base/process-alive.ts";
-import { ifMissing, notRegularFile } from "../../../server/platform/base/read-file.ts";
 
 export interface SourceFile {
   filePath: string;

@@ -1,8 +1,9 @@
 // What is remembered of the import: which profile, which sites, which cookies it has brought. Never a value.
+
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { asText, isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { registrableDomain } from "@tidewell/browser-logins";
-import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { asText, isRecord, isText, parseJsonOrNothing } from "../../../server/platform/base/values.ts";
 import type { ManagedCookie } from "./managed-cookies.ts";
 import { type PublicSource, publicSource } from "./sources.ts";
 

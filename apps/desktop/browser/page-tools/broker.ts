@@ -1,7 +1,8 @@
 // The agent's way to the tools of sites: lists them under handles that hold for one conversation and one document, and
 // lets `tool-run.ts` use them.
+
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { SiteTool } from "@tidewell/types";
-import { nonBlank } from "../../../server/platform/base/values.ts";
 import { UNTRUSTED } from "../agent/failure.ts";
 import type { SiteToolDescriptor } from "./descriptor.ts";
 import { discoverTools } from "./discovery.ts";

@@ -1,5 +1,5 @@
 // A site's tool as the agent may see it. Everything that a site says of its tool is checked, cleaned and bounded here.
-import { isRecord } from "../../../server/platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { Frame } from "../../shell/index.ts";
 import { UNTRUSTED } from "../agent/failure.ts";
 import { WebMcpBrokerError } from "./failure.ts";

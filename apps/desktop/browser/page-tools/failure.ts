@@ -1,6 +1,6 @@
 // Why a site's tool could not be listed or used, as the agent is told. Only failures made here say why in words of their
 // own: any other could hold what a site said.
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { UNTRUSTED } from "../agent/failure.ts";
 
 export class WebMcpBrokerError extends Error {

@@ -1,7 +1,7 @@
 // Whether a frame of a tab may offer tools: what responses said, how the frame is held, and what its document is. None of
 // it comes from the site's scripts. Whatever cannot be found out is a no.
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
-import { ensurePlainObject, type JsonRecord } from "../../../server/platform/base/values.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { type Frame, type Partition, type ResponseHeaders, SHELL_WORLD } from "../../shell/index.ts";
 import { holderOf } from "../agent/observation.ts";
 

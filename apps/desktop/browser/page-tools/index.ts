@@ -4,8 +4,8 @@
 //   discovery.ts      reads them; descriptor.ts and schema.ts let through only what is safe to hold
 //   broker.ts         lists them to the agent; tool-run.ts uses one, with the person's yes
 //   frame-scripts.ts  everything that is run in a site's frames; its texts lie in `page-scripts/site-tools`
-import { sleep } from "../../../server/platform/base/deadline.ts";
-import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { callOf, SHELL_WORLD } from "../../shell/index.ts";
 import type { PageTools, PageToolsHost } from "../page-tools.ts";
 import { createWebMcpBroker } from "./broker.ts";

@@ -1,5 +1,5 @@
 // What the person reads of the agent's input before a site's tool gets it.
-import { isRecord } from "../../../server/platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 const MAX_DEPTH = 3;
 const MAX_ITEMS = 10;

@@ -1,5 +1,5 @@
 // JSON as the broker handles it: copied, measured, and written so that equal values give equal texts.
-import { errorMessage } from "../../../server/platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { WebMcpBrokerError } from "./failure.ts";
 
 /** `execute.js` of the page scripts writes the same text in the page. */

@@ -1,9 +1,9 @@
 // The schema that a site gives for the input of its tool. The site wrote it, so it is looked through before anything
 // runs by it: no pattern of a site is ever compiled here, and no schema may cost more than it seems to.
 import { runInNewContext } from "node:vm";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { Ajv2020, type Options } from "ajv/dist/2020.js";
-import { errorCode, errorMessage } from "../../../server/platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../../server/platform/base/values.ts";
 import { WebMcpBrokerError } from "./failure.ts";
 import { cloneJson, jsonBytes } from "./json.ts";
 

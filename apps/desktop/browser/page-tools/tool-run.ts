@@ -1,7 +1,7 @@
 // One use of a site's tool, from the agent's request to its answer. The person is asked before it runs and again before
 // its result leaves the page; whatever may have changed while they thought is checked once more.
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
-import { nonBlank } from "../../../server/platform/base/values.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { UNTRUSTED } from "../agent/failure.ts";
 import { type SanitizedSiteTool, type SiteToolDescriptor, sanitizeSiteTool } from "./descriptor.ts";
 import { listFramesForTab } from "./discovery.ts";

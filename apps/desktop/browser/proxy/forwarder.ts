@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, request, type ServerResponse } from "node:http";
 import { connect, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { readSome } from "./read-some.ts";
 import type { Upstream } from "./settings.ts";
 import { greetSocks } from "./socks.ts";

@@ -1,6 +1,7 @@
 // Gives the browser its proxy. One that wants a login is reached through a forwarder of ours, which knows it.
+
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { BrowserProxySettings } from "@tidewell/types";
-import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
 import type { Partition } from "../../shell/index.ts";
 import { type Forwarder, startForwarder } from "./forwarder.ts";
 import { readProxySettings, shownProxy, type Upstream } from "./settings.ts";

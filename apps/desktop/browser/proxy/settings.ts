@@ -1,6 +1,7 @@
 // The proxy of the built-in browser: as it is asked for, and as it may be shown.
+
+import { isRecord, nonBlank, parseList, textsIn } from "@tidewell/base/values.ts";
 import type { BrowserProxySettings } from "@tidewell/types";
-import { isRecord, nonBlank, parseList, textsIn } from "../../../server/platform/base/values.ts";
 
 export interface Upstream {
   scheme: "http" | "socks5";

@@ -1,13 +1,13 @@
 // Slash commands of a workspace or of the user: one Markdown file each.
 import { readdir, rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import type { ExecResult } from "@tidewell/types";
-import { resolveWithinRoot } from "../../../server/platform/base/contain.ts";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { ensureDir } from "../../../server/platform/base/own-files.ts";
-import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { type JsonRecord, nonBlank } from "../../../server/platform/base/values.ts";
 import { textOf } from "../../bridge/command-table.ts";
 import { done, refused } from "../exec-result.ts";
 

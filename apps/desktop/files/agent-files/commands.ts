@@ -1,5 +1,5 @@
 // What the page may ask of the agent's files: skills, commands and the engine's configuration.
-import { ensurePlainObject } from "../../../server/platform/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type CommandHandlers, textOf } from "../../bridge/command-table.ts";
 import { deleteCommandFile, listCommandNames, writeCommandFile } from "./command-files.ts";
 import { readOpencodeConfig, writeOpencodeConfig } from "./engine-config.ts";

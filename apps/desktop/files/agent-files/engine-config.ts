@@ -1,11 +1,11 @@
 // The engine's configuration file of a project or of the user, as a text.
 import { resolve } from "node:path";
+import { resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { globalOpencodeConfigDir, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import type { ExecResult } from "@tidewell/types";
-import { resolveWithinRoot } from "../../../server/platform/base/contain.ts";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { ensureDir, exists } from "../../../server/platform/base/own-files.ts";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
 import { done } from "../exec-result.ts";
 
 const MAX_BYTES = 16 * 1024 * 1024;

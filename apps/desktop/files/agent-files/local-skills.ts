@@ -1,10 +1,10 @@
 // Skills as the page lists, reads, writes and removes them, without the server.
 import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { ExecResult, LocalSkill } from "@tidewell/types";
-import { resolveWithinRoot } from "../../../server/platform/base/contain.ts";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
 import { done, refused } from "../exec-result.ts";
 import { collectSkillRoots, findSkill, findSkillDirsInRoot, SKILL_FILE } from "./skill-roots.ts";
 import { extractDescription, extractTrigger, requireProject, validSkillName } from "./skill-text.ts";

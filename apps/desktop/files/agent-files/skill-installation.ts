@@ -1,12 +1,12 @@
 // Puts new skills into a project. An old one of the same name stays until the new one is whole.
 import { cp, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { liesWithin, realTarget, resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { shortId } from "@tidewell/base/digests.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { projectLevels } from "@tidewell/server/workspace/resources/skills.ts";
 import type { ExecResult } from "@tidewell/types";
-import { liesWithin, realTarget, resolveWithinRoot } from "../../../server/platform/base/contain.ts";
-import { shortId } from "../../../server/platform/base/digests.ts";
-import { ensureDir, exists } from "../../../server/platform/base/own-files.ts";
-import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { projectLevels } from "../../../server/workspace/resources/skills.ts";
 import { done, refused } from "../exec-result.ts";
 import { isFolder, SKILL_FILE } from "./skill-roots.ts";
 import { requireProject, validSkillName } from "./skill-text.ts";

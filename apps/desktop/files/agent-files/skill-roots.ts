@@ -3,10 +3,10 @@ import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { exists } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
-import { exists } from "../../../server/platform/base/own-files.ts";
-import { ifMissing } from "../../../server/platform/base/read-file.ts";
-import { projectLevels } from "../../../server/workspace/resources/skills.ts";
+import { projectLevels } from "@tidewell/server/workspace/resources/skills.ts";
 
 export const SKILL_FILE = "SKILL.md";
 

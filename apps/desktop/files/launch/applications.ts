@@ -5,11 +5,11 @@ import { readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { DesktopApplication } from "@tidewell/types";
-import { mapWithConcurrency } from "../../../server/platform/base/concurrency.ts";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { exists } from "../../../server/platform/base/own-files.ts";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
 import { findIcon } from "./icons.ts";
 import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
 

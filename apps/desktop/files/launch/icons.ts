@@ -2,8 +2,8 @@
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
+import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { lookup } from "mime-types";
-import { readBoundedRegularFile } from "../../../server/platform/base/read-file.ts";
 
 const SIZES = { small: 16, normal: 32, large: 48 };
 export type IconSize = keyof typeof SIZES;

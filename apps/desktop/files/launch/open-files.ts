@@ -2,9 +2,9 @@
 // page tells them to the person.
 import { dirname, isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import type { OpenedFile } from "@tidewell/types";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { exists } from "../../../server/platform/base/own-files.ts";
 import type { Desk } from "../../shell/index.ts";
 import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
 

@@ -2,7 +2,7 @@
 // the workspace may lead anywhere: what counts is where they really lead.
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
-import { liesWithin } from "../../../server/platform/base/contain.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
 
 export type WorkspaceFileLaunch =
   | { ok: true; path: string }

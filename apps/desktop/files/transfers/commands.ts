@@ -1,7 +1,7 @@
 // Requests and transfers that the page hands to the desktop.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { ensurePlainObject, isText } from "../../../server/platform/base/values.ts";
+import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 import { type CommandHandlers, textOf } from "../../bridge/command-table.ts";
 import {

@@ -1,7 +1,8 @@
 // The desktop's way of asking for answers that end.
-import { LOOPBACK_HOSTS } from "../../../server/platform/base/http-url.ts";
-import { readBoundedBody } from "../../../server/platform/http/bounded-body.ts";
-import { loopbackFetch, type Transport } from "../../../server/platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";
+import { loopbackFetch, type Transport } from "@tidewell/base/transports.ts";
 import { AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES } from "../../server/diagnostics-fetch.ts";
 
 /** To this computer directly, whatever proxy is set, and never on to another address. */

@@ -3,11 +3,11 @@
 import { constants, type Stats } from "node:fs";
 import { copyFile, link, lstat, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { liesWithin } from "../../../server/platform/base/contain.ts";
-import { shortId } from "../../../server/platform/base/digests.ts";
-import { errorCode } from "../../../server/platform/base/errors.ts";
-import { changeFile } from "../../../server/platform/base/files.ts";
-import { ifMissing } from "../../../server/platform/base/read-file.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
+import { shortId } from "@tidewell/base/digests.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { changeFile } from "@tidewell/base/files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { TransferError } from "./transfer-error.ts";
 
 export interface LandingPlace {

@@ -1,8 +1,9 @@
 // A request that the page sends through the desktop, which has neither cookies nor a cache.
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import type { DesktopFetchAnswer } from "@tidewell/types";
-import { deadlineSignal } from "../../../server/platform/base/deadline.ts";
-import { asText, ensurePlainObject, isRecord } from "../../../server/platform/base/values.ts";
-import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
 import { fetchAgentContextDiagnosticsResponse } from "../../server/diagnostics-fetch.ts";
 import { fetchFiniteDesktopHttp, readFiniteAnswer } from "./finite-http-fetch.ts";
 import type { TransferRegistry, TransferSender } from "./transfer-registry.ts";

@@ -2,11 +2,11 @@
 import { execFile } from "node:child_process";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { exists } from "../../../server/platform/base/own-files.ts";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord } from "../../../server/platform/base/values.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { entryLines, SCHEME_MIME_TYPE } from "./desktop-entry.ts";
 
 export interface CommandResult {

@@ -3,14 +3,14 @@
 import { readdir, readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join, resolve } from "node:path";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import type {
   DesktopIntegrationIssue,
   DesktopIntegrationResult,
   DesktopIntegrationStatus,
 } from "@tidewell/types";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { exists } from "../../../server/platform/base/own-files.ts";
 import type { App, Desk } from "../../shell/index.ts";
 import type { Flavor } from "../../updates/index.ts";
 import {

@@ -1,11 +1,6 @@
 // What the app remembers of the person's choices about its launcher.
-import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
-import {
-  ensurePlainObject,
-  nonBlank,
-  parseJsonOrNothing,
-  textsIn,
-} from "../../../server/platform/base/values.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { ensurePlainObject, nonBlank, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import { readEntryFile } from "./handlers.ts";
 
 export interface IntegrationState {

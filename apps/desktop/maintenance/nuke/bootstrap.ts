@@ -1,10 +1,10 @@
 // How an organisation has set this machine up can stay through a fresh start, without the one-time links and grants that
 // may stand beside it.
 import { rm } from "node:fs/promises";
-import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord, nonBlank } from "../../../server/platform/base/values.ts";
-import { parseJsonc } from "../../../server/platform/store/jsonc-text.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { objectionTo } from "./objection.ts";
 import { bootstrapFile } from "./places.ts";
 import type { NukePlan } from "./plan.ts";

@@ -5,8 +5,8 @@ import { existsSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { setTimeout } from "node:timers/promises";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { processAlive } from "../../../server/platform/base/process-alive.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import { type PendingNukeCleanupResult, runPendingNukeCleanup } from "./pending.ts";
 import { type NukeWorkerPayload, validateNukeWorkerPayload } from "./worker-payload.ts";
 

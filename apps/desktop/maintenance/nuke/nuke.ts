@@ -3,9 +3,9 @@
 import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { jsonFileText } from "@tidewell/base/files.ts";
 import type { NukeError, NukeReceipt } from "@tidewell/types";
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
-import { jsonFileText } from "../../../server/platform/base/files.ts";
 import type { RuntimeManager } from "../../app/components.ts";
 import { sanitizeDesktopBootstrapOnDisk } from "./bootstrap.ts";
 import { writePendingNukeFile } from "./pending.ts";

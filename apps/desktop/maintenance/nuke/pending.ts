@@ -1,10 +1,10 @@
 // What a fresh start could not finish while the app ran is written down, and done by whoever comes next: the clean-up
 // process once the app has ended, else the app itself at its start.
 import { rm } from "node:fs/promises";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, nonBlank, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import type { NukeError } from "@tidewell/types";
-import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord, nonBlank, parseJsonOrNothing, textsIn } from "../../../server/platform/base/values.ts";
 import { type NukePlan, pendingNukePath, resolveNukePlan } from "./plan.ts";
 import { removePlace, removePlaces } from "./removal.ts";
 import type { NukeInput } from "./surroundings.ts";

@@ -11,7 +11,7 @@ import {
   tidewellEnvStorePath,
   tidewellServerConfigPath,
 } from "@tidewell/paths";
-import { workspaceIdForPath } from "../../../server/platform/model/workspace-records.ts";
+import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { FIRST_WORKSPACE_NAME } from "../../workspaces/first-launch.ts";
 import { settingsFolder } from "./pending-file-name.ts";
 import { isWithin, type Surroundings } from "./surroundings.ts";

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { join } from "node:path";
+import { liesWithin } from "@tidewell/base/contain.ts";
 import { expect, it } from "vitest";
-import { liesWithin } from "../../../server/platform/base/contain.ts";
 import { runPendingNukeCleanup } from "./pending.ts";
 import { type NukePlan, resolveNukePlan } from "./plan.ts";
 import { removePlace } from "./removal.ts";

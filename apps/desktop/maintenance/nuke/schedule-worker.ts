@@ -6,7 +6,7 @@ import { constants } from "node:fs";
 import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { jsonFileText } from "../../../server/platform/base/files.ts";
+import { jsonFileText } from "@tidewell/base/files.ts";
 import type { NukePlan } from "./plan.ts";
 import type { NukeInput } from "./surroundings.ts";
 import { buildNukeWorkerPayload } from "./worker-payload.ts";

@@ -1,6 +1,6 @@
 // What the app hands the process that finishes a fresh start: paths, never a credential.
 import { isAbsolute, posix, win32 } from "node:path";
-import { isRecord, textsIn } from "../../../server/platform/base/values.ts";
+import { isRecord, textsIn } from "@tidewell/base/values.ts";
 import { PROFILE_SCOPED_ENV_KEYS } from "./plan.ts";
 import { type NukeInput, platformOf, withAbsolutePaths } from "./surroundings.ts";
 

@@ -1,7 +1,8 @@
 // The app's icon: an organisation's own, or the stock icon. Of several changes, the one asked for last counts.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import type { BrandIconResult, BrandIconState } from "@tidewell/types";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import type { Transport } from "../../../server/platform/http/transports.ts";
 import { fetchBrandIconBuffer, normalizeBrandIconSourceUrl, readBrandIcon } from "./fetch-icon.ts";
 import type { CachedIcon, IconCache } from "./icon-cache.ts";
 import { IconFailure, orFail } from "./icon-failure.ts";

@@ -1,7 +1,8 @@
 // An organisation's icon, from the address that the organisation names.
-import { deadlineSignal } from "../../../server/platform/base/deadline.ts";
-import { readBoundedBody } from "../../../server/platform/http/bounded-body.ts";
-import type { Transport } from "../../../server/platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import { IconFailure } from "./icon-failure.ts";
 import type { IconImage, ReadIconImage } from "./icon-image.ts";
 

@@ -1,9 +1,9 @@
 // The organisation's icon on disk, so that the next start shows it from the first window on.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { readBoundedRegularFile } from "../../../server/platform/base/read-file.ts";
-import { isRecord, parseJsonOrNothing } from "../../../server/platform/base/values.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { IconImage, ReadIconImage } from "./icon-image.ts";
 
 export interface CachedIcon {

@@ -2,8 +2,8 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { externalFetch } from "@tidewell/base/transports.ts";
 import type { DesktopBootstrapConfig } from "@tidewell/types";
-import { externalFetch } from "../../../server/platform/http/transports.ts";
 import type { Identity } from "../../app/identity.ts";
 import type { Installation } from "../../app/installation.ts";
 import type { CommandHandlers } from "../../bridge/command-table.ts";

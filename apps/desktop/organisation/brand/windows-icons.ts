@@ -1,7 +1,7 @@
 // The app's icon on Windows: the button in the taskbar, the entry in the Start Menu, and the identity that joins them.
 import { join } from "node:path";
-import { writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { exists } from "../../../server/platform/base/own-files.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import type { AppWindow } from "../../shell/index.ts";
 import type { IconSystem } from "./brand-icon.ts";
 import { encodeWindowsIcon, windowsBrandAppUserModelId } from "./brand-icon-windows.ts";

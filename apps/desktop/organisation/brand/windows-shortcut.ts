@@ -3,7 +3,7 @@ import { execFile } from "node:child_process";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import {
   windowsBrandShortcutFileName,
   windowsInstalledExecutablePath,

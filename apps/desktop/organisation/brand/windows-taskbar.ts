@@ -1,5 +1,5 @@
 // Changes the icon of a running app's button in the taskbar.
-import { sleep } from "../../../server/platform/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import type { TaskbarButton } from "./windows-shell.ts";
 
 const WINDOWS_TASKBAR_REFRESH_DELAY_MS = 250;

@@ -1,6 +1,7 @@
 // An organisation's settings and brand, from a connect link into this machine's configuration.
+
+import { nonBlank } from "@tidewell/base/values.ts";
 import type { BrandIconResult, ConnectLinkClaims, DesktopBootstrapConfig } from "@tidewell/types";
-import { nonBlank } from "../../../server/platform/base/values.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 
 export type ApplyBrandIcon = (url: string) => Promise<BrandIconResult>;

@@ -1,7 +1,8 @@
 // What an organisation states in a connect link, checked field by field.
+
+import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ConnectLinkClaims, ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
-import { LOOPBACK_HOSTS, parseUrl } from "../../../server/platform/base/http-url.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../../../server/platform/base/values.ts";
 
 export interface ClaimOptions {
   /** Addresses of this computer may be plain http. */

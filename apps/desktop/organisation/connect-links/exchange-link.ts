@@ -1,14 +1,15 @@
 // Connect links that carry a one-time code, for which the organisation's control plane gives the claims.
-import type { ConnectLinkFailure, ConnectLinkVerifyResult } from "@tidewell/types";
-import { deadlineSignal } from "../../../server/platform/base/deadline.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import {
   ensurePlainObject,
   isRecord,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../../server/platform/base/values.ts";
-import { readBoundedBody } from "../../../server/platform/http/bounded-body.ts";
-import type { Transport } from "../../../server/platform/http/transports.ts";
+} from "@tidewell/base/values.ts";
+import type { ConnectLinkFailure, ConnectLinkVerifyResult } from "@tidewell/types";
 import { type ClaimOptions, checkClaims, isSecureUrl, refusal } from "./claims.ts";
 import { extractConnectExchange } from "./link.ts";
 

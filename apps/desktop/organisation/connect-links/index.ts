@@ -1,7 +1,8 @@
 // Connect links: an organisation sets up this machine. Every decision starts from the raw text of the link, so that
 // nothing rests on what the page makes of it.
+
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import type { ConnectLinkAcceptResult, ConnectLinkOffer } from "@tidewell/types";
-import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 import { type ApplyBrandIcon, persistConnectLinkBranding } from "./branding.ts";
 import { refusal } from "./claims.ts";

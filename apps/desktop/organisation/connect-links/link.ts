@@ -1,5 +1,5 @@
 // The text of a connect link. Its claims are proven elsewhere; nothing here is to be believed.
-import { parseUrl } from "../../../server/platform/base/http-url.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
 
 export type ConnectLink = { token: string } | { code: string; apiBaseUrl: string };
 

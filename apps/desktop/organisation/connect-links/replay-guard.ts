@@ -1,8 +1,8 @@
 // Remembers which signed connect links were accepted on this machine, so that each works once.
-import { jsonFileText, writeFileAtomic } from "../../../server/platform/base/files.ts";
-import { KeyedChain } from "../../../server/platform/base/keyed-chain.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../../server/platform/base/read-file.ts";
-import { parseJsonOrNothing, textsIn } from "../../../server/platform/base/values.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 
 export interface ConnectLinkReplayGuard {
   has(tokenId: string): Promise<boolean>;

@@ -1,8 +1,8 @@
 // Connect links that carry an organisation's signed claims (a compact JWS). They are verified here, without network.
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { buildSettings, type ConnectLinkVerifyResult } from "@tidewell/types";
-import { errorMessage } from "../../../server/platform/base/errors.ts";
-import { ensurePlainObject, nonBlank, parseJsonOrNothing } from "../../../server/platform/base/values.ts";
 import { type ClaimOptions, checkClaims, refusal } from "./claims.ts";
 import { parseConnectLink } from "./link.ts";
 

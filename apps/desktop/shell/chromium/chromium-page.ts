@@ -1,5 +1,5 @@
 // A page, driven over the sessions of its processes.
-import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
+import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
 import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";

@@ -3,7 +3,7 @@
 import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
 import type { PageScript } from "../page.ts";
 import { callOf } from "../page-scripts.ts";

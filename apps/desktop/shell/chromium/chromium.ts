@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { mkdirSync } from "node:fs";
 import { Socket } from "node:net";
 import { setTimeout } from "node:timers/promises";
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter, type Notices } from "../emitter.ts";
 import { parseMessage } from "./message.ts";
 import type { Commands, ProtocolEvents, ProtocolMessage } from "./protocol.ts";

@@ -1,5 +1,5 @@
 // A tiny extension in a Chromium process, for what can be done there by extensions alone.
-import { sleep, withDeadline } from "../../../server/platform/base/deadline.ts";
+import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { pageScriptPath } from "../page-scripts.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { evaluate } from "./evaluation.ts";

@@ -1,8 +1,8 @@
 // Shows an App. It runs shut in, on a page of the local server; all that it asks for comes here first.
 import { useEffect, useRef, useState } from "preact/hooks";
+import { Card } from "../cards/card.tsx";
 import { Refusal } from "../server/request.ts";
 import { isRecord, number, reason, record } from "../server/values.ts";
-import { Card } from "../view/card.tsx";
 import { type AppHost, type AppPlace, answerApp, type McpApp, sandboxUrl } from "./mcp-app.ts";
 
 const MIN_HEIGHT = 40;

@@ -1,7 +1,7 @@
 // The menu on the name of a file, wherever in the conversation it stands.
 import type { DesktopApplication } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
-import { plainText } from "../view/plain-text.ts";
+import { plainText } from "../cards/plain-text.ts";
 import type { FileActions } from "./file-actions.ts";
 
 export function FileMenu({ files }: { files: FileActions }) {

@@ -1,7 +1,7 @@
 // Why the agent can't do something: the server looks, and says what to do about the first thing that is wrong.
 import { useState } from "preact/hooks";
+import { plainText } from "../cards/plain-text.ts";
 import { list, record, text } from "../server/values.ts";
-import { plainText } from "../view/plain-text.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { hasSession } from "./organisation/membership.ts";
 import { Group, Problem } from "./parts.tsx";

@@ -1,9 +1,9 @@
 // What the pages of the settings are made of.
 import { type ComponentChildren, toChildArray } from "preact";
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { plainText } from "../cards/plain-text.ts";
 import { HostTokenMissing, type SettingsClient } from "../server/settings-client.ts";
 import { reason } from "../server/values.ts";
-import { plainText } from "../view/plain-text.ts";
 import type { Answer, Task } from "./tasks.ts";
 
 interface GroupProps {

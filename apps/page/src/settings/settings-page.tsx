@@ -1,10 +1,10 @@
 // The settings: a list at the side, and the page that was chosen from it. In a narrow window one after the other.
 import { useEffect, useRef, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/card.tsx";
+import { Icon } from "../cards/icons.tsx";
+import { Notices } from "../cards/notices.tsx";
+import { Approvals } from "../cards/requests.tsx";
 import type { State } from "../model/state.ts";
-import { returnToComposer } from "../view/card.tsx";
-import { Icon } from "../view/icons.tsx";
-import { Notices } from "../view/notices.tsx";
-import { Approvals } from "../view/requests.tsx";
 import { ENTRY_GROUPS } from "./entries.ts";
 import type { Entry, SettingsNeeds } from "./entry.ts";
 

@@ -1,9 +1,9 @@
 // The workspace's shell below the conversation.
 import { useEffect, useRef, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/card.tsx";
+import { Icon } from "../cards/icons.tsx";
 import type { Workspace } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
-import { returnToComposer } from "../view/card.tsx";
-import { Icon } from "../view/icons.tsx";
 import type { Terminals } from "./terminals.ts";
 
 /** Whether the panel is open, and what opens and closes it; its key does so too. */

@@ -1,5 +1,9 @@
 // The whole page.
 import { useEffect, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/card.tsx";
+import { Icon } from "../cards/icons.tsx";
+import { Notices } from "../cards/notices.tsx";
+import { Requests } from "../cards/requests.tsx";
 import type { FileActions } from "../files/file-actions.ts";
 import { FileMenu } from "../files/file-menu.tsx";
 import { isOfAutomation } from "../model/automations.ts";
@@ -15,11 +19,7 @@ import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
 import type { Terminals } from "../terminal/terminals.ts";
 import { BrowserBorder } from "./browser-border.tsx";
 import { BrowserPanel } from "./browser-panel.tsx";
-import { returnToComposer } from "./card.tsx";
 import { Composer } from "./composer.tsx";
-import { Icon } from "./icons.tsx";
-import { Notices } from "./notices.tsx";
-import { Requests } from "./requests.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { Transcript } from "./transcript.tsx";
 import { Welcome } from "./welcome.tsx";

@@ -1,7 +1,7 @@
 // Files that go with the next prompt: picked, pasted or dropped.
 import { useEffect, useRef } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
 import type { Attachment } from "../model/state.ts";
-import { Icon } from "./icons.tsx";
 
 interface Add {
   add: (files: Iterable<File>) => void;

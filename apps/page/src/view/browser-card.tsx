@@ -1,8 +1,8 @@
 // A question of the tab, in the tab's place. A site can neither draw over it nor answer it.
 import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
 import { useEffect, useState } from "preact/hooks";
+import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
-import { plainText } from "./plain-text.ts";
 
 /** A click that was meant for the site must not answer what appears under it. */
 const READ_MS = 600;

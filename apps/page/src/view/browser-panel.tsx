@@ -1,12 +1,12 @@
 // The browser beside the conversation. The tab itself is drawn by the desktop into the place that is kept free here.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
 import type { BrowserView } from "../model/state.ts";
 import { BrowserCard } from "./browser-card.tsx";
 import { BrowserTabs } from "./browser-tabs.tsx";
 import { BrowserToolbar } from "./browser-toolbar.tsx";
-import { plainText } from "./plain-text.ts";
 
 interface Props {
   view: BrowserView;

@@ -1,8 +1,8 @@
 // Beside the address: what the site in the tab offers the agent, and what the agent has made of such offers.
 import type { BrowserTabState, SiteToolActivity } from "@tidewell/types";
+import { Icon } from "../cards/icons.tsx";
+import { plainText } from "../cards/plain-text.ts";
 import { shownAddress } from "./address.ts";
-import { Icon } from "./icons.tsx";
-import { plainText } from "./plain-text.ts";
 
 const OUTCOMES: Record<string, string> = {
   user_denied: "you didn't allow it",

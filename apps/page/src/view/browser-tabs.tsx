@@ -1,9 +1,9 @@
 // The tabs of the conversation on screen.
 import type { BrowserTabState } from "@tidewell/types";
 import { useState } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
+import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
-import { Icon } from "./icons.tsx";
-import { plainText } from "./plain-text.ts";
 
 interface Props {
   tabs: BrowserTabState[];

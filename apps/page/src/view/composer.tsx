@@ -1,10 +1,10 @@
 // Where the person writes. What is written here outlives a reload.
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
 import type { Memory } from "../model/memory.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { AttachButton, AttachmentList, useDrop } from "./attachments.tsx";
-import { Icon } from "./icons.tsx";
 import { ModelPicker, useModelChoice } from "./model-picker.tsx";
 
 interface Props {

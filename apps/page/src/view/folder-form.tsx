@@ -1,7 +1,7 @@
 // How a folder becomes a workspace: by the system's dialog, or by its path where there is none.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
 import type { Workbench } from "../model/workbench.ts";
-import { Icon } from "./icons.tsx";
 
 export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone?: () => void }) {
   const [canPick, setCanPick] = useState(workbench.canPickFolder);

@@ -2,9 +2,9 @@
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
+import { Icon } from "../cards/icons.tsx";
 import type { Failure, Message, Part } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
-import { Icon } from "./icons.tsx";
 import { LongText } from "./long-text.tsx";
 import { ToolStep } from "./tool-step.tsx";
 

@@ -1,9 +1,9 @@
 // Which model answers in a conversation. Without a choice it is the engine's own.
 import { useRef, useState } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
 import { LAST_MODEL, type Memory, modelOf } from "../model/memory.ts";
 import type { ModelChoice, Provider } from "../server/shapes.ts";
 import { list, reason, record, text } from "../server/values.ts";
-import { Icon } from "./icons.tsx";
 
 /** From here on a field helps to find one. */
 const MANY = 12;

@@ -1,12 +1,12 @@
 // Workspaces and conversations.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { RunningAutomation } from "../cards/automations.tsx";
+import { ignoreRepeatedClick, returnToComposer } from "../cards/card.tsx";
+import { Icon } from "../cards/icons.tsx";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
-import { RunningAutomation } from "./automations.tsx";
 import { Badge } from "./badge.tsx";
-import { ignoreRepeatedClick, returnToComposer } from "./card.tsx";
-import { Icon } from "./icons.tsx";
 import { WorkspacePicker } from "./workspace-picker.tsx";
 
 interface Props {

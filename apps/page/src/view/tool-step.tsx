@@ -1,8 +1,8 @@
 // A step of the agent's work: one line that opens to what went in and what came out.
 import { useState } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
 import { fileMark } from "../files/file-marks.ts";
 import type { ToolPart } from "../server/shapes.ts";
-import { Icon } from "./icons.tsx";
 
 const STATES: Record<ToolPart["status"], string> = {
   pending: "waiting",

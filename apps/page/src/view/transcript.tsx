@@ -1,10 +1,10 @@
 // The open conversation from top to bottom. It follows what is new, unless the person has scrolled up to read.
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
+import { Icon } from "../cards/icons.tsx";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Message } from "../server/shapes.ts";
-import { Icon } from "./icons.tsx";
 import { INTERRUPTED, MessageView, UserMessage } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 

@@ -1,11 +1,11 @@
 // What stands in the page while there is no workspace to show: the way to get one, or why there is none.
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
+import { PreviousVersion } from "../cards/versions.tsx";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { FolderForm } from "./folder-form.tsx";
-import { PreviousVersion } from "./versions.tsx";
 
 interface Props {
   appName: string;

@@ -1,11 +1,11 @@
 // The workspace that is shown, and the menu of all of them.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { Icon } from "../cards/icons.tsx";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Workspace } from "../server/shapes.ts";
 import { Badge } from "./badge.tsx";
 import { FolderForm } from "./folder-form.tsx";
-import { Icon } from "./icons.tsx";
 
 export function WorkspacePicker({ state, workbench }: { state: State; workbench: Workbench }) {
   const menu = useRef<HTMLDivElement>(null);

@@ -1,8 +1,9 @@
 // What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
-import { matchesWildcard } from "../../platform/base/wildcard.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
-import type { Transport } from "../../platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { matchesWildcard } from "@tidewell/base/wildcard.ts";
 import {
   type EngineAgent,
   isPermissionAction,

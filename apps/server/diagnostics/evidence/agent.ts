@@ -1,12 +1,12 @@
 // The workspace's default agent: as the engine resolved it, or else as this server configured it.
 import { join } from "node:path";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { PromptEvidence } from "@tidewell/types";
-import { hashToken } from "../../platform/base/digests.ts";
-import { exists } from "../../platform/base/own-files.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { EngineAgent } from "../../platform/model/permissions.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
-import { readJsoncFile } from "../../platform/store/jsonc.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 import type { EffectiveEngineSnapshot } from "./agent-context-engine-inspection.ts";
 

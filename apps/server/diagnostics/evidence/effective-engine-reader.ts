@@ -1,6 +1,7 @@
 // Asks a workspace's engine what it runs with.
+
+import { loopbackFetch } from "@tidewell/base/transports.ts";
 import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../../engine/proxy/client.ts";
-import { loopbackFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createAgentDiagnosticsEngineFetch } from "./agent-context-engine-inspection.ts";
 

@@ -1,7 +1,8 @@
 // What the workspace's engine says of itself, read at most once per run.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
-import { withDeadline } from "../../platform/base/deadline.ts";
-import { nonBlank } from "../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {
   type EffectiveEngineSnapshot,

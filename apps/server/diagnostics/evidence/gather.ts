@@ -1,9 +1,10 @@
 // Everything that the checks of one run judge, in a fixed order: the engine before the files that describe it, and
 // the cloud last, so that no credential goes out once the caller has left.
+
+import type { Transport } from "@tidewell/base/transports.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { buildTidewellRuntimeConfigObjectFromSnapshot } from "../../engine/configuration/runtime-config-file.ts";
 import { readLinkedOrvikOrigin } from "../../organisation/cloud/entry/linked-origin.ts";
-import { isRecord } from "../../platform/base/values.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { runtimeMcpMap, runtimePluginList } from "../../platform/store/engine-config-merge.ts";

@@ -1,11 +1,12 @@
 // The MCP entries of every source that this run may look at, and what a report shows of each.
+
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { McpEvidence } from "@tidewell/types";
 import {
   inspectMcpLayersFromRuntimeSnapshot,
   type McpLayerInventory,
 } from "../../mcp/entries/layer-inventory.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { ensurePlainObject } from "../../platform/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";

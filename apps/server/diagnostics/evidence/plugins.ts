@@ -1,8 +1,8 @@
 // Engine plugins as names that may be shown, and whether the product's own one for Connect is among them.
 import { isAbsolute, posix } from "node:path";
 import { pathToFileURL } from "node:url";
+import { parseUrl } from "@tidewell/base/http-url.ts";
 import { REDACTED_DIAGNOSTIC_LABEL } from "@tidewell/types";
-import { parseUrl } from "../../platform/base/http-url.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 
 export interface PluginEvidence {

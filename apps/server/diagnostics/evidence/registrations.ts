@@ -1,7 +1,8 @@
 // What the engine said when it was given the MCP entries that this server manages.
+
+import { isRecord } from "@tidewell/base/values.ts";
 import type { RegistrationFailureDetail, TransportCause } from "@tidewell/types";
 import type { EngineMcpRegistrationInspection } from "../../engine/sync/mcp/mcp-evidence.ts";
-import { isRecord } from "../../platform/base/values.ts";
 import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { STALE_ENGINE_EVIDENCE_MS } from "../probe/failure-classification.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";

@@ -1,7 +1,8 @@
 // The configuration that this server manages for the workspace's engine, as stored.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { inspectLocalManagedMcpVault } from "../../mcp/managed/vault.ts";
 import type { ManagedMcpVaultInspection } from "../../mcp/managed/vault-records.ts";
-import { withDeadline } from "../../platform/base/deadline.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { ENGINE_GLOBAL_RUNTIME_CONFIG_ID } from "../../platform/store/engine-config.ts";
 import {

@@ -1,10 +1,10 @@
 // Looks below HTTP for why the cloud's endpoint can't be reached: names, ports, TLS versions, certificates. It
 // knows no credential and sends no request.
 import { type ConnectionOptions, connect, rootCertificates, type TLSSocket } from "node:tls";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { ServedChainEntry } from "@tidewell/types";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { envText } from "../../platform/base/env.ts";
-import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
 import { type DiagnosticTextGate, diagnosticOrigin } from "../text-safety.ts";
 import { safeCatalogEndpoint } from "./admission.ts";
 import { EXTRA_CA_VARIABLE } from "./cloud-catalog.ts";

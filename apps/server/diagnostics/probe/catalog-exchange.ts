@@ -1,5 +1,8 @@
 // One MCP handshake with the cloud's endpoint that ends with its list of tools. It calls no tool, follows no
 // redirect and sends the credential nowhere but to the prepared address.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import {
   type AnswerBudget,
   discard,
@@ -8,8 +11,6 @@ import {
   limitAnswers,
   McpExchange,
 } from "@tidewell/mcp-exchange";
-import { withDeadline } from "../../platform/base/deadline.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 import type { PreparedCloudProbe } from "./admission.ts";
 import {

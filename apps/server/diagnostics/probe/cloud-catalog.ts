@@ -1,8 +1,8 @@
 // Whether the organisation's cloud endpoint lists the tools that the agent needs, asked from this server itself:
 // beside what the engine recorded, the answer tells on which side a fault lies.
-import { envText } from "../../platform/base/env.ts";
-import { isRecord } from "../../platform/base/values.ts";
-import { runtimeDiagnosticFetch, runtimeDiagnosticTransportInfo } from "../../platform/http/transports.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { runtimeDiagnosticFetch, runtimeDiagnosticTransportInfo } from "@tidewell/base/transports.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { prepareCloudProbe, resolveTrustSource, safeCatalogEndpoint } from "./admission.ts";
 import { exchangeCatalog } from "./catalog-exchange.ts";
 import {

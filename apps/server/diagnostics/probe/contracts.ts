@@ -1,7 +1,8 @@
 // What one probe of the organisation's cloud endpoint is given, and what it tells. No field of the outcome holds a
 // text of the other side that was not checked first.
+
+import type { Transport } from "@tidewell/base/transports.ts";
 import type { EngineMcpRegistrationInspection } from "../../engine/sync/mcp/mcp-evidence.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 
 export const REQUIRED_CLOUD_TOOL_IDS = ["search_capabilities", "execute_capability"] as const;

@@ -1,5 +1,5 @@
 // The closed vocabulary of a failed probe: equal failures read the same, and no text of an error is passed on.
-import { errorCode } from "../../platform/base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 import { causesOf, findCause } from "../../platform/http/network-failure.ts";
 import type {
   CloudCatalogProbeResult,

@@ -1,4 +1,7 @@
 // Reads the endpoint's answers as strictly as the protocol is written: a probe has to tell who breaks it.
+
+import { errorCode } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   type AnswerBudget,
   AnswerLimitError,
@@ -6,8 +9,6 @@ import {
   parseMessage,
   readMessages,
 } from "@tidewell/mcp-exchange";
-import { errorCode } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { REQUIRED_CLOUD_TOOL_IDS } from "./contracts.ts";
 import { ProbeFailure } from "./failure-classification.ts";
 

@@ -2,8 +2,8 @@
 import type { X509Certificate } from "node:crypto";
 import { isIP } from "node:net";
 import type { TLSSocket } from "node:tls";
+import { errorCode } from "@tidewell/base/errors.ts";
 import type { ServedChainEntry } from "@tidewell/types";
-import { errorCode } from "../../platform/base/errors.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 
 export interface TlsConnectionOptions {

@@ -1,6 +1,7 @@
 // What is open in the app and known to the server, and the app's own operations.
+
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { ensurePlainObject } from "../../platform/base/values.ts";
 import { askApp, askServer, hasApp } from "../local-service.ts";
 import { defineTool, type PluginTool } from "../plugin-host.ts";
 

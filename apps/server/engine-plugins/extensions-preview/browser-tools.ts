@@ -1,6 +1,7 @@
 // The built-in browser, one tool for each of its operations. The browser itself asks the user and keeps the limits.
+
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { ensurePlainObject } from "../../platform/base/values.ts";
 import { askApp, hasApp } from "../local-service.ts";
 import { defineTool, type PluginTool } from "../plugin-host.ts";
 

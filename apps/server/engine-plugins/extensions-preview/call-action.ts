@@ -1,5 +1,5 @@
 // Has the server carry out one of its extension actions.
-import type { JsonRecord } from "../../platform/base/values.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { askServer } from "../local-service.ts";
 
 /** An upload may take two minutes. */

@@ -1,5 +1,5 @@
 // Turns the arguments of the cloud's Gmail drafts capability into those of the server's own action.
-import { isRecord, isText, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { isRecord, isText, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 
 const CONNECTION = /^(google-workspace|emc_[A-Za-z0-9]+)(?=[:./]|$)/;
 /** Deep enough for any wrapping of the draft. */

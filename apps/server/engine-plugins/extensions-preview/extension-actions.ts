@@ -1,6 +1,7 @@
 // The server's extension actions, each as a tool of its own.
+
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { asText, ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { askServer } from "../local-service.ts";
 import type { PluginTool } from "../plugin-host.ts";
 import { callAction } from "./call-action.ts";

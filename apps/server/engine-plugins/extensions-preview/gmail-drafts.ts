@@ -1,6 +1,6 @@
 // Drafts of mails with files of the workspace. The organisation's cloud can't read those files: when it says so, the
 // server makes the draft. Nobody can tell whether a lost attempt has made one, so none is ever made a second time.
-import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { RefusedError } from "../local-service.ts";
 import type { FinishedCall } from "../plugin-host.ts";
 import { type ActionCall, callAction } from "./call-action.ts";

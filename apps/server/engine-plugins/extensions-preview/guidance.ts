@@ -1,5 +1,5 @@
 // What the system prompt says about the app around the agent: its window and browser, and the organisation's offers.
-import { asText, ensurePlainObject } from "../../platform/base/values.ts";
+import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import { askServer, hasApp } from "../local-service.ts";
 
 /** Below the limit for all plugins of a request, so that one slow answer doesn't cost the others. */

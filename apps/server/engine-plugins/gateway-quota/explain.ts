@@ -1,7 +1,8 @@
 // Says in plain words that a member has used up the allowance of the organisation's AI gateway. The engine would take
 // the gateway's answer for a busy moment and try again and again.
+
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { isGatewayQuotaResponse } from "../../engine/v2/quota.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
 
 /** Final for the engine, which then shows the answer's own message. */
 const FORBIDDEN = 403;

@@ -1,6 +1,7 @@
 // For the first generation of the engine, whose configuration names the gateway's providers.
+
+import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { gatewayBase } from "../../engine/v2/quota.ts";
-import { ensurePlainObject, isRecord } from "../../platform/base/values.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { explainQuota } from "./explain.ts";
 

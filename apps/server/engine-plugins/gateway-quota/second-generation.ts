@@ -1,6 +1,7 @@
 // For the second generation of the engine, which hands the gateway's providers to the plugin, each with its address.
+
+import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { gatewayBase } from "../../engine/v2/quota.ts";
-import { ensurePlainObject, isRecord } from "../../platform/base/values.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { explainQuota } from "./explain.ts";
 

@@ -1,7 +1,8 @@
 // Models read no PDF files: each one that the user attaches is replaced by its text and images of its pages. Further
 // pages are shown when the agent asks for them. The conversation as it is stored keeps the file.
+
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
 import { definePlugin, defineTool, type PromptMessage } from "../plugin-host.ts";
 import {
   type AttachedPdf,

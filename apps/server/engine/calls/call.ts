@@ -1,8 +1,9 @@
 // The server's own calls to an engine, of either generation: address, login, folder, time limit, size limit.
-import { withDeadline } from "../../platform/base/deadline.ts";
-import { parseJsonOrNothing } from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
-import type { Transport } from "../../platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";

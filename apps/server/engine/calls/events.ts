@@ -1,7 +1,7 @@
 // The engine's own stream of events from all folders, for readers inside the server.
-import { sleep } from "../../platform/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import { BoundedSseFrameBuffer } from "../../platform/http/sse-frame-buffer.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import { type EngineAddress, sendCall } from "./call.ts";
 import { chunksOf, discardBody } from "./request.ts";
 

@@ -1,7 +1,7 @@
 // What a path below an engine mount names. Everybody who tells requests apart asks here: access depends on it.
 
 import { posix } from "node:path";
-import { withoutTrailingSlashes } from "../../platform/base/values.ts";
+import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 
 export interface EnginePath {
   /** The engine's own path without closing slashes, with its escapes as received. */

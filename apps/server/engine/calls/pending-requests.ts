@@ -1,5 +1,5 @@
 // Where engines list the permission and question requests that wait for a reply, and in what form.
-import { isRecord } from "../../platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 /** Engine versions differ in which of these they offer. */
 export const PENDING_REQUEST_PATHS = [

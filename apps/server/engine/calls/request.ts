@@ -1,6 +1,7 @@
 // One request to an engine. The answer passes through without web streams and without copies: everything that a
 // client reads comes this way.
 import { Readable } from "node:stream";
+import { loopbackDispatcher } from "@tidewell/base/transports.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
 import { IncomingRequest } from "../../platform/http/incoming-request.ts";
@@ -11,7 +12,6 @@ import {
   sendLocalRead,
 } from "../../platform/http/local-reads.ts";
 import { type HeaderRecord, PlainHeaders } from "../../platform/http/plain-headers.ts";
-import { loopbackDispatcher } from "../../platform/http/transports.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import type { EngineHeaders } from "./headers.ts";
 

@@ -1,5 +1,5 @@
 // Whether a session is busy, by its entry in an engine's list of states.
-import { isRecord } from "../../platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 const BUSY = new Set<unknown>(["busy", "retry", "running"]);
 

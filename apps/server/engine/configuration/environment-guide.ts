@@ -1,5 +1,5 @@
 // What the agent has to know of the machine it works on, and how it makes Office documents there.
-import { envText } from "../../platform/base/env.ts";
+import { envText } from "@tidewell/base/env.ts";
 
 /** Ends with a blank line. */
 export function environmentGuide(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {

@@ -1,11 +1,12 @@
 // What the organisation's desktop policy means for the engines' own permissions. Nothing, as long as this build does
 // not enforce policies.
+
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
   type DesktopConfig,
   type DesktopExecutionPolicy,
 } from "@tidewell/types";
-import type { JsonRecord } from "../../platform/base/values.ts";
 
 export interface ExecutionRule {
   action: "shell" | "webfetch" | "websearch";

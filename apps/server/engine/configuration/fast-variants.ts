@@ -1,6 +1,6 @@
 // Cloud models store their "Fast" choice as one compact marker. The engines do not know it and get the variants
 // written out.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
 const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
 

@@ -1,7 +1,7 @@
 // Where the engine finds the plugins that ship with the server.
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { nonBlank } from "../../platform/base/values.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 
 /** The built server's own folder. From the source tree too: an engine loads plugins only as a build makes them. */
 const PROGRAM_FOLDER = import.meta.url.endsWith(".ts")

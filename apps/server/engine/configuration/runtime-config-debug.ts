@@ -1,6 +1,6 @@
 // The generated configuration file and the settings behind it, as a person may see them.
 import { readFile, stat } from "node:fs/promises";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { redactManagedRuntimeConfigContent } from "../../platform/redaction/redaction.ts";
 import { tidewellRuntimeConfigFilePath } from "./runtime-config-file.ts";

@@ -2,10 +2,10 @@
 // It is rendered from the engine-global row alone, so it does not depend on the active workspace.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { writeFileAtomic } from "../../platform/base/files.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

@@ -1,7 +1,7 @@
 // Maintenance of one engine folder, such as replacing its MCP clients or changing its run mode, happens one step
 // at a time. Prompts and other proxied requests never wait for it.
 
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

@@ -1,6 +1,6 @@
 // One engine process, of either generation: recorded before it exists, read from its first line on, and ended.
 import { type ChildProcess, spawn } from "node:child_process";
-import { withDeadline } from "../../platform/base/deadline.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";

@@ -1,6 +1,6 @@
 // What a later server needs to find an engine whose own server was killed. It is on disk before the process exists.
 import { randomUUID } from "node:crypto";
-import { processAlive } from "../../platform/base/process-alive.ts";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {

@@ -1,6 +1,6 @@
 // An engine that throws a folder's instance away ends every turn in it, also one that begins at that very
 // moment. So prompts for the folder wait until the engine is through with it.
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 

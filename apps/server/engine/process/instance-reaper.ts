@@ -1,9 +1,9 @@
 // The engine keeps an instance for every folder it has served. Those that nobody has used for a while are
 // disposed of; the process and all other instances go on. A fresh instance lacks what the server had told
 // the old one, so the first use after an eviction is reported to its caller.
-import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
-import { envNumber } from "../../platform/base/env.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

@@ -1,7 +1,7 @@
 // Starts one engine process, with credentials of its own, and hands it over when it is ready.
 import { randomUUID } from "node:crypto";
 import { delimiter, resolve } from "node:path";
-import { serverUrl } from "../../platform/base/http-url.ts";
+import { serverUrl } from "@tidewell/base/http-url.ts";
 import { EngineProcess } from "./engine-process.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { findFreePort } from "./free-port.ts";

@@ -1,8 +1,9 @@
 // Where the engine finds its catalog of models and providers.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { loopbackFetch } from "@tidewell/base/transports.ts";
 import { buildSettings } from "@tidewell/types";
-import { withDeadline } from "../../platform/base/deadline.ts";
-import { envText } from "../../platform/base/env.ts";
-import { loopbackFetch } from "../../platform/http/transports.ts";
 
 /** A developer's own inference stack. */
 export const LOCAL_MODELS_URL = "http://127.0.0.1:8791/models";

@@ -2,9 +2,9 @@
 
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { sleep } from "../../platform/base/deadline.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { processAlive } from "../../platform/base/process-alive.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

@@ -1,6 +1,6 @@
 // Whether a child process still lives, and how it is ended.
 import type { ChildProcess } from "node:child_process";
-import { sleep } from "../../platform/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 
 export interface ManagedProcessClose {
   isAlive: () => boolean;

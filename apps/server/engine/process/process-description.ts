@@ -3,7 +3,7 @@ import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
-import { isRecord } from "../../platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 export interface EngineProcessDescription {
   name: string;

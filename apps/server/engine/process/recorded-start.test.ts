@@ -1,5 +1,5 @@
+import { processAlive } from "@tidewell/base/process-alive.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { processAlive } from "../../platform/base/process-alive.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { until } from "../proxy/proxy.fixture.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "./dev-engine.fixture.ts";

@@ -2,10 +2,10 @@
 // whose server is gone.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { jsonFileText, writeFileAtOnce } from "../../platform/base/files.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { processAlive } from "../../platform/base/process-alive.ts";
-import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { jsonFileText, writeFileAtOnce } from "@tidewell/base/files.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLockAtOnce } from "../../platform/store/file-lock.ts";

@@ -1,8 +1,8 @@
 // Reads whose answer is spread over the live engines while one of them drains: session states, and the
 // permissions and questions that wait for a reply.
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";

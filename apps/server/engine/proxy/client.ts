@@ -1,7 +1,7 @@
 // The server's own calls to a workspace's engine.
 
-import { ApiError } from "../../platform/base/errors.ts";
-import type { Transport } from "../../platform/http/transports.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, type EngineCall, engineAddress, errorBody } from "../calls/call.ts";

@@ -1,7 +1,7 @@
 // A command with a message id runs once, however often a client sends it.
 
-import { hashToken } from "../../platform/base/digests.ts";
-import { isRecord, nonBlank, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { isRecord, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 

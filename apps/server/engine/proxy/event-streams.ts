@@ -1,8 +1,8 @@
 // One event stream for a client, whatever number of engines is live behind it.
 import { Readable } from "node:stream";
-import { MAX_TIMER_MS, withDeadline } from "../../platform/base/deadline.ts";
-import { envNumber } from "../../platform/base/env.ts";
-import { ApiError } from "../../platform/base/errors.ts";
+import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import { headersForEngineConnection } from "../calls/headers.ts";

@@ -1,6 +1,6 @@
 // From an accepted request to the engine that answers it, and back.
 
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

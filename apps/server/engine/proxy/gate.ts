@@ -1,6 +1,6 @@
 // What is checked before anything reaches an engine, of either generation.
-import { ApiError } from "../../platform/base/errors.ts";
-import { isJson } from "../../platform/base/json-check.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isJson } from "@tidewell/base/json-check.ts";
 import { decodePathSegment, readBody } from "../../platform/http/http.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { readEnginePath } from "../calls/path.ts";

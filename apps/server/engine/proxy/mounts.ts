@@ -1,10 +1,10 @@
 // The engine mounts of the first generation: who may pass, to which workspace, and what a failure looks like.
 
+import { ApiError } from "@tidewell/base/errors.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { requireClient } from "../../core/auth.ts";
 import type { RequestScope } from "../../core/request-scope.ts";
 import type { TokenService } from "../../core/tokens.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { nonBlank } from "../../platform/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../platform/model/workspace-lookup.ts";

@@ -1,8 +1,8 @@
 // An engine finds any session under any folder. So before a client sees something of a session, the server
 // proves that the session belongs to the workspace through which it was asked for.
-import { canonicalPath } from "../../platform/base/contain.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";

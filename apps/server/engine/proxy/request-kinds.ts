@@ -1,5 +1,5 @@
 // The requests to an engine that are not simply passed on.
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { PENDING_REQUEST_PATHS } from "../calls/pending-requests.ts";
 

@@ -1,5 +1,5 @@
 // Sends a request to an engine and lets the pool know how it went: that is how a dead engine is noticed.
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { isExpectedRequestCancellation } from "../../platform/log/telemetry.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { type EngineRequest, requestEngine } from "../calls/request.ts";

@@ -1,9 +1,9 @@
 // Every write to an engine passes here. Notes which sessions are at work, and resumes after a start
 // what was interrupted: each interruption once, few at a time.
 import { resolve } from "node:path";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { TaskRecoveryRoad } from "../proxy/mounts.ts";

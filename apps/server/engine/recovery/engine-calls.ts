@@ -1,8 +1,9 @@
 // What recovery asks of an engine, through the server's own mounts.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { serverUrl } from "@tidewell/base/http-url.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
-import { withDeadline } from "../../platform/base/deadline.ts";
-import { serverUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";

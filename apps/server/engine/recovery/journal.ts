@@ -1,6 +1,7 @@
 // The sessions whose tasks may have to be resumed, on disk: who and where, never what was said.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
 import * as z from "zod/mini";
-import { errorMessage } from "../../platform/base/errors.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 

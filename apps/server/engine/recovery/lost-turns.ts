@@ -1,6 +1,6 @@
 // Turns that were cut and do not go on. The engine has no word for them: it shows such a turn as one that still
 // runs, or does not know of its prompt at all. Clients read the end that is put to it here.
-import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";

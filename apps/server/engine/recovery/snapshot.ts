@@ -1,5 +1,5 @@
 // What the engine's answers say about a session at one moment.
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";

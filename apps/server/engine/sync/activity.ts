@@ -1,7 +1,7 @@
 // Whether a workspace's engine is busy. What cannot be read is never taken for idle.
 
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { engineAddress, readEngineJson } from "../calls/call.ts";

@@ -1,5 +1,5 @@
 // Builds the engine pool of a server that has launched its own engine, and ties the two together.
-import { canonicalPath } from "../../platform/base/contain.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import {
   normalizeOpencodeDirectory,

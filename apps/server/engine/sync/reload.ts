@@ -1,7 +1,7 @@
 // Brings the engine onto the current configuration. The engine keeps one instance for each folder; an instance
 // that is disposed of is rebuilt from the files at the next request.
-import { envNumber } from "../../platform/base/env.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";

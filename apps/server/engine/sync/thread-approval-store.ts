@@ -1,7 +1,7 @@
 // What a user has allowed "always", for each thread by itself. It outlives engines and servers.
 
-import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
-import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 

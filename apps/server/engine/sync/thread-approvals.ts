@@ -1,7 +1,7 @@
 // The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
 // that it was given in, and gives it again.
-import { errorMessage } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, textsIn } from "../../platform/base/values.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

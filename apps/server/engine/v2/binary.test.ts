@@ -5,8 +5,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/
 import { createServer, type RequestListener, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { exists } from "@tidewell/base/own-files.ts";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { exists } from "../../platform/base/own-files.ts";
 import type { EngineV2Artifacts } from "./artifacts.ts";
 import { installOpencodeV2Binary, platformKey } from "./binary.ts";
 

@@ -5,11 +5,11 @@ import { createHash } from "node:crypto";
 import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { exists } from "../../platform/base/own-files.ts";
-import { isRecord } from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
-import { externalFetch, type Transport } from "../../platform/http/transports.ts";
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { ENGINE_V2_ARTIFACTS, type EngineV2Artifact, type EngineV2Artifacts } from "./artifacts.ts";
 
 const DOWNLOAD_TIMEOUT_MS = 180_000;

@@ -1,9 +1,9 @@
 // The one configuration file of the second-generation engine. It is always written whole; the engine watches it.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { writtenOutVariants } from "../configuration/fast-variants.ts";
 import type { EngineV2Model, EngineV2ProviderSpec } from "./providers.ts";
 import { gatewayBase } from "./quota.ts";

@@ -1,6 +1,6 @@
 // The server's second-generation engine: whether it runs, what it says of itself, and when a workspace can use it.
-import { errorMessage } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { createServerLogger, type ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";

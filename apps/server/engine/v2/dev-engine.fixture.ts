@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 
+export { processAlive as isRunning } from "@tidewell/base/process-alive.ts";
 export { until } from "../../../../tests/support/until.ts";
-export { processAlive as isRunning } from "../../platform/base/process-alive.ts";
 
 export const DEV_ENGINE_V2_BIN = fileURLToPath(
   new URL("../../../../tools/dev-engine/opencode2", import.meta.url),

@@ -1,8 +1,8 @@
 // One run of the second-generation engine: from the search for its program to the end of its process.
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { serverUrl } from "../../platform/base/http-url.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { serverUrl } from "@tidewell/base/http-url.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,

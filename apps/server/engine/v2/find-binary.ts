@@ -1,8 +1,8 @@
 // Where this machine has the program of the second-generation engine.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { envText } from "../../platform/base/env.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { ENGINE_CONSTANTS } from "../../platform/model/versions.ts";
 import { engineV2Environment } from "./environment.ts";
 import { installOpencodeV2Binary } from "./launcher.ts";

@@ -1,7 +1,7 @@
 import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { exists } from "@tidewell/base/own-files.ts";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { exists } from "../../platform/base/own-files.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "../process/engine-output.ts";
 import {
   createEngineV2Storage,

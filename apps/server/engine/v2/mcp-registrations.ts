@@ -1,9 +1,9 @@
 // Keeps the engine's MCP connections of each workspace folder as the managed configuration has them. Only what
 // was registered here is ever removed.
-import { sleep } from "../../platform/base/deadline.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ensurePlainObject, isRecord } from "../../platform/base/values.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { isPluginEntry } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {

@@ -1,5 +1,5 @@
 // Translates one MCP entry of the managed engine configuration for the second-generation engine.
-import { isRecord, type JsonRecord, textMembers } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord, textMembers } from "@tidewell/base/values.ts";
 
 interface SharedMembers {
   codemode?: boolean;

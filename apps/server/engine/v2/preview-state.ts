@@ -2,8 +2,8 @@
 // environment says about it at a start.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 

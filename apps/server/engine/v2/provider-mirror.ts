@@ -1,8 +1,8 @@
 // Keeps the engine's model providers and their keys as the managed configuration has them, and knows when the
 // engine has taken them over.
-import { sleep } from "../../platform/base/deadline.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/values.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";

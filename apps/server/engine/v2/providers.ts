@@ -1,6 +1,6 @@
 // Translates the model providers of the managed engine configuration for the second-generation engine. Here an
 // organisation's settings meet stored credentials, so neither a foreign adapter nor a foreign address passes.
-import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "../../platform/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 
 /** Stands in place of the key of a provider that needs none. */

@@ -1,8 +1,9 @@
 // Recognises the model providers behind the organisation's AI gateway, and the gateway's usage-limit answers.
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { isRecord, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { hasGatewayUsageLimitHttpMarker, isGatewayUsageLimitError } from "@tidewell/types";
-import { withDeadline } from "../../platform/base/deadline.ts";
-import { isRecord, withoutTrailingSlashes } from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
 
 const MAX_BODY_BYTES = 16_384;
 const BODY_TIMEOUT_MS = 5000;

@@ -2,11 +2,11 @@
 // that was changed or removed.
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
-import { canonicalPath } from "../../platform/base/contain.ts";
-import { sleep } from "../../platform/base/deadline.ts";
-import { parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { isRecord } from "../../platform/base/values.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { CloudSkillSyncResult } from "./cloud-skills.ts";
 
 const TIMEOUT_MS = 5000;

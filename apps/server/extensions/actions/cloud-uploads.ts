@@ -1,12 +1,12 @@
 // Puts workspace files into the member's Google Workspace through the organisation's cloud. Their bytes never pass
 // through the model's context, and no Google credential of this machine is used.
 import { basename } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { lookup } from "mime-types";
 import { readConnectCloudMcp } from "../../organisation/cloud/entry/connect-state.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { readBoundedRegularFile } from "../../platform/base/read-file.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
-import { externalFetch, type Transport } from "../../platform/http/transports.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { ActionCall, ExtensionAction } from "./contracts.ts";
 import { cloudUploadEndpoint, postDirectUpload } from "./direct-upload.ts";

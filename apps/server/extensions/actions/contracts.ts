@@ -1,5 +1,5 @@
 // What an extension action is to those who list it and to those who carry it out.
-import type { JsonRecord } from "../../platform/base/values.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 
 export interface ExtensionAction {
   extensionId: string;

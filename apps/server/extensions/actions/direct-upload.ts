@@ -1,17 +1,18 @@
 // Sends a form of files to the organisation's cloud, beside the endpoint that the agent uses. It is sent once: after
 // a lost connection nobody here can tell whether the cloud has acted on it.
-import { AGENT_PATH } from "../../organisation/cloud/entry/endpoint.ts";
-import { describeTransportError } from "../../organisation/cloud/transport-error.ts";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import {
   ensurePlainObject,
   nonBlank,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../platform/base/values.ts";
-import type { Transport } from "../../platform/http/transports.ts";
+} from "@tidewell/base/values.ts";
+import { AGENT_PATH } from "../../organisation/cloud/entry/endpoint.ts";
+import { describeTransportError } from "../../organisation/cloud/transport-error.ts";
 import { readAnswerJson, readAnswerText, refusedBy } from "./remote-answer.ts";
 
 const DIRECT_UPLOAD_TIMEOUT_MS = 2 * 60_000;

@@ -1,21 +1,21 @@
 // Turns a prompt into a PNG file of a workspace, with the image service's credential that the user has saved.
 import { lstat } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { liesWithin } from "../../platform/base/contain.ts";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { envText } from "../../platform/base/env.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
-import { slugOf } from "../../platform/base/slug.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { slugOf } from "@tidewell/base/slug.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
 import {
   ensurePlainObject,
   isRecord,
   type JsonRecord,
   nonBlank,
   withoutTrailingSlashes,
-} from "../../platform/base/values.ts";
+} from "@tidewell/base/values.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
-import { externalFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { traversal } from "../../workspace/files/paths.ts";

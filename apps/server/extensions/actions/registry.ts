@@ -1,11 +1,12 @@
 // The fixed set of actions that the server carries out for its clients: what needs a credential of this machine,
 // the workspaces' files or the organisation's cloud.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
 import {
   type ConnectSnapshot,
   googleWorkspaceCloudRequired,
 } from "../../organisation/cloud/connect-snapshot.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { ensurePlainObject, isRecord, nonBlank } from "../../platform/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import {

@@ -1,7 +1,8 @@
 // What remote services answer to an action: read up to a limit, and fit to be handed on when it is a refusal.
-import { ApiError } from "../../platform/base/errors.ts";
-import { parseJsonOrNothing } from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 
 /** The body's text; undefined if it can't be read to its end or is longer than the limit. */

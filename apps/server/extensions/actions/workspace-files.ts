@@ -2,10 +2,10 @@
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
-import { liesWithin } from "../../platform/base/contain.ts";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
 /** For each file, and for all files of one call together. */

@@ -1,5 +1,5 @@
 // Which files of a repository are a plugin's skills, commands and agents.
-import { nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
+import { nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 
 export interface ComponentPath {
   objectType: "skill" | "command" | "agent";

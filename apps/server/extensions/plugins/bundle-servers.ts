@@ -1,5 +1,5 @@
 // The MCP servers that a plugin declares, in its manifest and in a file of their own.
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { pathInPlugin } from "./bundle-components.ts";
 import { type PluginFolder, parseJson } from "./repository.ts";
 

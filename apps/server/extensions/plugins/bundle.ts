@@ -1,10 +1,10 @@
 // Turns a public repository with a plugin in Claude Code's format into what the installer takes, and into a preview
 // for the person who decides. It only reads.
 
-import { mapWithConcurrency } from "../../platform/base/concurrency.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { type ComponentPath, collectMarkdown, collectSkills, skillFolderName } from "./bundle-components.ts";
 import { collectServers } from "./bundle-servers.ts";
 import { fetchFile, type Repository } from "./code-host.ts";

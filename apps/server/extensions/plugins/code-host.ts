@@ -1,16 +1,17 @@
 // The code host's two public services: its API tells which files a repository has, the other one serves them.
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { envText } from "../../platform/base/env.ts";
-import { ApiError } from "../../platform/base/errors.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
 import {
   ensurePlainObject,
   isRecord,
   nonBlank,
   parseJsonOrNothing,
   withoutTrailingSlashes,
-} from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
-import { externalFetch } from "../../platform/http/transports.ts";
+} from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { MAX_COMPONENT_BYTES } from "./contracts.ts";
 

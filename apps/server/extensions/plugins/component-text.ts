@@ -1,6 +1,6 @@
 // Brings a component's text into the form that the engine reads. The body below the front matter stays as it is.
-import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 
 export interface ComponentSource {
   /** On disk. */

@@ -1,7 +1,8 @@
 // A plugin as it is handed to the installer, from a marketplace or a repository, and as it is kept once installed.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import { z } from "zod";
-import { ApiError } from "../../platform/base/errors.ts";
-import { assertSettingDepth } from "../../platform/base/json-depth.ts";
 
 /** Far above any real plugin. */
 export const MAX_COMPONENTS = 1000;

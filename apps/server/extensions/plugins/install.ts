@@ -1,10 +1,10 @@
 // Puts a plugin into a workspace as one unit, and takes it out again without a trace.
 import { join } from "node:path";
-import { hashToken } from "../../platform/base/digests.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ranSince } from "../../platform/base/process-alive.ts";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ranSince } from "@tidewell/base/process-alive.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { removeLeftOversBelow } from "../../workspace/files/left-over-files.ts";

@@ -1,16 +1,17 @@
 // A plugin's MCP servers as entries of the workspace. A name that anybody else uses stays theirs, and an entry that
 // somebody has changed since is no longer the plugin's.
-import { listMcp, listMcpFromRuntimeSnapshot } from "../../mcp/entries/listing.ts";
-import { editMcp } from "../../mcp/entries/workspace-mcp.ts";
-import { hashToken } from "../../platform/base/digests.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
+
+import { hashToken } from "@tidewell/base/digests.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import {
   ensurePlainObject,
   isRecord,
   type JsonRecord,
   parseJsonOrNothing,
   textMembers,
-} from "../../platform/base/values.ts";
+} from "@tidewell/base/values.ts";
+import { listMcp, listMcpFromRuntimeSnapshot } from "../../mcp/entries/listing.ts";
+import { editMcp } from "../../mcp/entries/workspace-mcp.ts";
 import { markPluginEntry, withoutOrigin } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { validateMcpConfig, validateUserMcpName } from "../../workspace/resources/validators.ts";

@@ -1,6 +1,6 @@
 // What plugins and their components are called on disk.
-import { hashToken } from "../../platform/base/digests.ts";
-import { slugOf } from "../../platform/base/slug.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { slugOf } from "@tidewell/base/slug.ts";
 
 /** As long as the name of a skill may be. */
 const MAX_NAME_LENGTH = 64;

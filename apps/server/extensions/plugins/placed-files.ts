@@ -2,9 +2,9 @@
 // every deletion finds out anew where it would really happen.
 import { lstat, rm, rmdir } from "node:fs/promises";
 import { join, posix } from "node:path";
-import { hashToken } from "../../platform/base/digests.ts";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { requireEntryWithin } from "../../workspace/files/real-place.ts";
 import { replaceWithContent } from "../../workspace/files/replace-file.ts";
 import { MAX_COMPONENT_BYTES } from "./contracts.ts";

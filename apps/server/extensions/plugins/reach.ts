@@ -1,6 +1,6 @@
 // What a plugin starts on this computer and whom it calls, for those who decide about it.
-import { commandLine, plainLine } from "../../platform/base/plain-line.ts";
-import { ensurePlainObject, isText } from "../../platform/base/values.ts";
+import { commandLine, plainLine } from "@tidewell/base/plain-line.ts";
+import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import type { CloudPluginResolved } from "./contracts.ts";

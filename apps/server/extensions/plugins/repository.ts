@@ -1,7 +1,7 @@
 // Finds the plugin in its repository: which branch or tag a URL means, and which folder.
-import { ApiError } from "../../platform/base/errors.ts";
-import { assertSettingDepth } from "../../platform/base/json-depth.ts";
-import { withoutTrailingSlashes } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
+import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { fetchDefaultBranch, fetchTree, type Repository, type RepositoryTree } from "./code-host.ts";
 import type { PluginSource } from "./source.ts";
 

@@ -1,5 +1,5 @@
 // Reads what people paste to name a plugin's repository.
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 
 export interface PluginSource {
   owner: string;

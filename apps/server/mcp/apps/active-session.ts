@@ -1,9 +1,10 @@
 // An App that was opened in a conversation may act only while that conversation is there and not archived.
+
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { assertWorkspaceOwnsProxiedSessionRead } from "../../engine/proxy/ownership.ts";
 import type { EngineV2Connection } from "../../engine/v2/controller.ts";
 import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
-import { canonicalPath } from "../../platform/base/contain.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { refusal } from "./host.ts";

@@ -1,7 +1,7 @@
 // Carries a tool call of an App's page to the server that the page came from, and to no other. The order of the
 // checks is part of the contract.
 
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import { OversizedAnswerError, type RemoteClient, withRemoteClient } from "./connection.ts";

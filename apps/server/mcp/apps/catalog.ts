@@ -1,7 +1,7 @@
 // Every App that can be opened outside a conversation. Each server is asked again, so the list also tells which of
 // them can be reached.
-import { withDeadline } from "../../platform/base/deadline.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { readConfigLayers } from "../entries/config-layers.ts";
 import { toolDenyFinder } from "../entries/tool-denies.ts";
 import { projectedMcpToolName } from "../entries/tool-names.ts";

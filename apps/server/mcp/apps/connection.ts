@@ -7,6 +7,9 @@ import {
   StreamableHTTPError,
 } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { deadlineSignal, withDeadline } from "@tidewell/base/deadline.ts";
+import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textMembers } from "@tidewell/base/values.ts";
 import {
   AnswerLimitError,
   assertShallow,
@@ -15,9 +18,6 @@ import {
   type McpFetch,
 } from "@tidewell/mcp-exchange";
 import { z } from "zod";
-import { deadlineSignal, withDeadline } from "../../platform/base/deadline.ts";
-import { LOOPBACK_HOSTS, parseUrl } from "../../platform/base/http-url.ts";
-import { ensurePlainObject, isRecord, type JsonRecord, textMembers } from "../../platform/base/values.ts";
 import {
   assertLocalManagedMcpUrl,
   createLocalManagedMcpGuardedFetch,

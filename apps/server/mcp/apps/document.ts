@@ -1,6 +1,6 @@
 // The page of an App as its server gives it: one HTML document, and what the document asks of its surroundings.
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { isHttpsOrLoopback, MCP_APP_MIME_TYPE } from "./connection.ts";
 import { refusal } from "./host.ts";
 

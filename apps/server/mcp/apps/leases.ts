@@ -1,7 +1,7 @@
 // A lease is the host's record that an App's page came from one launch. Without a live one the page can't act, and
 // whatever changes its server's configuration or credential ends it.
-import { hashToken } from "../../platform/base/digests.ts";
-import { isRecord } from "../../platform/base/values.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";

@@ -2,8 +2,8 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { ensurePlainObject, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { MAX_DOMAINS, type McpAppCspDomains } from "./document.ts";
 
 const MAX_CSP_CHARS = 8192;

@@ -1,5 +1,5 @@
 // What the definition of a tool says of it: who may use it, which page it shows, whether the user is asked.
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { RemoteClient } from "./connection.ts";
 import { refusal } from "./host.ts";
 

@@ -1,10 +1,11 @@
 // Remote MCP servers that were away when the engine looked for them. It never looks again by itself, so it is given
 // their entries once more as soon as they answer.
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { discard } from "@tidewell/mcp-exchange";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { isRecord } from "../../platform/base/values.ts";
-import { externalFetch } from "../../platform/http/transports.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";

@@ -1,6 +1,6 @@
 // The MCP servers that the program around this server brings along: every local workspace has them.
-import { errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject } from "../../platform/base/values.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { addMcp } from "./workspace-mcp.ts";
 

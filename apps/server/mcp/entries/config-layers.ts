@@ -1,6 +1,7 @@
 // The engine's two static configuration files: the user's global one and the workspace's own.
+
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { readOpencodeConfig } from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 

@@ -1,5 +1,9 @@
 // The running engine's clients of MCP servers follow the entries. An engine that is away learns of a change at its
 // next start, so only a sign-out depends on its answer.
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../../engine/proxy/client.ts";
 import { deleteEngineMcpRegistration } from "../../engine/sync/mcp/mcp-evidence.ts";
 import {
@@ -7,9 +11,6 @@ import {
   syncRuntimeMcpToOpencodeEngine,
 } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject } from "../../platform/base/values.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "../managed/gateway.ts";

@@ -1,8 +1,8 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { inspectMcpLayersFromRuntimeSnapshot, type McpLayerInventoryOptions } from "./layer-inventory.ts";
 
 const CLOUD = "tidewell-cloud";

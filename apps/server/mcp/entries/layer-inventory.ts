@@ -1,9 +1,10 @@
 // Every MCP entry of every configuration layer, for diagnostics. It asks no engine and names no winner: which entry
 // of a name is in force only the engine knows.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
+
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { RuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
-import { readJsoncFile } from "../../platform/store/jsonc.ts";
 import { configLayerPaths, staticMcpEntries } from "./config-layers.ts";
 import { deniedToolIds, isValidLayer, mcpDenial } from "./static-tool-policy.ts";
 

@@ -1,7 +1,8 @@
 // The MCP servers of a workspace across the engine's configuration layers, each with what keeps its tools away.
+
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { inspectEngineMcpRegistrationDetails } from "../../engine/sync/mcp/mcp-evidence.ts";
 import type { EngineMcpStatus } from "../../engine/sync/mcp/mcp-state.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { type RuntimeOpencodeConfig, readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";

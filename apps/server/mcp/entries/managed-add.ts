@@ -1,7 +1,7 @@
 // Adding an MCP server whose sign-in is ours: it is kept only if the first handshake gets somewhere.
 import { randomUUID } from "node:crypto";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { asText, ensurePlainObject, nonBlank } from "../../platform/base/values.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { validateUserMcpName } from "../../workspace/resources/validators.ts";
 import { cleanConnectionError } from "../managed/connection-status.ts";

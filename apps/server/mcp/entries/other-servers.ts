@@ -2,9 +2,9 @@
 // reaches the engine of this one as well.
 import { type FSWatcher, watch } from "node:fs";
 import { basename, dirname } from "node:path";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { ensureDir } from "../../platform/base/own-files.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {

@@ -1,6 +1,6 @@
 // What the engine's own permission model, as its two static files set it, decides about MCP tools.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
-import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { projectedMcpToolName } from "./tool-names.ts";
 

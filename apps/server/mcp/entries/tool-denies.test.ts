@@ -1,6 +1,6 @@
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { expect, it } from "vitest";
 import { processorTime } from "../../../../tests/support/processor-time.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { diagnoseMcpToolDeniesFromConfigs, toolDenyFinder } from "./tool-denies.ts";
 
 const SEARCH = "tidewell-cloud_search_capabilities";

@@ -1,8 +1,9 @@
 // Which rules of the engine's two configuration files take the tools of an MCP server away. It knows current and
 // older styles of such rules, and never asks the engine.
+
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { matchesWildcard } from "@tidewell/base/wildcard.ts";
 import picomatch from "picomatch";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
-import { matchesWildcard } from "../../platform/base/wildcard.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { readConfigLayers } from "./config-layers.ts";

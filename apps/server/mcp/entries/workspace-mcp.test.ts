@@ -1,8 +1,8 @@
 import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";

@@ -1,7 +1,7 @@
 // The MCP servers that people add to a workspace. They live in the workspace's row of the engine configuration
 // and touch no file of the workspace. Every decision falls on the row as the write finds it.
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";

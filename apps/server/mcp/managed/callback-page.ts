@@ -1,6 +1,6 @@
 // What a person reads in the browser after a sign-in at a provider. When it came to nothing, programs get the error
 // itself.
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { noteRefusedSignIn } from "./sign-in.ts";
 

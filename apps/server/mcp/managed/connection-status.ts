@@ -1,6 +1,6 @@
 // How a managed connection stands, and what its last failure may tell.
 
-import { errorMessage } from "../../platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { requireConnection, withVaultMutation } from "./vault.ts";

@@ -1,6 +1,6 @@
 // The life of a managed MCP connection: add, switch on and off, sign out, remove.
 import { randomUUID } from "node:crypto";
-import { ApiError } from "../../platform/base/errors.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { mcpExists } from "../entries/workspace-mcp.ts";
 import { setStatus } from "./connection-status.ts";

@@ -1,6 +1,6 @@
 // What the engine knows of a managed MCP server: a loopback address of ours, and a bearer for it alone.
 import { createHmac, randomBytes } from "node:crypto";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";

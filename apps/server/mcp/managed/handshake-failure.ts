@@ -1,5 +1,7 @@
 // Tells failures that the provider or the network caused from our own. The first kind becomes one fixed
 // error, without the provider's words; the second must be seen and reported.
+
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import {
   EnterpriseMcpAnswerError,
   EnterpriseMcpClientError,
@@ -7,7 +9,6 @@ import {
   EnterpriseMcpSignInError,
   isOutage,
 } from "@tidewell/enterprise-mcp-client";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
 import { causesOf } from "../../platform/http/network-failure.ts";
 import { LocalManagedMcpPrivateUrlError } from "./egress-guard.ts";
 

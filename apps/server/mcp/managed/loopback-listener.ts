@@ -1,9 +1,9 @@
 // Browsers come back from providers, and the engine finds managed servers, at 127.0.0.1. A server that was given one
 // other address would never hear them: it opens these few paths there as well.
 import { lookup } from "node:dns/promises";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { ANY_ADDRESS } from "../../platform/base/http-url.ts";
-import type { Service } from "../../platform/base/service-list.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
+import type { Service } from "@tidewell/base/service-list.ts";
 import { type FetchHandler, type ListenerHandle, serve } from "../../platform/http/listener.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

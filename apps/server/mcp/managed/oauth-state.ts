@@ -1,8 +1,8 @@
 // The signed text that goes with a user to the provider and comes back: it tells whose sign-in it is.
 import { randomBytes } from "node:crypto";
-import { equalSecrets } from "../../platform/base/digests.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, isText, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { equalSecrets } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { localManagedMcpCallbackUrl } from "./gateway-entry.ts";
 import { requireConnection, withVaultRead } from "./vault.ts";

@@ -1,5 +1,6 @@
 // Joins the OAuth client to the vault: all that it remembers of a connection lies in that connection's record.
 import { randomUUID } from "node:crypto";
+import { hashToken } from "@tidewell/base/digests.ts";
 import {
   createEnterpriseMcpClient,
   type EnterpriseMcpClient,
@@ -9,7 +10,6 @@ import {
   type EnterpriseMcpPersistence,
   type EnterpriseMcpPersistenceContext,
 } from "@tidewell/enterprise-mcp-client";
-import { hashToken } from "../../platform/base/digests.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLock } from "../../platform/store/file-lock.ts";
 import { assertLocalManagedMcpUrl, createLocalManagedMcpGuardedFetch } from "./egress-guard.ts";

@@ -2,9 +2,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { errorCode } from "../../platform/base/errors.ts";
-import { writeFileAtomic } from "../../platform/base/files.ts";
-import { isRecord, isText, parseJsonOrNothing } from "../../platform/base/values.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/engine-config.ts";
 import type {

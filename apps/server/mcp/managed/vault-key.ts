@@ -1,7 +1,7 @@
 // The key that seals the vault of managed MCP connections. It is never written to disk here.
 import { createHash, createHmac } from "node:crypto";
-import { envText } from "../../platform/base/env.ts";
-import { ApiError } from "../../platform/base/errors.ts";
+import { envText } from "@tidewell/base/env.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 

@@ -1,8 +1,8 @@
 // What becomes of a vault that can't be opened: its file is set aside, and as much of it as can be read goes on.
 import { rm } from "node:fs/promises";
 import { basename } from "node:path";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { freeBackupPath, writeFileAtomic } from "../../platform/base/files.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { freeBackupPath, writeFileAtomic } from "@tidewell/base/files.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";

@@ -1,6 +1,6 @@
 // The vault of managed MCP connections: every read and change of it passes here, one after another.
-import { ApiError } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLock } from "../../platform/store/file-lock.ts";

@@ -1,5 +1,5 @@
 // Which workspace a question about the organisation's cloud means.
-import { nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
+import { nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 

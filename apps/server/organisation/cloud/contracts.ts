@@ -1,6 +1,7 @@
 // What the modules of the organisation's cloud share: constants and records. It imports none of them.
+
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { McpToolDeny } from "../../mcp/entries/tool-denies.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 
 export * from "../../platform/model/cloud-names.ts";

@@ -1,12 +1,13 @@
 // Delivers the cloud's entry to the running engine of one workspace, and looks whether it works there.
+
+import { sleep } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
 import { createWorkspaceOpencodeClient, type EngineResult } from "../../engine/proxy/client.ts";
 import {
   type RuntimeMcpSyncResult,
   syncRuntimeMcpToOpencodeEngine,
 } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState, EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
-import { sleep } from "../../platform/base/deadline.ts";
-import { envNumber } from "../../platform/base/env.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

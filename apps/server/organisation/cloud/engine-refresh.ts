@@ -1,6 +1,7 @@
 // A refreshed engine gets the cloud's entry again, and the log says when its tools stay away.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { McpRefreshFollower } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

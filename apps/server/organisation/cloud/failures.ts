@@ -1,8 +1,9 @@
 // Makes failure records, and finds out from what an engine says which failure it is.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
 import type { McpToolDeny } from "../../mcp/entries/tool-denies.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { isRecord } from "../../platform/base/values.ts";
 import {
   sanitizeDiagnosticString,
   sanitizeDiagnosticValue,

@@ -1,5 +1,5 @@
 // Brings the cloud's entry into running engines: the one that a client posts, or again the stored one.
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { inheritedAppHostAuthorization } from "./connections/app-host-credential.ts";
 import { type CloudMcpHealth, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";

@@ -1,6 +1,6 @@
 // Writes the cloud's entry: one for all workspaces, in the engine's configuration, with a copy in the Connect state.
 import { isDeepStrictEqual } from "node:util";
-import { isRecord } from "../../platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,

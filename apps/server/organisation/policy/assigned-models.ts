@@ -1,5 +1,5 @@
 // Whether the organisation has assigned a model to its member, by the control plane's two catalogs.
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { GATEWAY_PROVIDER_SOURCE } from "../providers/connection.ts";
 import { TIDEWELL_PROVIDER_SOURCE } from "../providers/engine-entry.ts";
 

@@ -2,9 +2,9 @@
 // processes, which no other program can reach. No engine is launched with such a channel yet.
 import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod/mini";
-import { errorMessage } from "../../platform/base/errors.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { managedPolicyActionSchema, type PolicyAction } from "./actions.ts";
 
 const CHANNEL = "tidewell.managed-policy";

@@ -1,9 +1,10 @@
 // Reads the policy, and what it is checked against, from the control plane: quickly, and once more after a passing
 // failure, since people wait for the answer.
-import { deadlineSignal, sleep } from "../../platform/base/deadline.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
 import { findCause } from "../../platform/http/network-failure.ts";
-import { externalFetch } from "../../platform/http/transports.ts";
 import { type OrvikSession, orvikHeaders } from "../providers/session.ts";
 
 const READ_TIMEOUT_MS = 6000;

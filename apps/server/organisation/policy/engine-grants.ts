@@ -2,14 +2,14 @@
 // forbids.
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { MAX_CONFIG_BYTES, readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { matchesWildcard } from "@tidewell/base/wildcard.ts";
 import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import type { DesktopExecutionPolicy } from "@tidewell/types";
 import { executionRules } from "../../engine/configuration/execution-rules.ts";
-import { parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
-import { matchesWildcard } from "../../platform/base/wildcard.ts";
-import { MAX_CONFIG_BYTES, readJsoncFile } from "../../platform/store/jsonc.ts";
 
 export interface EngineGrant {
   /** The file that gives it. */

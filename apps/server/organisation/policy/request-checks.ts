@@ -1,10 +1,10 @@
 // Which of the policy's actions a request stands for, with what the rules look at.
 import { relative, resolve } from "node:path";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { readEnginePath } from "../../engine/calls/path.ts";
 import { engineRequestBody } from "../../engine/proxy/gate.ts";
-import { canonicalPath, liesWithin } from "../../platform/base/contain.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
 import { decodePathSegment, JSON_BODY_MAX_BYTES, readBody } from "../../platform/http/http.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { isReading, type PolicyAction, policyRequestActions } from "./actions.ts";

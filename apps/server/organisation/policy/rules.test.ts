@@ -1,6 +1,6 @@
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { DesktopConfig } from "@tidewell/types";
 import { describe, expect, it } from "vitest";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { type PolicyAction, policyRequestActions } from "./actions.ts";
 import { policyDenial } from "./rules.ts";
 

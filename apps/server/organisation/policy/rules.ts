@@ -1,9 +1,9 @@
 // Whether the organisation's policy refuses one action, and what the person is told.
 import { posix } from "node:path";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { matchesWildcard } from "@tidewell/base/wildcard.ts";
 import type { DesktopConfig, DesktopExecutionPolicy } from "@tidewell/types";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
-import { matchesWildcard } from "../../platform/base/wildcard.ts";
 import { isReading, type PolicyAction } from "./actions.ts";
 
 /** The engine's own provider. */

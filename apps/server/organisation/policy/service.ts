@@ -2,10 +2,10 @@
 // While the build does not enforce policies, it fetches nothing and allows everything.
 
 import { randomBytes } from "node:crypto";
+import { equalSecrets } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { equalSecrets } from "../../platform/base/digests.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
 import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

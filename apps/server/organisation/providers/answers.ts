@@ -6,7 +6,7 @@ import {
   type JsonRecord,
   nonBlank,
   parseJsonOrNothing,
-} from "../../platform/base/values.ts";
+} from "@tidewell/base/values.ts";
 import {
   type CloudProvider,
   GATEWAY_PROVIDER_SOURCE,

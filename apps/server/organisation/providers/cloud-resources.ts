@@ -1,7 +1,8 @@
 // What the organisation offers a member, and what a workspace has installed of it. Both come from outside and are
 // read leniently: an entry that can't be understood is left out.
+
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { MarketplaceSnapshot, PluginSnapshot, ResourceSnapshot } from "@tidewell/types";
-import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { readStringList } from "./connection.ts";
 
 /** Something that was taken from the cloud. Without a stamp it is unknown which version that was. */

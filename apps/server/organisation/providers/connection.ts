@@ -1,5 +1,5 @@
 // The organisation's model providers as the control plane knows them.
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 
 export const GATEWAY_PROVIDER_SOURCE = "tidewell_gateway";
 

@@ -1,10 +1,11 @@
 // Fetches the organisation's model providers from the control plane. All of them or none: any failure fails the
 // whole fetch, so that a partial list never takes providers away.
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ensurePlainObject } from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
-import { externalFetch, type Transport } from "../../platform/http/transports.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import {
   parseInferenceProviderConnection,
   parseInferenceProviderList,

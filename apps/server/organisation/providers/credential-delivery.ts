@@ -1,13 +1,14 @@
 // Delivers the stored credentials of the managed providers to the engine, and removes them again once a provider is
 // gone. Delivery comes before a reload: an engine keeps the credential with which it has built its client.
+
+import { hashToken } from "@tidewell/base/digests.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { callEngine } from "../../engine/calls/call.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
-import { hashToken } from "../../platform/base/digests.ts";
-import { envNumber } from "../../platform/base/env.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";

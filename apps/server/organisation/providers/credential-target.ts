@@ -1,9 +1,10 @@
 // Which engine the managed providers' credentials go to.
+
+import { nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { type EngineAddress, engineAddress } from "../../engine/calls/call.ts";
 import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
-import { nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { findManagedEngineWorkspace } from "../../platform/model/workspace-records.ts";
 

@@ -1,6 +1,7 @@
 // The entry that one of the organisation's providers gets in the engine's configuration. No credential is in it.
+
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { catalogFastVariants } from "../../engine/configuration/fast-variants.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import {
   type ProviderConnection,
   type ProviderModel,

@@ -1,9 +1,10 @@
 // Tracks whether the engine needs a reload, and reloads it without interrupting a running turn. A needed reload stays
 // pending until one has succeeded.
+
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { type RolloverOutcome, rolloverOutcomeApplied } from "../../engine/process/pool/types.ts";
-import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
-import { envNumber } from "../../platform/base/env.ts";
-import { ApiError } from "../../platform/base/errors.ts";
 
 /** An engine that is started later reads everything by itself. */
 export type ReloadOutcome = RolloverOutcome | { action: "no_engine" };

@@ -1,8 +1,9 @@
 // Turns the organisation's providers into what the engine's configuration and the env store get, and says which
 // were left out and why. Nothing is read or written here.
+
+import { hashToken } from "@tidewell/base/digests.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
-import { hashToken } from "../../platform/base/digests.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 import type { EnvEntry } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";

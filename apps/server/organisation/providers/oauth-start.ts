@@ -1,7 +1,7 @@
 // Begins a member's consent for one of the gateway's credential sets: the address of the consent page.
-import { ApiError } from "../../platform/base/errors.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { ensurePlainObject, nonBlank } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { isCredentialSetId } from "./answers.ts";
 import { type OrvikAccess, requestJson } from "./control-plane.ts";
 import type { OrvikSession } from "./session.ts";

@@ -1,7 +1,7 @@
 // What the provider sync has written, so that it can take away exactly that, also after the server was killed in the
 // middle. Holds ids and digests only. Whatever is about to be written is recorded first.
-import { hashToken } from "../../platform/base/digests.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   readGlobalRuntimeOpencodeConfig,

@@ -1,12 +1,13 @@
 // Changes of the engine's providers that the host makes itself, beside what the organisation brings.
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import {
   tidewellRuntimeConfigFilePath,
   writeTidewellRuntimeConfigFile,
 } from "../../engine/configuration/runtime-config-file.ts";
 import { isEngineExpected } from "../../engine/process/expected-engine.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { assertSettingDepth } from "../../platform/base/json-depth.ts";
-import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";

@@ -3,10 +3,10 @@
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { onTestFinished } from "vitest";
 import type { RolloverOutcome } from "../../engine/process/pool/types.ts";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";

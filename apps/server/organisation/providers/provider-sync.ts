@@ -1,13 +1,14 @@
 // Keeps the engine's model providers in line with the organisation that the user is signed in to. Everything that
 // writes runs one after another on one queue; every change of the session raises the generation, and work of an
 // older one ends without effect at its next look.
+
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import { shouldDeferInPlaceEngineReload } from "../../engine/process/pool/engine-reload-defer.ts";
-import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
-import { hashToken } from "../../platform/base/digests.ts";
-import { envNumber } from "../../platform/base/env.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { fetchProviders } from "./control-plane.ts";

@@ -1,9 +1,10 @@
 // Brings the organisation's providers to every place that the engine reads, and takes them away again. Each step may
 // be the last one before the server is killed; the ledger then still knows what to remove.
+
+import type { Transport } from "@tidewell/base/transports.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { writeTidewellRuntimeConfigFile } from "../../engine/configuration/runtime-config-file.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
-import type { Transport } from "../../platform/http/transports.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import {
   readGlobalRuntimeOpencodeConfig,

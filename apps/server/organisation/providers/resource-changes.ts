@@ -1,7 +1,8 @@
 // Which of a workspace's installed cloud resources the organisation has changed since. The desktop posts what the
 // organisation offers; the changes wait in the workspace's document, for each member, until the desktop acts.
+
+import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { PluginSnapshot, ResourceSnapshot } from "@tidewell/types";
-import { ensurePlainObject, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
 import {
   type InstalledPlugin,
   normalizeResourceSnapshot,

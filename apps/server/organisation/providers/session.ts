@@ -1,6 +1,6 @@
 // The signed-in member's session with the organisation's control plane, as the desktop hands it over.
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { isRecord, nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 
 export interface OrvikSession {
   /** Without slashes at its end. Request paths are appended as text, so it may have a path of its own. */

@@ -1,6 +1,6 @@
 // Keeps the engine-global row the only place of the organisation's providers: workspaces hold neither an entry of
 // their own nor the record of an earlier import.
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeRuntimeProviderUpdate } from "../../platform/store/engine-config-merge.ts";

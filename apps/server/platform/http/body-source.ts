@@ -1,7 +1,7 @@
 // The body of an incoming message: whole, up to a limit, or as the source of a web stream with backpressure.
 import type { IncomingMessage } from "node:http";
 import type { ReadableStreamDefaultController, UnderlyingSource } from "node:stream/web";
-import { ApiError } from "../base/errors.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 
 /** Below it, pieces are put together: most bodies come in one. */
 const SMALL_BYTES = 64 * 1024;

@@ -1,6 +1,6 @@
 // An answer with which the connection ends, for a client that may go on sending.
 import { Readable } from "node:stream";
-import { sleep } from "../base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import { DirectResponse } from "./direct-response.ts";
 
 /** Bytes that nobody reads reset the connection, and a client that is still sending would lose its answer. */

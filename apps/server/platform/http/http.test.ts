@@ -1,6 +1,6 @@
 import { connect } from "node:net";
+import { formatError } from "@tidewell/base/errors.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { formatError } from "../base/errors.ts";
 import { jsonResponse, readJsonBody, readOptionalJsonBody } from "./http.ts";
 import { serve } from "./listener.ts";
 

@@ -1,11 +1,11 @@
 // What handlers use to read requests and to answer them.
 
-import { ApiError } from "../base/errors.ts";
-import { countJsonValues } from "../base/json-check.ts";
-import { ensurePlainObject, type JsonRecord } from "../base/values.ts";
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { countJsonValues } from "@tidewell/base/json-check.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { bodyTooLarge } from "./body-source.ts";
-import { readBoundedBody } from "./bounded-body.ts";
 import { DirectResponse } from "./direct-response.ts";
 import { IncomingRequest } from "./incoming-request.ts";
 

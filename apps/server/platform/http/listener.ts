@@ -4,8 +4,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
-import { errorCode } from "../base/errors.ts";
-import { serverUrl } from "../base/http-url.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { serverUrl } from "@tidewell/base/http-url.ts";
 import { IncomingRequest } from "./incoming-request.ts";
 import { isWritable, isWriteAfterEnd, writeWebResponse } from "./response-writer.ts";
 

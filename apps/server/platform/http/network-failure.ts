@@ -1,6 +1,6 @@
 // Why a request had no answer. The reason that tells, such as a certificate's, often lies deep in the causes.
-import { errorCode } from "../base/errors.ts";
-import { isRecord } from "../base/values.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 const MAX_CAUSES = 6;
 

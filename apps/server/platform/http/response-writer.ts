@@ -2,7 +2,7 @@
 import type { ServerResponse } from "node:http";
 import { finished, Readable } from "node:stream";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { errorCode } from "../base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 import { DirectResponse } from "./direct-response.ts";
 import { writeTogether } from "./write-together.ts";
 

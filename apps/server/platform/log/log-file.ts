@@ -1,7 +1,7 @@
 // The server's log file: one line per record, one older file beside it, and never a failure for who logs.
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
-import { envText } from "../base/env.ts";
+import { envText } from "@tidewell/base/env.ts";
 
 export const SERVER_LOG_FILE_ENV = "TIDEWELL_SERVER_LOG_FILE";
 export const DEFAULT_SERVER_LOG_FILE_MAX_BYTES = 20 * 1024 * 1024;

@@ -1,6 +1,6 @@
 // The server's one logging facility: structured records to standard output and to the log file.
 import { hostname } from "node:os";
-import { shortId } from "../base/digests.ts";
+import { shortId } from "@tidewell/base/digests.ts";
 import { agentToken } from "../model/agent-token.ts";
 import type { ServerConfig, WarnErrorLogger } from "../model/types.ts";
 import { SERVER_VERSION } from "../model/versions.ts";

@@ -1,5 +1,5 @@
 // Keeps credentials out of log records: by the name of an attribute, and by the values of known secrets.
-import { isRecord } from "../base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 export const REDACTED = "<redacted>";
 

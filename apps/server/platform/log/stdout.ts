@@ -1,5 +1,5 @@
 // Standard output and standard error may lead to a closed pipe or a full disk: the server goes on without them.
-import { errorCode } from "../base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 
 const UNAVAILABLE_OUTPUT = new Set(["EPIPE", "ENOSPC", "EDQUOT", "EIO", "ERR_STREAM_DESTROYED"]);
 

@@ -1,6 +1,6 @@
 // Reports unexpected server failures to the desktop app's crash reporting, when there is one.
-import { errorCode } from "../base/errors.ts";
-import { isRecord } from "../base/values.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { causesOf } from "../http/network-failure.ts";
 
 interface DesktopTelemetry {

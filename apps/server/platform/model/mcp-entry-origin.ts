@@ -1,6 +1,6 @@
 // Marks MCP entries that came with a plugin. Its author chose their addresses and their texts, so the user's stored
 // credentials are never filled in.
-import { isRecord, type JsonRecord } from "../base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
 const ORIGIN = "tidewellOrigin";
 

@@ -1,7 +1,7 @@
 // From the workspace id of a request to the workspace, for requests that must not write into it.
 import { resolve } from "node:path";
-import { liesWithin } from "../base/contain.ts";
-import { ApiError } from "../base/errors.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
 /** Guests put this before the host's own id of a workspace. */

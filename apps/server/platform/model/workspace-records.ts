@@ -1,8 +1,8 @@
 // Workspace records: how they are built from configured entries, identified and persisted.
 import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
-import { ApiError } from "../base/errors.ts";
-import { isRecord, nonBlank } from "../base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
 /** What a configuration says of one workspace. */

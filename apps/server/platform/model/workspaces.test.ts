@@ -1,5 +1,5 @@
+import { loopbackServerUrl, serverUrl } from "@tidewell/base/http-url.ts";
 import { describe, expect, it } from "vitest";
-import { loopbackServerUrl, serverUrl } from "../base/http-url.ts";
 import { testConfig } from "./config.fixture.ts";
 import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-directory.ts";
 import {

@@ -1,5 +1,5 @@
 // Error texts of other programs quote what was sent to them, credentials included.
-import { isRecord } from "../base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[REDACTED]";

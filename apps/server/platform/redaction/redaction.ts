@@ -1,6 +1,7 @@
 // The engine's configuration as it may be shown: with every credential hidden.
-import { isRecord } from "../base/values.ts";
-import { parseJsonc } from "../store/jsonc-text.ts";
+
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[redacted]";

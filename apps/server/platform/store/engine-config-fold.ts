@@ -1,6 +1,6 @@
 // Settings that hold for the whole engine once stood in the rows of single workspaces. These rules take
 // them from there into the engine-global row without losing one.
-import type { JsonRecord } from "../base/values.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import {
   type RuntimeOpencodeConfig,
   runtimeDisabledProviderList,

@@ -1,8 +1,8 @@
 // A look at one engine-configuration row that changes nothing on disk, says how it went and stays cheap
 // whatever the row holds.
 
-import { errorMessage } from "../base/errors.ts";
-import { isRecord } from "../base/values.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { normalizeRuntimeOpencodeConfig, type RuntimeOpencodeConfig } from "./engine-config-merge.ts";
 import { databaseFileExists, readPassively, runtimeDbPath } from "./runtime-db.ts";

@@ -1,6 +1,7 @@
 // The engine configuration that the server manages: its normal form, and how its layers combine.
+
+import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "../base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../model/cloud-names.ts";
 
 // A type and not an interface, so that a value passes as a plain JSON record.

@@ -1,8 +1,9 @@
 // The engine configuration that the server manages for the user: one engine-global row and one per workspace.
+
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { errorMessage } from "../base/errors.ts";
-import { KeyedChain } from "../base/keyed-chain.ts";
-import { isRecord, type JsonRecord } from "../base/values.ts";
 import { perConfigState } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
 import {

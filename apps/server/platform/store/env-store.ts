@@ -1,11 +1,11 @@
 // The user's own environment variables, kept in one file: credentials and settings that the desktop app
 // gives to the processes it starts.
 import { resolve } from "node:path";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { jsonFileText } from "@tidewell/base/files.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { tidewellEnvStorePath } from "@tidewell/paths";
-import { errorMessage } from "../base/errors.ts";
-import { jsonFileText } from "../base/files.ts";
-import { KeyedChain } from "../base/keyed-chain.ts";
-import { isRecord } from "../base/values.ts";
 import { perConfig } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { type ChangeListener, SharedFile } from "./shared-file.ts";

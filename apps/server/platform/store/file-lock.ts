@@ -2,10 +2,10 @@
 // with its holder, however that ends.
 import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
-import { canonicalPath } from "../base/contain.ts";
-import { ApiError, errorCode } from "../base/errors.ts";
-import { KeyedChain } from "../base/keyed-chain.ts";
-import { ensureDir } from "../base/own-files.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
 import { keepFilePrivate, openDatabase, type RuntimeDatabase, whenUnlocked } from "./runtime-db.ts";
 
 /** By path, in the order of the calls: to find out where a path leads takes now shorter, now longer. */

@@ -1,8 +1,8 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import Database from "libsql";
 import { describe, expect, test } from "vitest";
-import { isRecord, type JsonRecord } from "../base/values.ts";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
 import { runtimeDb } from "./runtime-db.ts";
 import { byHand, testHome } from "./store.fixture.ts";

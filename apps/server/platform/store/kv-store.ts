@@ -1,7 +1,8 @@
 // Tables of the runtime database that hold one JSON document per row.
+
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { Statement } from "libsql";
-import { KeyedChain } from "../base/keyed-chain.ts";
-import { isRecord } from "../base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import {
   databaseFileExists,

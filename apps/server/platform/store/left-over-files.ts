@@ -1,7 +1,7 @@
 // A write that a crash cut short leaves its temporary file, perhaps with credentials that were deleted since.
 import { readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ranSince } from "../base/process-alive.ts";
+import { ranSince } from "@tidewell/base/process-alive.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { resolveDefaultEnvStorePath } from "./env-store.ts";
 import { runtimeStorageDir } from "./runtime-db.ts";

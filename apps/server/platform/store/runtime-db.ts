@@ -3,12 +3,12 @@ import { chmodSync, closeSync, openSync, realpathSync, statSync } from "node:fs"
 import { stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import { envText } from "@tidewell/base/env.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { tidewellConfigDir } from "@tidewell/paths";
 import Database from "libsql";
-import { envText } from "../base/env.ts";
-import { errorCode } from "../base/errors.ts";
-import { ensureDir } from "../base/own-files.ts";
-import { nonBlank } from "../base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 
 export type RuntimeDatabase = Database.Database;

@@ -1,8 +1,8 @@
 // A small file that several programs of one user read and change, such as two servers and the desktop app. Each read
 // first looks whether the file has changed, and each change starts from what it says now.
 import { readFileSync, statSync, unwatchFile, watchFile } from "node:fs";
-import { writeFileAtomic } from "../base/files.ts";
-import { notRegularFile } from "../base/read-file.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { notRegularFile } from "@tidewell/base/read-file.ts";
 import { withFileLock } from "./file-lock.ts";
 
 export interface SharedFileOptions<T> {

@@ -1,6 +1,6 @@
 // The product's own configuration document of each workspace.
 
-import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "../base/values.ts";
+import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../model/types.ts";
 import { createWorkspaceKvStore } from "./kv-store.ts";
 

@@ -1,5 +1,5 @@
 // What the host reads of a write before it decides: long enough to judge it, and without any credential.
-import type { JsonRecord } from "../../platform/base/values.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 

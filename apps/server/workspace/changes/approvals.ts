@@ -1,6 +1,6 @@
 // Client writes wait here for the host's decision.
-import { MAX_TIMER_MS } from "../../platform/base/deadline.ts";
-import { shortId } from "../../platform/base/digests.ts";
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { shortId } from "@tidewell/base/digests.ts";
 import type {
   ApprovalMode,
   ApprovalRequest,

@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readFile, rename, stat, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
+import { hashToken } from "@tidewell/base/digests.ts";
 import { expect, test } from "vitest";
-import { hashToken } from "../../platform/base/digests.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { auditLogPath, legacyAuditLogPath, readAuditEntries, readLastAudit, recordAudit } from "./audit.ts";
 

@@ -1,13 +1,13 @@
 // One line for every write on a workspace: who asked, what was done, to what, and when.
 import { appendFile, chmod, rename, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { changeFile } from "@tidewell/base/files.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ifMissing, notRegularFile, readFileEnd } from "@tidewell/base/read-file.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { tidewellServerDataDir } from "@tidewell/paths";
-import { hashToken } from "../../platform/base/digests.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { changeFile } from "../../platform/base/files.ts";
-import { ensureDir, exists } from "../../platform/base/own-files.ts";
-import { ifMissing, notRegularFile, readFileEnd } from "../../platform/base/read-file.ts";
-import { isRecord, parseJsonOrNothing } from "../../platform/base/values.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { tokenMark } from "./token-mark.ts";

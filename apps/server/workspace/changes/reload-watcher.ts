@@ -11,11 +11,11 @@ import {
   watch,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { errorCode, errorMessage } from "../../platform/base/errors.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ReloadEvents, ReloadReason, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 import { buildConfigTrigger } from "./reload-events.ts";
 
 const DEFAULT_DEBOUNCE_MS = 300;

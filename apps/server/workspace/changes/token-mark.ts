@@ -3,9 +3,9 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { changeFile, writeFileAtomic } from "@tidewell/base/files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { tidewellServerDataDir } from "@tidewell/paths";
-import { changeFile, writeFileAtomic } from "../../platform/base/files.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
 
 export async function tokenMark(tokenHash: string): Promise<string> {
   const hmac = createHmac("sha256", await markKey());

@@ -1,8 +1,8 @@
 // Which of the files and addresses in the agent's words exist, and how a client can show them.
 import { isAbsolute, relative, sep } from "node:path";
-import { liesWithin, realTarget } from "../../platform/base/contain.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { liesWithin, realTarget } from "@tidewell/base/contain.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { artifactPreviewForPath, contentTypeForPath, type Preview } from "./file-types.ts";
 import { joinAllowed, MAX_PATH_LENGTH, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 import { kindOf, statWithin } from "./real-place.ts";

@@ -1,8 +1,8 @@
 // The two folders through which files pass between clients and the agent: the inbox and the outbox.
 import { type FileHandle, lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { ApiError } from "../../platform/base/errors.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { withStats } from "./file-stats.ts";
 import { joinAllowed, resolveClientPath, resolveSafeChildPath, traversal } from "./paths.ts";
 import { openWithin } from "./real-place.ts";

@@ -1,7 +1,7 @@
 // Everything in a workspace's folder, in one order and page by page.
 import type { Stats } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { withStats } from "./file-stats.ts";
 import { type Found, type Walk, walkFolder } from "./walk.ts";
 

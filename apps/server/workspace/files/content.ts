@@ -1,6 +1,6 @@
 // The content of single files, as texts for an editor and as bytes.
-import { ApiError } from "../../platform/base/errors.ts";
-import { readUpTo } from "../../platform/base/read-file.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { readUpTo } from "@tidewell/base/read-file.ts";
 import { isSupportedWorkspaceTextFilePath } from "./file-types.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 import { openWithin } from "./real-place.ts";

@@ -1,6 +1,6 @@
 // A file session is a handle that a client opens on one workspace, for a file browser. It belongs to the token that
 // opened it, and nothing of it outlives the server.
-import { shortId } from "../../platform/base/digests.ts";
+import { shortId } from "@tidewell/base/digests.ts";
 
 const FILE_SESSION_DEFAULT_TTL_MS = 15 * 60_000;
 const FILE_SESSION_MIN_TTL_MS = 30_000;

@@ -1,10 +1,10 @@
 // Changes of a file browser: folders made, entries removed and renamed, one after another.
 import { lstat, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { ensureDir } from "../../platform/base/own-files.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, nonBlank } from "../../platform/base/values.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 

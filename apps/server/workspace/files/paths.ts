@@ -1,8 +1,8 @@
 // How the text of a client becomes the path of a file below a folder: components joined by "/".
 import { lstat } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
-import { liesWithin } from "../../platform/base/contain.ts";
-import { ApiError } from "../../platform/base/errors.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 
 const MAX_PATH_COMPONENT_BYTES = 255;
 /** No system takes longer paths. */

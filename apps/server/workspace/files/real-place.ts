@@ -2,9 +2,9 @@
 import type { Stats } from "node:fs";
 import { type FileHandle, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { liesWithin, realTarget, writtenPath } from "../../platform/base/contain.ts";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ifMissing, openRegularFile } from "../../platform/base/read-file.ts";
+import { liesWithin, realTarget, writtenPath } from "@tidewell/base/contain.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { ifMissing, openRegularFile } from "@tidewell/base/read-file.ts";
 import { traversal } from "./paths.ts";
 
 /** The path without links; it must lie inside the folder, whether or not something is there. */

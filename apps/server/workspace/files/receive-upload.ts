@@ -3,10 +3,10 @@ import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { type Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { shortId } from "@tidewell/base/digests.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { ensureDir, writeNewFile } from "@tidewell/base/own-files.ts";
 import busboy from "busboy";
-import { shortId } from "../../platform/base/digests.ts";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { ensureDir, writeNewFile } from "../../platform/base/own-files.ts";
 
 const TEMPORARY_FILE = /^\.upload-.+\.tmp$/;
 /** An upload that has not grown for so long was cut short by a crash. */

@@ -2,10 +2,10 @@
 import type { Stats } from "node:fs";
 import { chmod, rename, stat, utimes } from "node:fs/promises";
 import { dirname } from "node:path";
-import { ApiError, errorCode } from "../../platform/base/errors.ts";
-import { changedMeanwhile, changeFile, writeFileAtomic } from "../../platform/base/files.ts";
-import { ensureDir } from "../../platform/base/own-files.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { changedMeanwhile, changeFile, writeFileAtomic } from "@tidewell/base/files.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { invalidPath } from "./paths.ts";
 import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 

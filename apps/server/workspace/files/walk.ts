@@ -1,7 +1,7 @@
 // Finds everything below a folder without following links, a few folders at a time: other requests go on meanwhile.
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { errorCode } from "../../platform/base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 
 const FOLDERS_AT_A_TIME = 16;
 

@@ -1,9 +1,9 @@
 // The folders outside a workspace that the agent may reach without asking: "allow" entries of the engine's
 // external-directory permissions. Everything else in that map is hidden here, and kept.
 import { homedir } from "node:os";
-import { ApiError } from "../../platform/base/errors.ts";
-import { type JsonRecord, withoutTrailingSlashes } from "../../platform/base/values.ts";
-import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { type JsonRecord, withoutTrailingSlashes } from "@tidewell/base/values.ts";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";
 

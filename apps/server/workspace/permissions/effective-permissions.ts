@@ -1,8 +1,8 @@
 // Names, for the decisions that people care about, the engine's winning rule and who wrote it. The engine has
 // decided; this only mirrors its matching.
 import { homedir } from "node:os";
-import { isRecord } from "../../platform/base/values.ts";
-import { matchesPermissionPattern } from "../../platform/base/wildcard.ts";
+import { isRecord } from "@tidewell/base/values.ts";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import {
   type EngineAgent,
   isPermissionAction,

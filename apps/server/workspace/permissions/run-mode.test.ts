@@ -1,8 +1,8 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { parseJsonc } from "../../platform/store/jsonc-text.ts";
 import { readWorkspaceRunMode, runModeFromPermissionBlock, setWorkspaceRunMode } from "./run-mode.ts";
 
 let root: string;

@@ -1,13 +1,10 @@
 // How freely the agent may use tools in one workspace. The mode has no storage of its own: it is the
 // catch-all rule of the permission block in the workspace's engine configuration file, and changing it
 // touches nothing else in that file.
-import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
-import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
-import { ApiError } from "../../platform/base/errors.ts";
-import { editTextFile } from "../../platform/base/files.ts";
-import { isRecord } from "../../platform/base/values.ts";
-import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
-import { MAX_CONFIG_BYTES, readJsoncFile } from "../../platform/store/jsonc.ts";
+
+import { ApiError } from "@tidewell/base/errors.ts";
+import { editTextFile } from "@tidewell/base/files.ts";
+import { MAX_CONFIG_BYTES, readJsoncFile } from "@tidewell/base/jsonc.ts";
 import {
   findMember,
   lineEnd,
@@ -16,7 +13,11 @@ import {
   memberValue,
   parseJsonc,
   separatorRemoval,
-} from "../../platform/store/jsonc-text.ts";
+} from "@tidewell/base/jsonc-text.ts";
+import { isRecord } from "@tidewell/base/values.ts";
+import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
+import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
+import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
 
 export type RunMode = "default" | "approve" | "run-everything";

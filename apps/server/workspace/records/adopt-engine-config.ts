@@ -5,20 +5,20 @@ import { existsSync } from "node:fs";
 import { rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   globalEngineConfigEnabled,
   migratedWorkspaceConfigsDir,
   resolveGlobalOpencodeConfigPath,
   workspaceOpencodeConfigCandidates,
 } from "@tidewell/paths";
-import { canonicalPath } from "../../platform/base/contain.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
-import { KeyedChain } from "../../platform/base/keyed-chain.ts";
-import { ifMissing, readBoundedRegularFile } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
-import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
-import { mergeIntoJsonc, parseJsonc } from "../../platform/store/jsonc-text.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
 import { settingsEffects } from "./settings-effects.ts";
 

@@ -1,11 +1,11 @@
 // The engine's configuration file of a workspace as a text, which may be a link that anybody has put there.
 import { dirname } from "node:path";
+import { realTarget } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { changedMeanwhile, editTextFile } from "@tidewell/base/files.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { resolveGlobalOpencodeConfigPath, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
-import { realTarget } from "../../platform/base/contain.ts";
-import { ApiError } from "../../platform/base/errors.ts";
-import { changedMeanwhile, editTextFile } from "../../platform/base/files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
 
 /**
  * Refuses a link to anything but another engine configuration: it would show any text of this computer, and send

@@ -1,10 +1,10 @@
 // The engine configuration that a workspace runs with, as far as the server knows it.
 
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";
-import { readJsoncFile } from "../../platform/store/jsonc.ts";
 import { requireEngineConfigFile } from "./engine-config-file.ts";
 import { opencodeConfigPath } from "./files.ts";
 

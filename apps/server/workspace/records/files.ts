@@ -1,10 +1,10 @@
 // Where a workspace's own files lie, and what happens to its folder before it is served.
 import { access } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
-import { ApiError } from "../../platform/base/errors.ts";
-import { ensureDir } from "../../platform/base/own-files.ts";
-import { ensurePlainObject, nonBlank } from "../../platform/base/values.ts";
 import type { ReloadReason } from "../../platform/model/types.ts";
 import { adoptWorkspaceEngineConfig, type DecideOnSettings } from "./adopt-engine-config.ts";
 

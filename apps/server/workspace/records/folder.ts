@@ -1,6 +1,6 @@
 // A workspace's folder is made once. When it is missing later, it was renamed, or lies on a drive that is not
 // plugged in: an empty one in its place would be taken for the workspace, and written into.
-import { errorMessage } from "../../platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";

@@ -1,9 +1,9 @@
 // The list of workspaces that a running server serves, and its copy in `server.json`.
 import { dirname, resolve } from "node:path";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { jsonFileText, writeFileAtomic } from "../../platform/base/files.ts";
-import { readJsonFile } from "../../platform/base/own-files.ts";
-import { ensurePlainObject, type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readJsonFile } from "@tidewell/base/own-files.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";

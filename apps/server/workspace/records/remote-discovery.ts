@@ -1,11 +1,12 @@
 // Finds the workspace on another server of this product that a person's connection details mean.
-import { deadlineSignal } from "../../platform/base/deadline.ts";
-import { ApiError, errorCode, errorMessage } from "../../platform/base/errors.ts";
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "../../platform/base/values.ts";
-import { readBoundedBody } from "../../platform/http/bounded-body.ts";
+
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { ApiError, errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
+import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { causesOf } from "../../platform/http/network-failure.ts";
-import { externalFetch } from "../../platform/http/transports.ts";
 import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
 
 const DISCOVERY_LIMIT_MS = 8_000;

@@ -1,6 +1,6 @@
 // The record of a workspace that another server or engine serves, from what a person has entered.
-import { ApiError } from "../../platform/base/errors.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
 import {

@@ -1,6 +1,6 @@
 // Named groups into which clients sort a workspace's conversations.
-import { ApiError } from "../../platform/base/errors.ts";
-import { isRecord, nonBlank } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 

@@ -1,8 +1,8 @@
 // Who decides on settings of the engine that a workspace's folder brings and that would hold for all: a person at this
 // computer where there is one, else the host. Nobody who only wants to work in the folder waits for the answer.
 
-import { hashToken } from "../../platform/base/digests.ts";
-import { errorMessage } from "../../platform/base/errors.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { perConfig, perConfigState } from "../../platform/model/per-config.ts";
 import type { AskAboutSettings, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { DecideOnSettings, SettingsDecision } from "./adopt-engine-config.ts";

@@ -1,8 +1,8 @@
 // What a person should know before settings of the engine that somebody else wrote come into force: programs and
 // addresses, code that is loaded, and what the agent may do without asking.
-import { parseUrl } from "../../platform/base/http-url.ts";
-import { commandLine, plainLine } from "../../platform/base/plain-line.ts";
-import { isRecord, isText, type JsonRecord, textsIn } from "../../platform/base/values.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { commandLine, plainLine } from "@tidewell/base/plain-line.ts";
+import { isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 
 /** These run nothing, reach nobody and allow nothing. */
 const HARMLESS = new Set([

@@ -1,10 +1,10 @@
 // The product's own document of a workspace, in effect: from the database, or seeded once from the legacy file.
-import { ApiError } from "../../platform/base/errors.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import { ensurePlainObject, type JsonRecord } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { MAX_CONFIG_BYTES } from "../../platform/store/jsonc.ts";
-import { parseJsonc } from "../../platform/store/jsonc-text.ts";
 import {
   hasTidewellWorkspaceConfig,
   mergeTidewellWorkspaceConfigs,

@@ -2,14 +2,14 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { assertNameLength, canonicalPath, resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { changeFile, editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
+import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
-import { mapWithConcurrency } from "../../platform/base/concurrency.ts";
-import { assertNameLength, canonicalPath, resolveWithinRoot } from "../../platform/base/contain.ts";
-import { errorCode, errorMessage } from "../../platform/base/errors.ts";
-import { changeFile, editTextFile, writeFileAtomic } from "../../platform/base/files.ts";
-import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
-import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
-import type { JsonRecord } from "../../platform/base/values.ts";
 import { projectCommandsDir } from "../records/files.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
 

@@ -1,6 +1,6 @@
 // What must be looked at before a workspace leaves the machine: warnings about content that looks like a
 // credential, a copy without it, and a workspace document without machine-local state.
-import { ensurePlainObject, isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { followsCredentialOption } from "../../platform/redaction/redaction.ts";
 import {
   detectSensitiveKeySignals,

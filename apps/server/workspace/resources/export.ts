@@ -1,7 +1,7 @@
 // A workspace's shareable setup as one document, to make the same workspace elsewhere.
-import { ApiError } from "../../platform/base/errors.ts";
-import { ifMissing } from "../../platform/base/read-file.ts";
-import { isRecord, type JsonRecord } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readOpencodeConfig } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";

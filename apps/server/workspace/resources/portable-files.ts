@@ -1,9 +1,9 @@
 // The engine files of a workspace that are worth sharing with another copy of it.
 import { isAbsolute, join, posix } from "node:path";
-import { resolveWithinRoot } from "../../platform/base/contain.ts";
-import { errorCode } from "../../platform/base/errors.ts";
-import { writeFileAtomic } from "../../platform/base/files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { walkFolder } from "../files/walk.ts";
 
 export interface PortableFile {

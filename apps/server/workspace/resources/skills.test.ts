@@ -10,9 +10,9 @@ import {
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { processorTime } from "../../../../tests/support/processor-time.ts";
-import { buildFrontmatter, parseFrontmatter } from "../../platform/base/front-matter.ts";
 import {
   buildSkillContent,
   deleteSkill,

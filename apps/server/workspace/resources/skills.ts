@@ -3,17 +3,13 @@ import type { Dirent } from "node:fs";
 import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
-import { mapWithConcurrency } from "../../platform/base/concurrency.ts";
-import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "../../platform/base/contain.ts";
-import { ApiError, errorMessage } from "../../platform/base/errors.ts";
-import { writeFileAtomic } from "../../platform/base/files.ts";
-import {
-  buildFrontmatter,
-  parseFrontmatter,
-  withoutByteOrderMark,
-} from "../../platform/base/front-matter.ts";
-import { exists } from "../../platform/base/own-files.ts";
-import { fileTooLarge, readBoundedRegularTextFile } from "../../platform/base/read-file.ts";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "@tidewell/base/contain.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { buildFrontmatter, parseFrontmatter, withoutByteOrderMark } from "@tidewell/base/front-matter.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { fileTooLarge, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { projectSkillsDir } from "../records/files.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 

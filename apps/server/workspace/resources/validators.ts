@@ -1,7 +1,7 @@
 // Which names and shapes the server accepts for skills, commands, plugins and MCP entries.
-import { ApiError } from "../../platform/base/errors.ts";
-import { assertSettingDepth } from "../../platform/base/json-depth.ts";
-import { type JsonRecord, nonBlank } from "../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
+import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import {
   CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX,
   CONNECT_MCP_SERVER_NAME_PREFIX,

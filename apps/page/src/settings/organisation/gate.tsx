@@ -1,6 +1,7 @@
 // Stands in place of the page where the organisation wants a sign-in first.
+
+import { Notices } from "../../cards/notices.tsx";
 import type { State } from "../../model/state.ts";
-import { Notices } from "../../view/notices.tsx";
 import type { SettingsNeeds } from "../entry.ts";
 import { Disconnect } from "./disconnect.tsx";
 import { SignInForms } from "./sign-in.tsx";

@@ -1,6 +1,6 @@
 // Tells a dead engine from a request that failed for another reason.
-import { errorCode } from "../../../platform/base/errors.ts";
-import { isRecord, isText } from "../../../platform/base/values.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { isRecord, isText } from "@tidewell/base/values.ts";
 import { causesOf } from "../../../platform/http/network-failure.ts";
 
 const CODES = [

@@ -1,7 +1,7 @@
 // What the pool asks an engine process, each with that process's own credentials.
-import { sleep } from "../../../platform/base/deadline.ts";
-import { errorMessage } from "../../../platform/base/errors.ts";
-import { isRecord } from "../../../platform/base/values.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import {
   callEngine,

@@ -1,5 +1,5 @@
 // While two engines run, each event reaches a client once: from the engine that owns what it is about.
-import { isRecord, type JsonRecord, nonBlank } from "../../../platform/base/values.ts";
+import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { pendingPayloadItems, REQUEST_ID_KEYS } from "../../calls/pending-requests.ts";
 import {
   drainingOf,

@@ -1,8 +1,8 @@
 // The life of one engine process in the pool: started, promoted to primary, closed.
 import { randomUUID } from "node:crypto";
-import { MAX_TIMER_MS, withDeadline } from "../../../platform/base/deadline.ts";
-import { errorMessage } from "../../../platform/base/errors.ts";
-import { exists } from "../../../platform/base/own-files.ts";
+import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/runtime-db.ts";
 import { EngineRecord } from "../engine-record.ts";

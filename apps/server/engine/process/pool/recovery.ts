@@ -1,7 +1,7 @@
 // Replaces a primary engine that has died or stopped answering. Requests report how they fared; when three in
 // a row find nobody at the other end, or none is answered for long, the engine is asked for its health, and replaced
 // unless it is well.
-import { errorMessage } from "../../../platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";

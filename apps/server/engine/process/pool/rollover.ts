@@ -3,7 +3,7 @@
 // What is idle is rebuilt in place. For what is busy a second engine is started, which becomes the primary
 // while the old one drains. There are never more than two, so a change that comes while one drains is parked
 // and tried again.
-import { errorMessage } from "../../../platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { Drains } from "./drain.ts";
 import { computeEngineConfigFingerprint } from "./fingerprint.ts";

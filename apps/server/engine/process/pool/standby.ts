@@ -1,6 +1,6 @@
 // Starts a second engine on the current configuration and makes it the primary once it is fit to serve. Until
 // then the live engine serves as before, and it goes on doing so when anything fails.
-import { errorMessage } from "../../../platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { Drains } from "./drain.ts";
 import { readPendingRequests, readSessionActivity } from "./engine-calls.ts";

@@ -2,7 +2,7 @@
 //
 // Every engine process is a "generation". All of them share the stored sessions, so only a running turn and
 // the questions it asks are bound to one process. That binding is what the ownership maps hold.
-import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";

@@ -1,6 +1,6 @@
 // The pool's settings from the environment, in milliseconds, read at the moment of use.
-import { MAX_TIMER_MS } from "../../../platform/base/deadline.ts";
-import { envNumber } from "../../../platform/base/env.ts";
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
 
 /** How long a draining engine may stay silent about its running sessions. */
 export const drainTimeoutMs = () => duration("TIDEWELL_ENGINE_DRAIN_TIMEOUT_MS", 900_000);

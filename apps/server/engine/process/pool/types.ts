@@ -1,6 +1,6 @@
 // What the rest of the server and the engine pool agree on.
 
-import type { Transport } from "../../../platform/http/transports.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import type { ServerLogger } from "../../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";

@@ -1,5 +1,5 @@
 // Repeated work under one key: one run at a time, and whatever is asked for meanwhile becomes one more run.
-import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 
 type Work = () => Promise<void>;
 

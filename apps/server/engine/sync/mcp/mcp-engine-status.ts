@@ -1,5 +1,5 @@
 // Reads what the engine says of an MCP entry.
-import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import { credentialTexts } from "../../../platform/redaction/redaction.ts";
 import type { EngineMcpStatus } from "./mcp-state.ts";

@@ -1,8 +1,8 @@
 // For tests: a server's records with an engine that keeps MCP clients as the real one does.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { onTestFinished } from "vitest";
-import type { JsonRecord } from "../../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
 import { testHome } from "../../../platform/store/store.fixture.ts";

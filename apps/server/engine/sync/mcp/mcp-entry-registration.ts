@@ -1,8 +1,8 @@
 // Hands one MCP entry to a running engine. The engine replaces the entry's client each time, even by an equal
 // one, which cuts off whatever uses it: so it gets only what it has not got, and not while a session is busy.
-import { sleep } from "../../../platform/base/deadline.ts";
-import { envNumber } from "../../../platform/base/env.ts";
-import { isRecord } from "../../../platform/base/values.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { withoutOrigin } from "../../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";

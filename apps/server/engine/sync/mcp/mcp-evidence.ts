@@ -1,5 +1,5 @@
 // Keeps and answers what the engine said of the MCP entries that it was given.
-import { envNumber } from "../../../platform/base/env.ts";
+import { envNumber } from "@tidewell/base/env.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { normalizeEngineMcpRegistrationStatus, summarizeEngineMcpError } from "./mcp-engine-status.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";

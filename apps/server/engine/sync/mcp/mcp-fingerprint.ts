@@ -1,6 +1,6 @@
 // Equal digests for equal MCP entries, whatever the order of their keys.
-import { hashToken } from "../../../platform/base/digests.ts";
-import { isRecord } from "../../../platform/base/values.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 
 const MAX_DEPTH = 32;
 const MAX_NODES = 10_000;

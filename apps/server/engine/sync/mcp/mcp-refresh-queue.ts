@@ -1,6 +1,6 @@
 // Gives an engine that has just been started or rebuilt the MCP entries that it cannot know from its files.
 
-import { errorMessage } from "../../../platform/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";

@@ -1,7 +1,7 @@
 // Brings the MCP entries that the server keeps for a workspace into the engine that is already running.
-import { MAX_TIMER_MS } from "../../../platform/base/deadline.ts";
-import { envNumber } from "../../../platform/base/env.ts";
-import { ApiError, errorMessage } from "../../../platform/base/errors.ts";
+import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
 import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";

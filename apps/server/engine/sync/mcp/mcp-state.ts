@@ -1,8 +1,8 @@
 // What one running server knows about the MCP servers in its engine: what was delivered, what the engine said
 // of each, and which engine process that was. All of it in memory only, and never told to anybody.
 import { setMaxListeners } from "node:events";
-import { hashToken } from "../../../platform/base/digests.ts";
-import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { engineCallUrl } from "../../calls/call.ts";

@@ -1,7 +1,7 @@
 // What has to be true before the engine begins a turn: it knows the current skills, and the session carries the
 // current operating instructions.
-import { ApiError } from "../../../platform/base/errors.ts";
-import { isRecord } from "../../../platform/base/values.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../../platform/model/cloud-names.ts";
 import { CloudNativeSkillSyncError, type CloudSkillSyncResult } from "../cloud-skills.ts";
 import type { EngineV2Connection } from "../controller.ts";

@@ -1,8 +1,8 @@
 // What a client sees of the engine's answers. Providers and models carry the server's credentials, and lists and
 // events cover every workspace.
-import { canonicalPath } from "../../../platform/base/contain.ts";
-import { ApiError } from "../../../platform/base/errors.ts";
-import { isRecord, type JsonRecord } from "../../../platform/base/values.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../../platform/http/http.ts";
 import type { Actor } from "../../../platform/model/types.ts";

@@ -1,5 +1,5 @@
 // The server's own requests to the second-generation engine, and how its answers name a session's folder.
-import { isRecord } from "../../../platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import type { Actor } from "../../../platform/model/types.ts";
 import { callEngine } from "../../calls/call.ts";

@@ -1,8 +1,8 @@
 // The engine's one event stream covers every workspace; a client gets the events of its own.
 import { realpath } from "node:fs/promises";
 import { Readable } from "node:stream";
-import { canonicalPath } from "../../../platform/base/contain.ts";
-import { isRecord, type JsonRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
 import { chunksOf } from "../../calls/request.ts";

@@ -1,8 +1,8 @@
 // From an accepted request to the second-generation engine, and back. That engine finds every session under any
 // folder and shows its own configuration: what a client may reach and see of it is decided here.
-import { canonicalPath } from "../../../platform/base/contain.ts";
-import { ApiError } from "../../../platform/base/errors.ts";
-import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { decodePathSegment, ensureWritable } from "../../../platform/http/http.ts";
 import type { Actor, ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {

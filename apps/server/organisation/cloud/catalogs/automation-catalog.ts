@@ -1,7 +1,8 @@
 // The member's Automations: read from the cloud, and told to the agent as a block of its prompt. The block holds
 // nothing that changes from run to run, so that the model's cache of the prompt stays good.
+
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { z } from "zod";
-import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { storedConnections } from "../entry/stored-connections.ts";

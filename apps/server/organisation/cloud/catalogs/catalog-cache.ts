@@ -1,6 +1,6 @@
 // Short-lived answers of the cloud, one for each configuration that it was asked with.
-import { hashToken } from "../../../platform/base/digests.ts";
-import type { Transport } from "../../../platform/http/transports.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 
 export type ReadCatalog<T> = (cloud: CloudMcpDesiredConfig, fetcher: Transport) => Promise<T | null>;

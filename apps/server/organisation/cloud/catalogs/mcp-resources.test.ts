@@ -1,6 +1,6 @@
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { describe, expect, it } from "vitest";
 import { type DevCloud, startCloud } from "../../../../../tests/support/cloud.ts";
-import type { JsonRecord } from "../../../platform/base/values.ts";
 import { cloudEntry } from "../cloud.fixture.ts";
 import { openMcpResourceReader, readMcpResourceText } from "./mcp-resources.ts";
 

@@ -1,6 +1,10 @@
 // The small MCP client with which the server reads documents that the organisation's cloud publishes as resources.
 // A configuration that can't serve gives null, so that a caller with several can try the next one; a network
 // failure is thrown.
+
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { isRecord, type JsonRecord, textMembers } from "@tidewell/base/values.ts";
 import {
   discard,
   INITIALIZED,
@@ -9,9 +13,6 @@ import {
   McpExchange,
   readResponse,
 } from "@tidewell/mcp-exchange";
-import { deadlineSignal } from "../../../platform/base/deadline.ts";
-import { isRecord, type JsonRecord, textMembers } from "../../../platform/base/values.ts";
-import type { Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 
 export interface McpResourceInput {

@@ -2,12 +2,12 @@
 import { randomBytes } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { hashToken } from "@tidewell/base/digests.ts";
 import {
   CLOUD_NATIVE_SKILL_ID_PREFIX,
   type CloudNativeSkill,
   type CloudNativeSkillState,
 } from "../../../engine/v2/cloud-skills.ts";
-import { hashToken } from "../../../platform/base/digests.ts";
 import type { CloudSkillBody } from "./skill-bodies.ts";
 
 const STAGE_PREFIX = ".stage-";

@@ -1,9 +1,10 @@
 // Reads the organisation's skills from the cloud: the list again each time, the bodies within a limit.
+
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
-import { withDeadline } from "../../../platform/base/deadline.ts";
-import { parseJsonOrNothing } from "../../../platform/base/values.ts";
-import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { type McpResourceReader, openMcpResourceReader } from "./mcp-resources.ts";
 import { type CloudSkillBody, SkillBodies } from "./skill-bodies.ts";

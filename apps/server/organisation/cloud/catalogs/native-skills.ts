@@ -2,6 +2,10 @@
 // none that could not be read for this turn, and never those of an earlier account.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import {
   type CloudNativeSkillState,
   type CloudNativeSkillSync,
@@ -9,10 +13,6 @@ import {
   cloudSkillsFolder,
   emptyCloudNativeSkillState,
 } from "../../../engine/v2/cloud-skills.ts";
-import { hashToken } from "../../../platform/base/digests.ts";
-import { KeyedChain } from "../../../platform/base/keyed-chain.ts";
-import { isRecord, nonBlank } from "../../../platform/base/values.ts";
-import type { Transport } from "../../../platform/http/transports.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../contracts.ts";

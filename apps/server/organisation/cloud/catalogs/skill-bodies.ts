@@ -1,8 +1,8 @@
 // The bodies of one account's skills. Every prompt needs all of them, and the cloud may be slow: what was just read is
 // used again, and what does not come in time comes with a later prompt.
 
-import { mapWithConcurrency } from "../../../platform/base/concurrency.ts";
-import { sleep } from "../../../platform/base/deadline.ts";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 
 export interface CloudSkillBody {
   uri: string;

@@ -1,8 +1,8 @@
 // The organisation's remote skills: read from the cloud, and told to the agent as a block of its prompt.
 import { isDeepStrictEqual } from "node:util";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { SKILL_INDEX_SCHEMA } from "@tidewell/types";
 import { z } from "zod";
-import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import { writeStdoutLogLine } from "../../../platform/log/stdout.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { MAX_SKILL_NAME, SKILL_NAME } from "../../../workspace/resources/validators.ts";

@@ -1,5 +1,5 @@
 // The App host's credential, one for each workspace. It never enters the engine's configuration, a log or a report.
-import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { createWorkspaceKvStore, type KvTable } from "../../../platform/store/kv-store.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";

@@ -1,7 +1,8 @@
 // Which addresses may receive the credential of the server's App host: the one with which it opens the
 // organisation's connections itself, and which the model never sees.
+
+import { parseUrl } from "@tidewell/base/http-url.ts";
 import { buildSettings } from "@tidewell/types";
-import { parseUrl } from "../../../platform/base/http-url.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { AGENT_PATH } from "../entry/endpoint.ts";
 import { readLinkedOrvikOrigin } from "../entry/linked-origin.ts";

@@ -1,8 +1,9 @@
 // The organisation's connections as the cloud lists them: remote MCP servers that its administrators set up.
+
+import { hashToken } from "@tidewell/base/digests.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { z } from "zod";
-import { hashToken } from "../../../platform/base/digests.ts";
-import { parseJsonOrNothing } from "../../../platform/base/values.ts";
-import { externalFetch, type Transport } from "../../../platform/http/transports.ts";
 import { readMcpResourceText } from "../catalogs/mcp-resources.ts";
 import type { CloudMcpDesiredConfig, ConnectMcpCatalogDiagnostic } from "../contracts.ts";
 import { validBearer } from "./app-host-credential.ts";

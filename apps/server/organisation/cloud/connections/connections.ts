@@ -1,9 +1,9 @@
 // Keeps the organisation's connections: for the App host as a private catalog, and for the model those that an
 // administrator exposed to it directly, as entries of the engine's configuration.
-import { hashToken } from "../../../platform/base/digests.ts";
-import { slugOf } from "../../../platform/base/slug.ts";
-import { type JsonRecord, parseJsonOrNothing, textMembers } from "../../../platform/base/values.ts";
-import type { Transport } from "../../../platform/http/transports.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { slugOf } from "@tidewell/base/slug.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { type JsonRecord, parseJsonOrNothing, textMembers } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";

@@ -2,10 +2,10 @@
 // it: the one that sets the switch must not bring back what another has signed out of.
 import { unwatchFile, watchFile } from "node:fs";
 import { join } from "node:path";
-import { ApiError, errorCode } from "../../../platform/base/errors.ts";
-import { jsonFileText, writeFileAtomic } from "../../../platform/base/files.ts";
-import { readBoundedRegularTextFile } from "../../../platform/base/read-file.ts";
-import { isRecord, parseJsonOrNothing } from "../../../platform/base/values.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/engine-config.ts";

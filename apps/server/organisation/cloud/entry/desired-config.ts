@@ -1,7 +1,7 @@
 // The configuration of the cloud's entry as clients post it and as it is stored: its one form, what is wrong with
 // it, and what of it reports may show.
-import { ApiError, errorMessage } from "../../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, nonBlank, textMembers } from "../../../platform/base/values.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord, nonBlank, textMembers } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import { validateMcpConfig } from "../../../workspace/resources/validators.ts";
 import type {

@@ -1,8 +1,8 @@
 // What the engine of a workspace should run for the cloud, and the revision by which reports tell one state of it
 // from another.
 import { createHmac, randomBytes } from "node:crypto";
+import { isRecord } from "@tidewell/base/values.ts";
 import { stableText } from "../../../engine/sync/mcp/mcp-fingerprint.ts";
-import { isRecord } from "../../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig, readRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
 import {

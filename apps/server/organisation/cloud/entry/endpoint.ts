@@ -1,7 +1,8 @@
 // Addresses of the cloud's MCP endpoint: their one form, and which of them may serve every workspace.
+
+import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
+import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { buildSettings } from "@tidewell/types";
-import { LOOPBACK_HOSTS, parseUrl } from "../../../platform/base/http-url.ts";
-import { withoutTrailingSlashes } from "../../../platform/base/values.ts";
 import { readLinkedOrvikOrigin } from "./linked-origin.ts";
 
 /** Ends the path of every such address. */

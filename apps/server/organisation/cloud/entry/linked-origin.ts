@@ -1,10 +1,11 @@
 // The control plane that this installation was linked to through its organisation: trusted with the member's
 // credentials, because the desktop recorded it when the link was completed and no request can name it.
+
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { desktopBootstrapPath } from "@tidewell/paths";
 import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
-import { parseUrl } from "../../../platform/base/http-url.ts";
-import { isRecord, nonBlank } from "../../../platform/base/values.ts";
-import { readJsoncFile } from "../../../platform/store/jsonc.ts";
 
 const MAX_BOOTSTRAP_BYTES = 1024 * 1024;
 

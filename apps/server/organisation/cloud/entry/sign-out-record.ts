@@ -1,6 +1,6 @@
 // How far the last sign-out has come, for a server that was killed in the midst of it.
 
-import { textsIn } from "../../../platform/base/values.ts";
+import { textsIn } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import {
   readTidewellWorkspaceConfig,

@@ -1,6 +1,6 @@
 // Every place where the cloud's entry may be stored: a stale copy (a revoked credential, a control plane that is gone)
 // must not hide a working one behind it.
-import { isRecord } from "../../../platform/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig, readRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
 import { type CloudMcpDesiredConfig, TIDEWELL_CLOUD_MCP_NAME } from "../contracts.ts";

@@ -1,8 +1,8 @@
 // What this server and its engine support, for readers of a health report on another computer.
 import { readFile } from "node:fs/promises";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { tidewellPluginPath } from "../../../engine/configuration/plugin-paths.ts";
-import { hashToken } from "../../../platform/base/digests.ts";
-import { errorMessage } from "../../../platform/base/errors.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../../../platform/model/versions.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import type { CompatibilitySnapshot, FlatRecord } from "../contracts.ts";

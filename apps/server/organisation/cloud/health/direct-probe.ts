@@ -1,10 +1,11 @@
 // Asks the cloud's endpoint itself for the tools that the agent needs. When it can't be reached this way, the
 // engine's own connection may still be good, so that alone says nothing against the entry.
+
+import { hashToken } from "@tidewell/base/digests.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { externalFetch } from "@tidewell/base/transports.ts";
+import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { discard, INITIALIZED, introduction, limitAnswers, McpExchange } from "@tidewell/mcp-exchange";
-import { hashToken } from "../../../platform/base/digests.ts";
-import { errorMessage } from "../../../platform/base/errors.ts";
-import { isRecord, nonBlank } from "../../../platform/base/values.ts";
-import { externalFetch } from "../../../platform/http/transports.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {
   type CloudMcpDesiredConfig,

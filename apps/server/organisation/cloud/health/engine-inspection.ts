@@ -1,13 +1,13 @@
 // Asks the running engine whether the cloud's entry lives there and its tools can reach the agent.
 import { existsSync } from "node:fs";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import {
   tidewellCapabilitiesKnowledgePluginPath,
   tidewellExtensionsPreviewPluginPath,
 } from "../../../engine/configuration/plugin-paths.ts";
 import type { EngineClient } from "../../../engine/proxy/client.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/sync/mcp/mcp-evidence.ts";
-import { errorMessage } from "../../../platform/base/errors.ts";
-import { isRecord, type JsonRecord, textsIn } from "../../../platform/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {
   sanitizeDiagnosticString,

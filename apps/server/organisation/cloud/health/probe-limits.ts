@@ -1,6 +1,6 @@
 // No single question of a health check waits longer than this, and the check itself goes on.
-import { withDeadline } from "../../../platform/base/deadline.ts";
-import { envNumber } from "../../../platform/base/env.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
 
 /** For a call to the engine. */
 export function withEngineProbeTimeout<T>(task: (signal: AbortSignal) => Promise<T>): Promise<T> {

@@ -1,6 +1,7 @@
 // Reads the endpoint's answers as a health check does: it takes whatever comes back, since that is what has to be told.
+
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { isStream, parseMessage, readMessages } from "@tidewell/mcp-exchange";
-import { isRecord, type JsonRecord } from "../../../platform/base/values.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 
 /** Of an answer that is no JSON, as the page of a proxy. */

@@ -1,7 +1,8 @@
 // Whether the chosen model receives the cloud's tools. Many engines leave MCP tools out of the list that they give
 // for a model; then the model's ability to call tools at all decides.
+
+import { isRecord } from "@tidewell/base/values.ts";
 import type { EngineClient } from "../../../engine/proxy/client.ts";
-import { isRecord } from "../../../platform/base/values.ts";
 import {
   type CloudMcpFailure,
   type ExperimentalProviderTools,

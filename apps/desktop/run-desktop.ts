@@ -1,10 +1,10 @@
 // The life of the app: one instance for each profile, its start, what the system tells it, its end.
-import { errorCode, errorMessage } from "../../server/platform/base/errors.ts";
-import { type Components, composeApp } from "../composition.ts";
-import { ChromiumMissing, openPartition } from "../shell/index.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { bringForward } from "./app/main-window.ts";
+import { createRendererCrashRecovery, runDetachedTask } from "./app/process-resilience.ts";
 import type { Beginning } from "./begin.ts";
-import { bringForward } from "./main-window.ts";
-import { createRendererCrashRecovery, runDetachedTask } from "./process-resilience.ts";
+import { type Components, composeApp } from "./composition.ts";
+import { ChromiumMissing, openPartition } from "./shell/index.ts";
 import { openWindow, startUp } from "./start-up.ts";
 
 const STARTUP_FAILURE =

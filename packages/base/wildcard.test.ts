@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { processorTime } from "../../../../tests/support/processor-time.ts";
+import { processorTime } from "../../tests/support/processor-time.ts";
 import { matchesPermissionPattern } from "./wildcard.ts";
 
 test.each([

@@ -1,9 +1,9 @@
 // Ends processes that the app has started, on Windows above all. Process ids are used again there, so a process must prove
 // at the moment of the kill that it is the recorded one. Everything here holds the thread: for start and end of the app.
 import { execFileSync } from "node:child_process";
-import { windowsSystemBinary } from "../../server/engine/process/process-description.ts";
-import { processAlive } from "../../server/platform/base/process-alive.ts";
-import { isRecord, parseJsonOrNothing } from "../../server/platform/base/values.ts";
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { windowsSystemBinary } from "@tidewell/server/engine/process/process-description.ts";
 
 /** As the process was when the app started it. */
 export interface OwnedProcessRecord {

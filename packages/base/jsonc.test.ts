@@ -9,9 +9,9 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
+import { testHome } from "../../apps/server/platform/store/store.fixture.ts";
 import { readJsoncFile, updateJsoncPath, writeJsoncFile } from "./jsonc.ts";
 import { mergeIntoJsonc } from "./jsonc-text.ts";
-import { testHome } from "./store.fixture.ts";
 
 let folder: string;
 let path: string;

@@ -1,7 +1,7 @@
 // Reads and changes configuration files that people and other programs write too: JSON with comments.
-import { editTextFile, jsonFileText, writeFileAtomic } from "../base/files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "../base/read-file.ts";
+import { editTextFile, jsonFileText, writeFileAtomic } from "./files.ts";
 import { editJsoncPath, parseJsonc } from "./jsonc-text.ts";
+import { ifMissing, readBoundedRegularTextFile } from "./read-file.ts";
 
 /** Far above any real configuration. A syntax tree takes a hundred times the room of its text. */
 export const MAX_CONFIG_BYTES = 1024 * 1024;

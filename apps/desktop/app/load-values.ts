@@ -1,7 +1,7 @@
 // What the app's page reads of the desktop while it loads, and the script that builds its side of the bridge.
 import type { DesktopDistribution } from "@tidewell/types";
-import type { WorkspaceStore } from "../app/components.ts";
 import { type Bridge, functionOf } from "../shell/index.ts";
+import type { WorkspaceStore } from "./components.ts";
 
 export interface LoadValueNeeds {
   workspaceStore: Pick<WorkspaceStore, "readDesktopBootstrapConfigSync">;

@@ -2,14 +2,14 @@
 // everything else together. What they need loads quickly; the rest of the app loads while Chromium starts.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { guardStandardOutputs } from "../../server/platform/log/stdout.ts";
-import { PENDING_NUKE_FILENAME, settingsFolder } from "../maintenance/nuke/pending-file-name.ts";
-import { type App, installCallTrace, type Launch } from "../shell/index.ts";
-import { processBlankSlateProfile } from "./blank-slate-profile.ts";
-import { type Identity, resolveIdentity } from "./identity.ts";
-import { type Installation, readInstallation } from "./installation.ts";
-import { prepareShell } from "./prepare-shell.ts";
-import { installSocketTypeOfServiceGuard } from "./process-resilience.ts";
+import { guardStandardOutputs } from "@tidewell/server/platform/log/stdout.ts";
+import { processBlankSlateProfile } from "./app/blank-slate-profile.ts";
+import { type Identity, resolveIdentity } from "./app/identity.ts";
+import { type Installation, readInstallation } from "./app/installation.ts";
+import { prepareShell } from "./app/prepare-shell.ts";
+import { installSocketTypeOfServiceGuard } from "./app/process-resilience.ts";
+import { PENDING_NUKE_FILENAME, settingsFolder } from "./maintenance/nuke/pending-file-name.ts";
+import { type App, installCallTrace, type Launch } from "./shell/index.ts";
 
 export interface Beginning {
   installation: Installation;

@@ -1,9 +1,9 @@
 // Whether the app was built for the processor that it runs on, and where the right build can be had.
 import { execFileSync } from "node:child_process";
 import { machine } from "node:os";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { type ArchitectureInfo, buildSettings } from "@tidewell/types";
-import { withDeadline } from "../../../server/platform/base/deadline.ts";
-import { externalFetch, type Transport } from "../../../server/platform/http/transports.ts";
 
 const LOOKUP_MS = 10_000;
 

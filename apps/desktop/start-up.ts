@@ -1,13 +1,13 @@
 // From the first steps until the main window stands. What the page asks for meanwhile waits until all is prepared.
 import { join } from "node:path";
+import { sleep } from "@tidewell/base/deadline.ts";
+import { removeLeftOverFiles } from "@tidewell/server/platform/store/left-over-files.ts";
 import type { ReadBootstrapConfig } from "@tidewell/types";
-import { sleep } from "../../server/platform/base/deadline.ts";
-import { removeLeftOverFiles } from "../../server/platform/store/left-over-files.ts";
-import type { Components } from "../composition.ts";
-import { createWindowCertificateVerifyProc } from "../server/certificate-trust.ts";
-import { openPartition } from "../shell/index.ts";
-import { installMediaPermissionHandlers } from "./media.ts";
-import { runDetachedTask } from "./process-resilience.ts";
+import { installMediaPermissionHandlers } from "./app/media.ts";
+import { runDetachedTask } from "./app/process-resilience.ts";
+import type { Components } from "./composition.ts";
+import { createWindowCertificateVerifyProc } from "./server/certificate-trust.ts";
+import { openPartition } from "./shell/index.ts";
 
 const BROWSER_START_MS = 2_000;
 

@@ -1,6 +1,6 @@
 // Reading and editing the text of JSON with comments. Edits leave every byte they do not name as it was.
 import { applyEdits, createScanner, type Edit, type Node, type ParseError, parseTree } from "jsonc-parser";
-import { isRecord, type JsonRecord } from "../base/values.ts";
+import { isRecord, type JsonRecord } from "./values.ts";
 
 export interface JsoncDocument {
   /** The root value; undefined if the text is not valid. */

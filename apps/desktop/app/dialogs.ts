@@ -1,5 +1,5 @@
 // The system's choosers of folders and files, opened for the page.
-import { ensurePlainObject, isRecord } from "../../server/platform/base/values.ts";
+import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import type { Desk, FileFilter, OpenDialog, SaveDialog } from "../shell/index.ts";
 
 type Choosers = Pick<Desk, "openDialog" | "saveDialog">;
