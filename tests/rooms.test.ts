@@ -2,39 +2,64 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 
-const SERVER = "apps/server";
+/** From the top down. What stands above an app's rooms puts them together. */
+const ROOMS = {
+  "apps/server": [
+    "engine-plugins",
+    "routes",
+    "diagnostics",
+    "extensions",
+    "organisation",
+    "mcp",
+    "workspace",
+    "engine",
+    "core",
+    "platform",
+  ],
+  "apps/desktop": [
+    "automation-runner",
+    "computer-use",
+    "control",
+    "menus",
+    "browser",
+    "terminal",
+    "maintenance",
+    "updates",
+    "files",
+    "server",
+    "workspaces",
+    "organisation",
+    "app",
+    "bridge",
+    "shell",
+    "page-scripts",
+  ],
+  "apps/page/src": ["view", "settings", "terminal", "apps", "files", "cards", "model", "host", "server"],
+};
 
-/** From the top down. The programs stand above them all. */
-const ROOMS = [
-  "engine-plugins",
-  "routes",
-  "diagnostics",
-  "extensions",
-  "organisation",
-  "mcp",
-  "workspace",
-  "engine",
-  "core",
-  "platform",
-];
-
-it("lets a room of the server import from itself and from the rooms below it only", () => {
-  const files = readdirSync(SERVER, { recursive: true, encoding: "utf8" });
-  const sources = files.filter((file) => file.endsWith(".ts") && !file.includes("node_modules"));
-  const upward = sources.flatMap((file) => {
-    const imports = readFileSync(join(SERVER, file), "utf8").matchAll(/(?:from|import\() ?"(\.[^"]+)"/g);
-    return [...imports]
-      .map(([, path = ""]) => join(file, "..", path))
-      .filter((target) => !target.startsWith("..") && height(target) < height(file))
-      .map((target) => `${file} imports ${target}`);
-  });
-  expect(sources.length).toBeGreaterThan(200);
-  expect(upward).toEqual([]);
-});
-
-function height(file: string): number {
-  const parts = file.split("/");
-  const room = ROOMS.indexOf(parts[0] ?? "");
-  if (parts.length > 1 && room < 0) throw new Error(`${file} lies in no room`);
-  return room;
-}
+it.each(Object.entries(ROOMS))(
+  "lets a room of %s import from itself and from the rooms below it only",
+  (app, rooms) => {
+    const height = (file: string) => {
+      const [room = "", ...inside] = file.split("/");
+      if (inside.length > 0 && !rooms.includes(room)) throw new Error(`${file} lies in no room`);
+      return rooms.indexOf(room);
+    };
+    const files = readdirSync(app, { recursive: true, encoding: "utf8" });
+    const sources = files.filter(
+      (file) => /(?<!\.test|\.fixture)\.tsx?$/.test(file) && !file.includes("node_modules"),
+    );
+    const wrong = sources.flatMap((file) => {
+      const imports = readFileSync(join(app, file), "utf8").matchAll(/(?:from|import\(?)\s*"(\.[^"]+)"/g);
+      return (
+        [...imports]
+          .map(([, path = ""]) => join(file, "..", path))
+          // What lies outside has a name.
+          .filter((target) => target.startsWith("..") || height(target) < height(file))
+          .map((target) => `${file} imports ${target}`)
+      );
+    });
+    expect(sources.length).toBeGreaterThan(50);
+    expect(wrong).toEqual([]);
+  },
+);

@@ -1,5 +1,5 @@
 // The four operations on an MCP server behind OAuth.
-import { isRecord } from "@tidewell/mcp-exchange";
+import { isRecord } from "@tidewell/base/values.ts";
 import { beginAuthorization, finishAuthorization } from "./authorization.ts";
 import { EnterpriseMcpAnswerError, FAILURES, SignInNeededError } from "./errors.ts";
 import { type Operation, runOperation } from "./operation.ts";

@@ -7,7 +7,8 @@ import {
   OAuthProtectedResourceMetadataSchema,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
 import { checkResourceAllowed } from "@modelcontextprotocol/sdk/shared/auth-utils.js";
-import { discard, isRecord } from "@tidewell/mcp-exchange";
+import { isRecord } from "@tidewell/base/values.ts";
+import { discard } from "@tidewell/mcp-exchange";
 import { EnterpriseMcpAnswerError } from "./errors.ts";
 import { completed } from "./oauth-documents.ts";
 import { fetchFor, type Operation } from "./operation.ts";

@@ -1,6 +1,7 @@
 // OAuth documents as servers write them: what goes without saying is left out, and what they lack may be null or an
 // empty text. The library would refuse the whole document for it, or take the empty text for a secret or a token.
-import { isRecord, type McpFetch, parseMessage } from "@tidewell/mcp-exchange";
+import { isRecord } from "@tidewell/base/values.ts";
+import { type McpFetch, parseMessage } from "@tidewell/mcp-exchange";
 import { fetchFor, type Operation } from "./operation.ts";
 import type { EnterpriseMcpRequestPhase } from "./types.ts";
 

@@ -1,10 +1,10 @@
 // The MCP exchange of one operation with a provider: handshake, then requests.
 import { setTimeout as sleep } from "node:timers/promises";
 import { LATEST_PROTOCOL_VERSION, SUPPORTED_PROTOCOL_VERSIONS } from "@modelcontextprotocol/sdk/types.js";
+import { isRecord } from "@tidewell/base/values.ts";
 import {
   discard,
   INITIALIZED,
-  isRecord,
   isResponse,
   McpExchange,
   parseMessage,

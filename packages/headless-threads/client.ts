@@ -1,4 +1,5 @@
-import { readSnapshot, record, type ThreadSnapshot, text } from "./snapshot.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { readSnapshot, type ThreadSnapshot, text } from "./snapshot.ts";
 
 export interface HeadlessThreadOptions {
   /** Of the local server, without a slash at its end. */
@@ -65,7 +66,7 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
     });
     if (response.ok) return parse(await response.text());
     // Once the server has refused, that is the outcome, whatever becomes of the explanation.
-    const { message } = record(parse(await response.text().catch(() => "")));
+    const { message } = ensurePlainObject(parse(await response.text().catch(() => "")));
     throw new ThreadRequestError(response.status, text(message) || `Request returned ${response.status}`);
   };
   const abortThread = async (threadId: string) => {
@@ -75,7 +76,7 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
 
   return {
     async createThread({ title, prompt, model, signal, abortUnanswered }) {
-      const id = text(record(await ask("POST", "", signal, { title })).id);
+      const id = text(ensurePlainObject(await ask("POST", "", signal, { title })).id);
       if (!id) throw new Error("The engine opened no thread.");
       if (!prompt) return { id, started: false };
       try {

@@ -1,4 +1,5 @@
 // What a thread looks like at one moment, read from the engine's answers.
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 
 export interface ThreadSnapshot {
   /** The engine's own record of the thread. */
@@ -32,21 +33,21 @@ export function readSnapshot(
   threadId: string,
   [thread, messages, todos, statuses]: readonly unknown[],
 ): ThreadSnapshot {
-  const status = own(record(statuses), threadId);
+  const status = own(ensurePlainObject(statuses), threadId);
   return {
-    thread: record(thread),
+    thread: ensurePlainObject(thread),
     // The engine names only those that are busy.
-    status: { type: text(record(status).type) || "idle" },
+    status: { type: text(ensurePlainObject(status).type) || "idle" },
     messages: list(messages).map(readMessage),
     todos: list(todos),
   };
 }
 
 function readMessage(message: unknown): ThreadMessage {
-  const { info, parts } = record(message);
-  const { role, time, tokens, error } = record(info);
-  const { created, completed } = record(time);
-  const { input, output } = record(tokens);
+  const { info, parts } = ensurePlainObject(message);
+  const { role, time, tokens, error } = ensurePlainObject(info);
+  const { created, completed } = ensurePlainObject(time);
+  const { input, output } = ensurePlainObject(tokens);
   return {
     role: text(role),
     isUnfinished: role === "assistant" && Boolean(created) && !completed,
@@ -57,17 +58,9 @@ function readMessage(message: unknown): ThreadMessage {
 }
 
 function readPart(part: unknown): ThreadPart {
-  const { type, text: content, state } = record(part);
-  if (type === "tool") return { type, toolStatus: text(record(state).status) };
+  const { type, text: content, state } = ensurePlainObject(part);
+  if (type === "tool") return { type, toolStatus: text(ensurePlainObject(state).status) };
   return { type: text(type), text: type === "text" ? text(content) : undefined };
-}
-
-export function record(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 export function text(value: unknown): string {

@@ -3,7 +3,6 @@
 export { type AnswerBudget, AnswerLimitError, assertShallow, limitAnswers } from "./answer-limits.ts";
 export { discard, INITIALIZED, introduction, McpExchange, type McpFetch } from "./exchange.ts";
 export {
-  isRecord,
   isResponse,
   isStream,
   type McpMessage,

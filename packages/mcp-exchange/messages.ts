@@ -1,4 +1,5 @@
 // Reads the messages in a server's answer, which may be one body or a stream of events.
+import { isRecord } from "@tidewell/base/values.ts";
 import { createParser } from "eventsource-parser";
 import { assertShallow } from "./answer-limits.ts";
 
@@ -83,8 +84,4 @@ export function parseMessage(text: string): unknown {
 export function isResponse(message: unknown, id: number | string): message is Record<string, unknown> {
   if (!isRecord(message) || message.jsonrpc !== "2.0" || message.id !== id) return false;
   return "result" in message || "error" in message;
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

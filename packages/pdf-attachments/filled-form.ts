@@ -1,5 +1,7 @@
 // What people have filled into a form lies beside the pages, where neither their text nor their image has it.
-import type { Pdfium } from "./pdfium.ts";
+import type { PDFiumModule } from "@hyzyla/pdfium";
+
+export type Pdfium = Awaited<ReturnType<typeof PDFiumModule>>;
 
 export interface FilledForm {
   /** Makes what is filled in a part of the page. False when there is nothing; else the page must be loaded again. */

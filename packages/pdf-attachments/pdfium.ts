@@ -5,7 +5,7 @@ import { createRequire } from "node:module";
 import { setImmediate as otherWork } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { PDFiumModule } from "@hyzyla/pdfium";
-import { openFilledForm } from "./filled-form.ts";
+import { openFilledForm, type Pdfium } from "./filled-form.ts";
 
 export const PDFIUM_WASM_FILENAME = "pdfium.wasm";
 
@@ -23,8 +23,6 @@ export interface PdfDocumentView {
   pageText(page: number): Promise<string>;
   renderPage(page: number, longEdgePx: number): Promise<PdfPageBitmap>;
 }
-
-export type Pdfium = Awaited<ReturnType<typeof PDFiumModule>>;
 
 const MAX_SCALE = 8;
 const BYTES_PER_PIXEL = 4;

@@ -1,5 +1,13 @@
 // The built-in browser as the desktop tells it to its page.
 
+/** What the agent can ask of the browser: each is an operation of the desktop's and a tool of the agent's. */
+export type BrowserOperation = BrowserTask | BrowserTabTask;
+
+/** Without a look at a page that is there already. */
+export type BrowserTask = "tabs" | "open" | "close";
+
+export type BrowserTabTask = "navigate" | "observe" | "click" | "type" | "press" | "site_tools" | "site_tool";
+
 /** A question that a tab waits with; the person answers it in the app, never in the tab. */
 export interface BrowserApproval {
   id: string;

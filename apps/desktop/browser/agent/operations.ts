@@ -1,5 +1,6 @@
 // What the agent can ask of the browser, each with what it needs to be given.
 import { nonBlank } from "@tidewell/base/values.ts";
+import type { BrowserTabTask, BrowserTask } from "@tidewell/types";
 import type { Frame } from "../../shell/index.ts";
 import { AddressRefused, originOf, webAddress } from "../addresses.ts";
 import { type BrowserTab, currentUrl } from "../tabs.ts";
@@ -20,12 +21,9 @@ import type { TabTask, Task } from "./task.ts";
 
 type Answer = Record<string, unknown>;
 
-/** Without a look at a page that is there already. */
-export const TASKS: ReadonlyMap<string, (task: Task) => Promise<Answer>> = new Map([
-  ["tabs", listTabs],
-  ["open", open],
-  ["close", close],
-]);
+export const TASKS: ReadonlyMap<string, (task: Task) => Promise<Answer>> = new Map(
+  Object.entries({ tabs: listTabs, open, close } satisfies Record<BrowserTask, unknown>),
+);
 
 export interface TabOperation {
   /** What the person reads while the agent is at it. */
@@ -39,15 +37,17 @@ export interface TabOperation {
   run(task: TabTask): Promise<unknown>;
 }
 
-export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map([
-  ["navigate", { label: "Going to another page", leaves: true, run: succeeding(navigate) }],
-  ["observe", { label: "Reading the page", run: succeeding(observe) }],
-  ["click", { label: "Clicking", needsPerson: true, run: succeeding(clickElement) }],
-  ["type", { label: "Typing", needsPerson: true, run: succeeding(typeText) }],
-  ["press", { label: "Pressing a key", needsPerson: true, run: succeeding(pressKey) }],
-  ["site_tools", { label: "Reading the site's tools", needsLive: true, run: listSiteTools }],
-  ["site_tool", { label: "Using a tool of the site", needsLive: true, needsPerson: true, run: runSiteTool }],
-]);
+export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
+  Object.entries({
+    navigate: { label: "Going to another page", leaves: true, run: succeeding(navigate) },
+    observe: { label: "Reading the page", run: succeeding(observe) },
+    click: { label: "Clicking", needsPerson: true, run: succeeding(clickElement) },
+    type: { label: "Typing", needsPerson: true, run: succeeding(typeText) },
+    press: { label: "Pressing a key", needsPerson: true, run: succeeding(pressKey) },
+    site_tools: { label: "Reading the site's tools", needsLive: true, run: listSiteTools },
+    site_tool: { label: "Using a tool of the site", needsLive: true, needsPerson: true, run: runSiteTool },
+  } satisfies Record<BrowserTabTask, TabOperation>),
+);
 
 const DEFAULT_CHARACTERS = 20_000;
 const MAX_CHARACTERS = 100_000;

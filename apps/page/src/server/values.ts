@@ -1,14 +1,11 @@
 // Looks into JSON from outside without trusting its form.
 
-export type JsonRecord = Record<string, unknown>;
-
-export function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-export function record(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {};
-}
+export {
+  ensurePlainObject as record,
+  isRecord,
+  type JsonRecord,
+  textsIn as texts,
+} from "@tidewell/base/values.ts";
 
 export function list(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
@@ -16,10 +13,6 @@ export function list(value: unknown): unknown[] {
 
 export function text(value: unknown): string {
   return typeof value === "string" ? value : "";
-}
-
-export function texts(value: unknown): string[] {
-  return list(value).filter((entry) => typeof entry === "string");
 }
 
 export function number(value: unknown): number {

@@ -1,6 +1,7 @@
 // The built-in browser, one tool for each of its operations. The browser itself asks the user and keeps the limits.
 
 import { ensurePlainObject } from "@tidewell/base/values.ts";
+import type { BrowserOperation } from "@tidewell/types";
 import * as z from "zod";
 import { askApp, hasApp } from "../local-service.ts";
 import { defineTool, type PluginTool } from "../plugin-host.ts";
@@ -12,7 +13,7 @@ const tabId = z.string().optional().describe("The tab; without it the one in fro
 const ref = z.string().describe("The element, as the observation names it");
 const observation = z.string().describe("The id of the latest observation of the tab");
 
-const OPERATIONS: Record<string, [description: string, args: z.ZodRawShape]> = {
+const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawShape]> = {
   tabs: ["Lists the tabs of this conversation.", {}],
   open: ["Opens a page in a new tab and shows what is on it.", { url: z.string() }],
   navigate: [
