@@ -3,9 +3,9 @@
 import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord, isText } from "@tidewell/base/values.ts";
 import type { AutomationAssignment, RemoteSessionAssignment } from "./assignments.ts";
+import type { Connection } from "./connection.ts";
 import { createDelivery } from "./delivery.ts";
 import { classifyAutomationExecutionError, serializedError } from "./failures.ts";
-import type { Generation } from "./generation.ts";
 import { executeDesktopAutomation, type Thread, type Usage } from "./local-execution.ts";
 import type { LocalExecutionOptions } from "./local-thread.ts";
 import { executeDesktopRemoteSession } from "./remote-session.ts";
@@ -39,7 +39,7 @@ const MAX_MESSAGE = 2000;
 
 /** Never fails. */
 export async function runAssignment(
-  generation: Generation,
+  connection: Connection,
   assignment: AutomationAssignment,
   cancellation: AbortController,
   options: RunOptions,
@@ -51,12 +51,12 @@ export async function runAssignment(
   const sendEvent = (type: string, payload: object) => {
     sequence += 1;
     const body = { attempt, sequence, type, payload, createdAt: Date.now() };
-    return generation.request(`${path}/events`, { body, timeoutMs });
+    return connection.request(`${path}/events`, { body, timeoutMs });
   };
   const execute = async (): Promise<RunResult> => {
     const { signal } = cancellation;
     const begin = () => sendEvent("user", { text: instructions, executionTarget: TARGET });
-    const failure = await createDelivery(generation, options)("user event", begin);
+    const failure = await createDelivery(connection, options)("user event", begin);
     // A refusal says that the run is not, or no longer, for this computer.
     if (isRefusal(failure)) throw failure;
     signal.throwIfAborted();
@@ -65,11 +65,11 @@ export async function runAssignment(
   };
 
   const ended = new AbortController();
-  void holdLease(generation, { path, attempt }, { cancellation, ended: ended.signal }, options);
+  void holdLease(connection, { path, attempt }, { cancellation, ended: ended.signal }, options);
   const result = await execute().catch((error: unknown) => describeFailure(error, cancellation.signal));
   options.onThread?.(undefined);
   const { status, sessionId, workspaceId, resultSummary, usage } = result;
-  const deliver = createDelivery(generation, options);
+  const deliver = createDelivery(connection, options);
   if (status === "succeeded") {
     const answer = { text: resultSummary, sessionId, workspaceId };
     if (resultSummary) await deliver("assistant event", () => sendEvent("assistant", answer));
@@ -79,9 +79,9 @@ export async function runAssignment(
   const end = { status, executionTarget: TARGET, sessionId };
   await deliver("terminal event", () => sendEvent("terminal", end));
   const body = { ...result, attempt };
-  const complete = () => generation.request(`${path}/complete`, { body, timeoutMs });
+  const complete = () => connection.request(`${path}/complete`, { body, timeoutMs });
   // The most important report, so it gets a time limit of its own, whatever the events before it have used up.
-  await createDelivery(generation, options)("completion", complete);
+  await createDelivery(connection, options)("completion", complete);
 }
 
 function describeFailure(failure: unknown, { aborted, reason }: AbortSignal): RunResult {
@@ -101,7 +101,7 @@ function describeFailure(failure: unknown, { aborted, reason }: AbortSignal): Ru
 
 /** One heartbeat after another until the run has ended. A missed one is no harm, several in a row are. */
 async function holdLease(
-  generation: Generation,
+  connection: Connection,
   { path, attempt }: { path: string; attempt: unknown },
   { cancellation, ended }: { cancellation: AbortController; ended: AbortSignal },
   { times, log }: Pick<RunOptions, "times" | "log">,
@@ -110,7 +110,7 @@ async function holdLease(
   const isOver = () => ended.aborted || cancellation.signal.aborted;
   const beat = async () => {
     const body = { attempt };
-    const verdict = await generation.request(`${path}/heartbeat`, { body, timeoutMs: heartbeatTimeoutMs });
+    const verdict = await connection.request(`${path}/heartbeat`, { body, timeoutMs: heartbeatTimeoutMs });
     if (!isRecord(verdict)) throw new Error("The heartbeat had no answer");
     return verdict.leaseValid === true && verdict.cancelRequested !== true;
   };
@@ -136,7 +136,7 @@ async function holdLease(
 
 /** Fails when the report does. */
 export async function runRemoteSessionCommand(
-  generation: Generation,
+  connection: Connection,
   assignment: RemoteSessionAssignment,
   cancellation: AbortController,
   options: RunOptions,
@@ -158,5 +158,5 @@ export async function runRemoteSessionCommand(
     },
   );
   const path = `/v1/remote-session-commands/${encodeURIComponent(assignment.commandId)}/complete`;
-  await generation.request(path, { body, timeoutMs: options.times.lifecycleRequestTimeoutMs });
+  await connection.request(path, { body, timeoutMs: options.times.lifecycleRequestTimeoutMs });
 }

@@ -1,7 +1,7 @@
 // Reports to the control plane that a moment without a network must not lose.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
-import type { Generation } from "./generation.ts";
+import type { Connection } from "./connection.ts";
 import { isRefusal } from "./requests.ts";
 
 const FIRST_PAUSE_MS = 500;
@@ -15,7 +15,7 @@ export interface DeliveryOptions {
  * Sends reports, and gives the failure of one that did not arrive. Each is tried twice, and again while the network or
  * the control plane is away, but for all reports together no longer than one request may take: more work may wait.
  */
-export function createDelivery({ signal }: Generation, { times, log }: DeliveryOptions) {
+export function createDelivery({ signal }: Connection, { times, log }: DeliveryOptions) {
   const start = performance.now();
   return async (label: string, send: () => Promise<unknown>): Promise<unknown> => {
     for (let tries = 1; ; tries++) {

@@ -5,7 +5,7 @@ import type { ThreadMessage, ThreadSnapshot } from "@tidewell/headless-threads";
 import type { AutomationAssignment } from "./assignments.ts";
 import { classifyAutomationExecutionError, type RunFailure } from "./failures.ts";
 import { failureAt, type LocalExecutionOptions, openWorkspace } from "./local-thread.ts";
-import { cancellationOf, sleep } from "./pause.ts";
+import { cancellationOf, pause } from "./pause.ts";
 
 export interface Usage {
   inputTokens: number | null;
@@ -91,7 +91,7 @@ async function waitForResult(
     if (performance.now() - lastBusy > LONGEST_SILENCE_MS) {
       throw new Error("Desktop Automation finished without an assistant result");
     }
-    await sleep(POLL_PAUSE_MS, signal);
+    await pause(POLL_PAUSE_MS, signal);
   }
 }
 

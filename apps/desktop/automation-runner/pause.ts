@@ -1,8 +1,8 @@
 // Waits that end as failures when what they are for is given up.
-import { sleep as sleepQuietly } from "@tidewell/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 
-export async function sleep(ms: number, signal: AbortSignal): Promise<void> {
-  await sleepQuietly(ms, signal);
+export async function pause(ms: number, signal: AbortSignal): Promise<void> {
+  await sleep(ms, signal);
   if (signal.aborted) throw cancellationOf(signal);
 }
 

@@ -12,11 +12,11 @@ import {
   readWorkItem,
   type WorkItem,
 } from "./assignments.ts";
+import { Connection } from "./connection.ts";
 import { checkConfiguration, normalizeRunnerBaseUrl, type RunnerConfiguration } from "./endpoint.ts";
-import { Generation } from "./generation.ts";
 import type { Thread } from "./local-execution.ts";
 import type { LocalRuntime } from "./local-thread.ts";
-import { sleep } from "./pause.ts";
+import { pause } from "./pause.ts";
 import { RefusedRequest, runnerFetch } from "./requests.ts";
 
 export interface RunnerOptions extends Partial<RunTimes> {
@@ -63,7 +63,7 @@ class Runner implements DesktopAutomationRunner {
   readonly #workPollTimeoutMs: number;
   /** Refused credentials, which are never sent again. */
   readonly #rejectedCredentials = new Set<string>();
-  #current: Generation | undefined;
+  #current: Connection | undefined;
   /** Waits until the current item is done under the credential that claimed it. */
   #pending: RunnerConfiguration | undefined;
   #isStopped = false;
@@ -136,35 +136,35 @@ class Runner implements DesktopAutomationRunner {
     this.#pending = undefined;
     this.#retire(this.#current, new Error("Automation runner configuration changed"));
     if (!configuration || this.#isStopped) return;
-    const generation = new Generation({
+    const connection = new Connection({
       configuration,
       fetchImpl: this.#options.fetchImpl ?? runnerFetch,
-      onRejected: (status) => this.#reject(generation, status),
+      onRejected: (status) => this.#reject(connection, status),
     });
-    this.#current = generation;
-    void this.#connectLoop(generation);
+    this.#current = connection;
+    void this.#connectLoop(connection);
   }
 
-  #retire(generation: Generation | undefined, reason: Error): void {
-    if (this.#current === generation) this.#current = undefined;
-    generation?.retire(reason);
+  #retire(connection: Connection | undefined, reason: Error): void {
+    if (this.#current === connection) this.#current = undefined;
+    connection?.retire(reason);
   }
 
-  /** Asks for work until the generation is retired: every minute, and ever more seldom while that fails. */
-  async #connectLoop(generation: Generation): Promise<void> {
-    const { waitBeforeReconnect: wait = sleep, random = Math.random } = this.#options;
-    for (let failures = 0; this.#current === generation; ) {
+  /** Asks for work until the connection is retired: every minute, and ever more seldom while that fails. */
+  async #connectLoop(connection: Connection): Promise<void> {
+    const { waitBeforeReconnect: wait = pause, random = Math.random } = this.#options;
+    for (let failures = 0; this.#current === connection; ) {
       try {
-        await this.#reconcile(generation);
+        await this.#reconcile(connection);
         failures = 0;
-        await wait(RUNNER_WORK_POLL_MS, generation.signal);
+        await wait(RUNNER_WORK_POLL_MS, connection.signal);
       } catch (error) {
-        if (this.#current !== generation) return;
+        if (this.#current !== connection) return;
         this.#log(`runner polling failed: ${errorMessage(error)}`);
         const delay = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** failures);
         failures += 1;
-        await wait(Math.round(delay * (0.5 + random())), generation.signal).catch((failure) => {
-          if (this.#current === generation) {
+        await wait(Math.round(delay * (0.5 + random())), connection.signal).catch((failure) => {
+          if (this.#current === connection) {
             this.#log(`runner polling wait failed: ${errorMessage(failure)}`);
           }
         });
@@ -173,44 +173,44 @@ class Runner implements DesktopAutomationRunner {
   }
 
   /** One work cycle at a time; who comes later shares it. */
-  #reconcile(generation: Generation): Promise<void> {
-    generation.cycle ??= this.#work(generation).finally(() => {
-      generation.cycle = undefined;
-      this.#handOver(generation);
+  #reconcile(connection: Connection): Promise<void> {
+    connection.cycle ??= this.#work(connection).finally(() => {
+      connection.cycle = undefined;
+      this.#handOver(connection);
     });
-    return generation.cycle;
+    return connection.cycle;
   }
 
   /** Takes item after item until there is none. */
-  async #work(generation: Generation): Promise<void> {
+  async #work(connection: Connection): Promise<void> {
     const conflicts = new Set<string>();
-    while (this.#current === generation) {
-      const item = await this.#poll(generation);
-      if (!item || this.#current !== generation) return;
-      generation.isEngaged = true;
-      const goesOn = await this.#take(generation, item, conflicts).finally(() => {
-        generation.isEngaged = false;
+    while (this.#current === connection) {
+      const item = await this.#poll(connection);
+      if (!item || this.#current !== connection) return;
+      connection.isEngaged = true;
+      const goesOn = await this.#take(connection, item, conflicts).finally(() => {
+        connection.isEngaged = false;
       });
       if (!goesOn) return;
     }
   }
 
-  async #poll(generation: Generation): Promise<WorkItem | undefined> {
-    generation.pollingSince = Date.now();
+  async #poll(connection: Connection): Promise<WorkItem | undefined> {
+    connection.pollingSince = Date.now();
     const timeoutMs = this.#workPollTimeoutMs;
-    const answer = await generation.request("/v1/automation-runner/work", { timeoutMs }).finally(() => {
-      generation.pollingSince = undefined;
+    const answer = await connection.request("/v1/automation-runner/work", { timeoutMs }).finally(() => {
+      connection.pollingSince = undefined;
     });
     return readWorkItem(answer);
   }
 
   /** Claims an item and does it. False when there is nothing more to ask for at the moment. */
-  async #take(generation: Generation, item: WorkItem, conflicts: Set<string>): Promise<boolean> {
+  async #take(connection: Connection, item: WorkItem, conflicts: Set<string>): Promise<boolean> {
     const timeoutMs = this.#runOptions.times.lifecycleRequestTimeoutMs;
     const path = `/v1/${FAMILIES[item.kind]}/${encodeURIComponent(item.id)}/claim`;
     let answer: unknown;
     try {
-      answer = await generation.request(path, { body: {}, timeoutMs });
+      answer = await connection.request(path, { body: {}, timeoutMs });
     } catch (error) {
       const isTaken = error instanceof RefusedRequest && error.status === 409;
       if (!isTaken || item.kind !== "command") throw error;
@@ -219,21 +219,21 @@ class Runner implements DesktopAutomationRunner {
       conflicts.add(item.id);
       return isNew;
     }
-    const run = this.#runOf(generation, item, answer);
+    const run = this.#runOf(connection, item, answer);
     if (!run) return false;
-    await generation.hold(run);
-    this.#handOver(generation);
+    await connection.hold(run);
+    this.#handOver(connection);
     return true;
   }
 
-  #runOf(generation: Generation, { kind, id }: WorkItem, answer: unknown) {
+  #runOf(connection: Connection, { kind, id }: WorkItem, answer: unknown) {
     const options = this.#runOptions;
     if (kind === "command") {
       const command = readRemoteSessionAssignment(answer, id);
       return (
         command &&
         ((cancellation: AbortController) =>
-          runRemoteSessionCommand(generation, command, cancellation, options))
+          runRemoteSessionCommand(connection, command, cancellation, options))
       );
     }
     const assignment = readAutomationAssignment(answer, id);
@@ -247,24 +247,24 @@ class Runner implements DesktopAutomationRunner {
       this.#options.onActivity?.();
     };
     return (cancellation: AbortController) =>
-      runAssignment(generation, assignment, cancellation, { ...options, onThread });
+      runAssignment(connection, assignment, cancellation, { ...options, onThread });
   }
 
   /** The next credential takes over once no item is running. */
-  #handOver(generation: Generation): void {
-    if (this.#current !== generation || !this.#pending) return;
+  #handOver(connection: Connection): void {
+    if (this.#current !== connection || !this.#pending) return;
     this.#activate(this.#pending);
   }
 
-  #reject(generation: Generation, status: number): void {
-    const key = credentialKey(generation.configuration);
+  #reject(connection: Connection, status: number): void {
+    const key = credentialKey(connection.configuration);
     if (this.#rejectedCredentials.has(key)) return;
     this.#rejectedCredentials.add(key);
     const reason = new Error(`Automation runner credential rejected with HTTP ${status}`);
     // The answer may be to an earlier use of the credential that is in use again.
     const isInUse = this.#current !== undefined && credentialKey(this.#current.configuration) === key;
     if (isInUse) this.#retire(this.#current, reason);
-    generation.retire(reason);
+    connection.retire(reason);
     if (this.#pending && credentialKey(this.#pending) === key) this.#pending = undefined;
     this.#log(`runner credential rejected with HTTP ${status}`);
     if (!isInUse) return;

@@ -10,14 +10,14 @@ export interface ControlPlaneRequest {
   timeoutMs: number;
 }
 
-export interface GenerationOptions {
+export interface ConnectionOptions {
   configuration: RunnerConfiguration;
   fetchImpl: Transport;
   /** The control plane does not know the credential, or knows it no longer. */
   onRejected(status: number): void;
 }
 
-export class Generation {
+export class Connection {
   readonly configuration: RunnerConfiguration;
   /** The work cycle that runs, for all who want to know how it ends. */
   cycle: Promise<void> | undefined;
@@ -25,16 +25,16 @@ export class Generation {
   pollingSince: number | undefined;
   /** From the claim of an item to the end of its report. */
   isEngaged = false;
-  readonly #options: GenerationOptions;
+  readonly #options: ConnectionOptions;
   readonly #retirement = new AbortController();
   #item: AbortController | undefined;
 
-  constructor(options: GenerationOptions) {
+  constructor(options: ConnectionOptions) {
     this.#options = options;
     this.configuration = options.configuration;
   }
 
-  /** Fires when the generation is retired. */
+  /** Fires when the connection is retired. */
   get signal(): AbortSignal {
     return this.#retirement.signal;
   }
