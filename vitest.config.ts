@@ -19,6 +19,7 @@ const UNITS = ["apps/{page,server}/**/*.test.ts", "packages/**/*.test.ts"];
 
 /** The longest ones start first: begun late, each would keep the whole run waiting at its end. */
 const LONGEST = [
+  "whole-day",
   "page-journey",
   "updates",
   "page-drafts",

@@ -14,7 +14,7 @@ export interface BrowserPage {
   click(x: number, y: number, clickCount?: number): Promise<void>;
   /** As by the user's keyboard, into whatever has the focus. */
   type(text: string): Promise<void>;
-  press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`" | "Ctrl+,"): Promise<void>;
+  press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`" | "Ctrl+," | "Ctrl++"): Promise<void>;
   /** Any other command of the DevTools protocol. */
   command: Send;
 }
@@ -95,6 +95,7 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
         Escape: { key, code: key, windowsVirtualKeyCode: 27 },
         "Ctrl+C": { key: "c", code: "KeyC", windowsVirtualKeyCode: 67, modifiers: CTRL },
         "Ctrl+,": { key: ",", code: "Comma", windowsVirtualKeyCode: 188, modifiers: CTRL },
+        "Ctrl++": { key: "+", code: "NumpadAdd", windowsVirtualKeyCode: 107, modifiers: CTRL },
         "Ctrl+`": { key: "`", code: "Backquote", windowsVirtualKeyCode: 192, modifiers: CTRL },
       }[key];
       for (const type of ["keyDown", "keyUp"]) {

@@ -14,7 +14,7 @@ const ENGINE = resolve("tools/dev-engine/opencode");
 
 export interface ProgramOptions {
   args?: string[];
-  env?: Record<string, string>;
+  env?: Record<string, string | undefined>;
   /** The folder of an earlier run, to go on with what it left. */
   home?: string;
   /** How the engines behave at their start, first one first. */
