@@ -101,6 +101,16 @@ test("a person signs in to a managed server once, and the engine never sees the 
 
   const { status, body } = await mcp("POST", "", { name: "dev", config: { type: "local", command: ["x"] } });
   expect([status, body.code]).toEqual([409, "mcp_exists"]);
+  const other = { type: "local", command: ["x"], enabled: false };
+  const patch = async (servers: object) => {
+    const options = { body: { opencode: { mcp: servers } } };
+    return (await program.call("PATCH", `/workspace/${program.ids[0]}/config`, options)).status;
+  };
+  expect([await patch({ dev: other }), await patch({ other })]).toEqual([409, 200]);
+  expect((await mcp("GET")).body.items).toMatchObject([
+    { name: "other" },
+    { name: "dev", managedOAuth: { status: "connected" } },
+  ]);
   const pushed = await pushedEntries(program);
   expect(JSON.stringify(pushed)).not.toContain(cloud.origin);
   const { url, headers } = pushed.at(-1) ?? {};

@@ -3,8 +3,8 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
-import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
-import { call } from "./support/server.ts";
+import { type EngineStart, isAlive, readRecords, startProgram } from "./support/program.ts";
+import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 // Four servers start here, one after another.
@@ -62,4 +62,38 @@ test("three killed servers leave no engine, and the task of the first one goes o
   expect(registry.entries).toHaveLength(1);
   await server.kill("SIGTERM");
   expect(isAlive(last)).toBe(false);
+});
+
+test("what runs in a workspace ends when that is removed, and nothing elsewhere", async () => {
+  const home = await temporaryFolder();
+  const folders = ["one", "two"].map((name) => join(home, name));
+  for (const folder of folders) await mkdir(folder);
+  const { call, ids } = await startProgram({
+    home,
+    args: folders.flatMap((folder) => ["--workspace", folder]),
+    env: {
+      TIDEWELL_ENGINE_V2_PREVIEW: "chat",
+      TIDEWELL_OPENCODE2_BIN: resolve("tools/dev-engine/opencode2"),
+    },
+  });
+  const preview = "/experimental/engine-v2-preview/status";
+  await until("the engine serves", async () => (await call("GET", preview)).body.pid);
+  const begin = async (id: string) => {
+    const sessions = `/workspace/${id}/opencode2/api/session`;
+    const session = `${sessions}/${(await call("POST", sessions, { body: {} })).body.data.id}`;
+    // The second prompt waits for the end of the first.
+    for (const text of ["/slow 60000", "/slow 50000"])
+      expect((await call("POST", `${session}/prompt`, { body: { text } })).status).toBe(200);
+    const isRunning = async () =>
+      Object.keys((await call("GET", `${sessions}/active`)).body.data).length === 1;
+    const outcome = async () => (await call("GET", session)).body.data.outcome;
+    return { isRunning, outcome };
+  };
+  const [removed, kept] = await Promise.all(ids.map(begin));
+  expect([await removed?.isRunning(), await kept?.isRunning()]).toEqual([true, true]);
+
+  expect((await call("DELETE", `/workspaces/${ids[0]}`, { as: "host" })).status).toBe(200);
+  await call("POST", "/workspaces/local", { as: "host", body: { folderPath: folders[0] } });
+  await until("its turns have ended", async () => !(await removed?.isRunning()));
+  expect([await removed?.outcome(), await kept?.isRunning()]).toEqual(["interrupted", true]);
 });

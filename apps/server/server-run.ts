@@ -14,6 +14,7 @@ import { engineV2StateFolder } from "./engine/v2/cloud-skills.ts";
 import { undoInterruptedInstallations } from "./extensions/plugins/install.ts";
 import { ManagedEngine } from "./managed-engine.ts";
 import { registerBuiltinMcp } from "./mcp/entries/builtin-mcp.ts";
+import { tokenExchanges } from "./mcp/managed/token-exchanges.ts";
 import { migrateTidewellCloudMcpRuntimeConfig } from "./organisation/cloud/stored-entry.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
@@ -180,6 +181,8 @@ export class ServerRun {
     this.#stopRequested.abort(new Error("The server was stopped while it started"));
     await this.#starting?.catch(() => {});
     await this.#lateLaunch;
+    // Its time runs beside that of all other steps; the server's own stop waits for it.
+    void tokenExchanges(this.#config).stop();
     const failures = [
       // First, while the engine still runs: recovery notes which conversations are under way.
       ...(await failureOf(() => stopTaskRecovery(this.#config))),

@@ -10,6 +10,7 @@ import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts";
 import { managedMcpLoopback } from "./mcp/managed/loopback-listener.ts";
 import { endCutOffStarts } from "./mcp/managed/sign-in.ts";
+import { tokenExchanges } from "./mcp/managed/token-exchanges.ts";
 import { managedDesktopPolicy } from "./organisation/policy/service.ts";
 import { type ListenerHandle, serve } from "./platform/http/listener.ts";
 import { captureServerException } from "./platform/log/telemetry.ts";
@@ -67,7 +68,7 @@ export async function startServer(
     },
     async stop() {
       stopped = true;
-      const [released] = await Promise.allSettled([list.stop()]);
+      const [released] = await Promise.allSettled([list.stop(), tokenExchanges(config).stop()]);
       await listener.stop();
       if (released.status === "rejected") throw released.reason;
     },

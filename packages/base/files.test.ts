@@ -12,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { editTextFile, writeFileAtomic } from "./files.ts";
+import { editTextFile, makeRoom, writeFileAtomic } from "./files.ts";
 
 let folder: string;
 let path: string;
@@ -46,6 +46,16 @@ test("edits at once, also under another name, all survive, and so does what anot
   expect(text).toContain("|saved|");
   expect([...text.replace("|saved|", "")].sort().join("")).toBe("01234");
   expect(readdirSync(folder).sort()).toEqual(["file", "link"]);
+});
+
+test("content takes the place on the disk that was made for it", async () => {
+  writeFileSync(path, "old");
+  const room = await makeRoom(path, 5000);
+  const { ino, size } = statSync(room);
+  expect(size).toBe(5000);
+  await writeFileAtomic(path, "nëw", { mode: 0o600, room });
+  expect([readFileSync(path, "utf8"), statSync(path).ino]).toEqual(["nëw", ino]);
+  expect(readdirSync(folder)).toEqual(["file"]);
 });
 
 test("an edit that never meets a quiet moment is given up, and nothing is lost", async () => {

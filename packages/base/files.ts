@@ -1,7 +1,7 @@
 // Writing files that others read, and perhaps write, at the same time.
-import { randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { open, rename, rm, stat } from "node:fs/promises";
+import { open, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { canonicalPath, realTarget } from "./contain.ts";
 import { ApiError } from "./errors.ts";
@@ -16,6 +16,8 @@ export interface AtomicWriteOptions {
   dirMode?: number;
   /** A symbolic link at the path is replaced itself. */
   replaceLink?: boolean;
+  /** From `makeRoom`: the content takes that place on the disk. */
+  room?: string;
   /** Called last, when the new content is ready to take the file's place; its failure leaves the file as it is. */
   beforeReplacing?: () => Promise<unknown>;
 }
@@ -33,11 +35,12 @@ export async function writeFileAtomic(
   const ownMode = await modeOf(target);
   const mode = options.mode ?? ownMode ?? 0o666;
   await ensureDir(dirname(target), options.dirMode);
-  const temporary = temporaryPath(target);
+  const temporary = options.room ?? temporaryPath(target);
   try {
-    const file = await open(temporary, "wx", mode);
+    const file = await open(temporary, options.room ? "r+" : "wx", mode);
     try {
       await file.writeFile(content);
+      if (options.room) await file.truncate(Buffer.byteLength(content));
       // The mode given to open is cut by the process's umask.
       if (options.mode !== undefined || mode !== 0o666) await file.chmod(mode);
       await file.sync();
@@ -53,7 +56,23 @@ export async function writeFileAtomic(
 }
 
 /**
- * The same for a small private file, without a single wait: for what a later process must find even when this one
+ * Takes place on the disk beside a file before it is needed, for content that must not be lost when the disk is full
+ * by then. Remove it if it is not used.
+ */
+export async function makeRoom(path: string, bytes: number): Promise<string> {
+  const room = temporaryPath(await realTarget(path));
+  try {
+    // Zeros would take no place on a disk that compresses.
+    await writeFile(room, randomBytes(bytes), { flag: "wx", mode: 0o600, flush: true });
+    return room;
+  } catch (error) {
+    await rm(room, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/**
+ * `writeFileAtomic` for a small private file, without a single wait: for what a later process must find even when this one
  * is killed at the next moment.
  */
 export function writeFileAtOnce(path: string, content: string): void {

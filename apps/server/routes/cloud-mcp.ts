@@ -21,6 +21,7 @@ import {
 } from "../organisation/cloud/reconcile.ts";
 import { jsonResponse, readJsonBody, readJsonBodyIfAny } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { resolveWorkspaceForInspection } from "../platform/model/workspace-lookup.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { clientWrite, type WriteContext } from "./client-write.ts";
 import { resolveWorkspace } from "./resolve.ts";
@@ -89,7 +90,8 @@ export function registerCloudMcpRoutes(
 
 /** The resolver also knows aliases; what is stored and delivered here goes by the workspace's own id. */
 async function exactWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
-  const workspace = await resolveWorkspace(config, id);
+  const found = await resolveWorkspaceForInspection(config, id);
+  const workspace = found.workspaceType === "remote" ? found : await resolveWorkspace(config, id);
   if (id.trim() === workspace.id) return workspace;
   throw new ApiError(404, "workspace_not_found", "Workspace not found");
 }

@@ -14,6 +14,7 @@ import {
   runtimeConfigKeys,
 } from "../engine/configuration/runtime-config-debug.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
+import { replacedMcp } from "../mcp/entries/workspace-mcp.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { patchProviders } from "../organisation/providers/provider-writes.ts";
 import { jsonResponse } from "../platform/http/http.ts";
@@ -27,6 +28,7 @@ import {
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../platform/store/engine-config-merge.ts";
 import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
 import { changedLines } from "../workspace/changes/approval-details.ts";
 import { readLastAudit } from "../workspace/changes/audit.ts";
@@ -78,6 +80,9 @@ export function registerConfigRoutes(route: AddRoute): void {
     if (Object.keys(ensurePlainObject(engine.provider)).length > 0) {
       await managedDesktopPolicy(config).assert("provider");
     }
+    // A refusal comes before the host is asked.
+    if ("mcp" in engine)
+      replacedMcp(runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspace.id)), engine.mcp);
     const target = tidewellConfigPath(workspace.path);
     return clientWrite(context, {
       action: "config.patch",
@@ -169,6 +174,7 @@ async function patchRuntimeConfig(
     const result = await writeRuntimeOpencodeConfig(config, workspace.id, (current) => ({
       ...current,
       ...rest,
+      ...("mcp" in rest && { mcp: replacedMcp(runtimeMcpMap(current), rest.mcp) }),
     }));
     changed ||= result.changed;
   }

@@ -43,7 +43,11 @@ const localFolder = z.object({
 
 export function registerWorkspaceRoutes(
   route: AddRoute,
-  { engineMcpState, watchers }: Pick<ServerServices, "engineMcpState" | "watchers">,
+  {
+    engineMcpState,
+    engineV2Preview,
+    watchers,
+  }: Pick<ServerServices, "engineMcpState" | "engineV2Preview" | "watchers">,
 ): void {
   /** The steps behind every lasting change: file, watchers, audit entry. */
   const saveChange = async (context: HostContext, workspace: WorkspaceInfo, entry: HostAuditEntry) => {
@@ -121,6 +125,7 @@ export function registerWorkspaceRoutes(
     const workspace = await findForRegistry(config, params.id);
     const deleted = dropWorkspace(config, workspace);
     void endWorkInRemovedWorkspace(config, workspace);
+    if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
     context.approvals.withdrawWorkspace(workspace.id);
     await forgetWorkspaceFolder(config, workspace.id);
     const persisted = await saveChange(context, workspace, {

@@ -183,9 +183,13 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
 async function findCommand(address: ServerAddress, workspaceId: string, prompt: string) {
   const [, name, rest = ""] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(prompt) ?? [];
   if (!name) return undefined;
-  const { items } = record(
-    await ask(address, "GET", `/workspace/${encodeURIComponent(workspaceId)}/commands`),
-  );
+  const path = `/workspace/${encodeURIComponent(workspaceId)}/commands`;
+  const commands = await ask(address, "GET", path).catch((error: unknown) => {
+    // Those of a workspace on another computer are not known here; its agent gets the words as they are.
+    if (error instanceof Refusal && error.status === 403) return {};
+    throw error;
+  });
+  const { items } = record(commands);
   const isKnown = list(items).some((item) => record(item).name === name);
   return isKnown ? { command: name, arguments: rest } : undefined;
 }

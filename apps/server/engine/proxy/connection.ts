@@ -1,4 +1,6 @@
 // Where a workspace's engine is, when no pool tells.
+import { parseUrl } from "@tidewell/base/http-url.ts";
+import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { EngineAddress } from "../calls/call.ts";
@@ -27,7 +29,7 @@ export function resolveWorkspaceOpencodeConnection(
 ): WorkspaceEngineConnection {
   const hosted = hostedConnection(workspace);
   return {
-    baseUrl: workspace.baseUrl || config.opencodeBaseUrl || undefined,
+    baseUrl: hosted?.baseUrl || workspace.baseUrl || config.opencodeBaseUrl || undefined,
     authHeader: hosted?.authHeader ?? engineAuthHeader(config, workspace),
     mount: hosted?.mount,
   };
@@ -45,11 +47,20 @@ export function inheritWorkspaceOpencodeConnection(
   };
 }
 
+/** Whether another server of this kind serves the workspace, which then looks after its folder and sessions. */
+export function isHosted({ workspaceType, remoteType }: WorkspaceInfo): boolean {
+  return workspaceType === "remote" && remoteType === "tidewell";
+}
+
 function hostedConnection(workspace: WorkspaceInfo): WorkspaceEngineConnection | undefined {
-  const { workspaceType, remoteType, tidewellWorkspaceId, tidewellToken } = workspace;
-  if (workspaceType !== "remote" || remoteType !== "tidewell" || !tidewellWorkspaceId) return undefined;
+  const { tidewellWorkspaceId: id, tidewellToken } = workspace;
+  const baseUrl = (workspace.tidewellHostUrl || workspace.baseUrl)?.trim();
+  if (!isHosted(workspace) || !id || !baseUrl) return undefined;
+  // It may itself lie below a path of its host.
+  const path = withoutTrailingSlashes(parseUrl(baseUrl)?.pathname ?? "");
   return {
-    mount: `/workspace/${encodeURIComponent(tidewellWorkspaceId)}/opencode`,
+    baseUrl,
+    mount: `${path}/workspace/${encodeURIComponent(id)}/opencode`,
     ...(tidewellToken && { authHeader: `Bearer ${tidewellToken}` }),
   };
 }

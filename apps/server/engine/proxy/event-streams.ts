@@ -114,6 +114,8 @@ export function mergedEventBody(input: {
 
   if (lease.signal.aborted) close();
   else lease.signal.addEventListener("abort", close);
+  // Some browsers give the answer to the page with its first byte only.
+  send(HEARTBEAT);
   void Promise.allSettled(streams.map(pump)).then(close);
   return merged;
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { expectEngine } from "../process/expected-engine.ts";
+import { duringInstanceDisposal } from "../process/instance-disposal.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
 import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
 
@@ -243,6 +244,34 @@ test("a read ends at the engine when its client leaves; a write goes on", async 
   await until(() => closed.length + finished.length === 3);
   expect(closed.sort()).toEqual(["GET /event", "GET /slow"]);
   expect(finished).toEqual(["POST /slow"]);
+});
+
+test("a message that its client gave up while it waited for the engine is not carried out", async () => {
+  const directory = server.config.workspaces[0]?.path ?? "";
+  let end = () => {};
+  const disposal = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  void duringInstanceDisposal(server.config, directory, () => disposal);
+  const client = new AbortController();
+  const send = (session: string, signal?: AbortSignal) =>
+    server.request(`/workspace/a/opencode/session/${session}/prompt_async`, {
+      method: "POST",
+      body: "{}",
+      signal,
+    });
+  const givenUp = send("given-up", client.signal);
+  const patient = send("patient");
+  // By the time when a later request has been answered, the server knows of what came before.
+  const later = () => server.request("/workspace/a/opencode/config");
+  await later();
+  client.abort();
+  await expect(givenUp).rejects.toThrow();
+  await later();
+  end();
+  expect((await patient).status).toBe(200);
+  const prompts = engine.requests.filter(({ method }) => method === "POST").map(({ path }) => path);
+  expect(prompts).toEqual(["/session/patient/prompt_async"]);
 });
 
 test("clients come back while the engine starts; remote workspaces and the server's own calls don't wait", async () => {

@@ -2,6 +2,7 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
+import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {
@@ -69,6 +70,8 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
     // A folder's instance that is being disposed of would take a new turn with it. From the last look to the entry
     // of the request in the pool's account nothing is waited for.
     for (let end = disposalInTheWay(input); end; end = disposalInTheWay(input)) await end;
+    // A client that has given up its message offers it to the person again: carried out too, it would run twice.
+    if (beginsTurn(input)) throwIfClientLeft(request);
   }
 
   const forward = address(input);
@@ -109,7 +112,7 @@ async function turnMayBegin(input: ProxyInput): Promise<void> {
 
 function disposalInTheWay(input: ProxyInput): Promise<void> | undefined {
   const { config, workspace } = input;
-  if (!workspace || !beginsTurn(input)) return undefined;
+  if (!workspace || workspace.workspaceType === "remote" || !beginsTurn(input)) return undefined;
   return instanceDisposal(config, resolveOpencodeDirectory(workspace));
 }
 

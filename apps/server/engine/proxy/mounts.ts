@@ -7,10 +7,11 @@ import type { RequestScope } from "../../core/request-scope.ts";
 import type { TokenService } from "../../core/tokens.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { resolveWorkspaceWithoutBootstrap } from "../../platform/model/workspace-lookup.ts";
+import { resolveWorkspaceForInspection } from "../../platform/model/workspace-lookup.ts";
 import { isEngineExpected } from "../process/expected-engine.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
+import { askOtherServer } from "./other-server.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
 import { proxiedSessionReadId } from "./request-kinds.ts";
 import { answerForActor } from "./viewer-answers.ts";
@@ -57,7 +58,7 @@ export function proxyWorkspaceOpencodeMount(
   const { config, scope, workspaceId, proxyPath, taskRecovery, redactConfiguration } = context;
   return answerMount(scope, "/workspace/:id/opencode/*", async () => {
     const actor = await admitEngineRequest(context, proxyPath);
-    const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
+    const workspace = await resolveWorkspaceForInspection(config, workspaceId);
     noteProxied(scope, workspace);
     assertEngineStarted(config, workspace);
     const { request } = scope;
@@ -127,7 +128,9 @@ function proxyToWorkspace(
 ): Promise<Response> {
   const { config, taskRecovery } = context;
   const { request, url } = context.scope;
-  const proxy = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
+  const toEngine = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
+  const isRemote = workspace.workspaceType === "remote";
+  const proxy = isRemote ? () => askOtherServer(workspace, request, toEngine) : toEngine;
   const send = () =>
     taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
   const { method } = request;

@@ -9,6 +9,7 @@ import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { discardBody } from "../calls/request.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
+import { isHosted } from "./connection.ts";
 import { proxiedSessionReadId, sessionNotFound } from "./request-kinds.ts";
 
 /**
@@ -25,7 +26,9 @@ export async function assertWorkspaceOwnsProxiedSessionRead(
   caller?: AbortSignal | Request,
 ): Promise<void> {
   const sessionId = proxiedSessionReadId(method, proxyPath);
-  const directory = sessionId === undefined ? null : resolveOpencodeDirectory(workspace);
+  // Another server of this kind proves it for its own clients, of which this one is one.
+  const isProvenHere = sessionId !== undefined && !isHosted(workspace);
+  const directory = isProvenHere ? resolveOpencodeDirectory(workspace) : null;
   if (sessionId === undefined || directory === null) {
     if (!requireActive) return;
     throw inactive("The original conversation cannot be verified. Reopen it before using App actions.");

@@ -37,7 +37,10 @@ async function openEvents(path = "/workspace/a/opencode/event") {
   const client = new AbortController();
   const response = await server.request(path, { signal: client.signal });
   const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
-  let text = "";
+  // It comes at once, long before the first event.
+  let text = (await reader?.read())?.value ?? "";
+  expect(text.startsWith(HEARTBEAT)).toBe(true);
+  text = text.slice(HEARTBEAT.length);
   return {
     response,
     leave: () => client.abort(),

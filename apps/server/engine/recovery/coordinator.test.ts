@@ -201,6 +201,21 @@ describe("after a restart", () => {
   });
 });
 
+test("a long turn is followed by its latest messages alone, and goes on after a restart all the same", async () => {
+  const { write, passes, recovery } = await startRecovery(config, engine);
+  await write("long", "prompt_async");
+  await passes(1);
+  for (let step = 0; step < 90; step++) engine.goOn("long");
+  engine.messagesRead = 0;
+  await passes(20);
+  expect(engine.messagesRead).toBeLessThan(50);
+  await recovery.stop();
+  engine.shutDown();
+  engine.writes.length = 0;
+  await (await startRecovery(config, engine)).passes(1);
+  expect(engine.writes).toEqual(["long prompt_async"]);
+});
+
 test("a task goes on after its engine has died, and a user's stop still holds", async () => {
   const { recovery, write, passes } = await startRecovery(config, engine);
   for (const id of ["a", "stopped"]) await write(id, "prompt_async");

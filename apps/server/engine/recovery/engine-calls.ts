@@ -7,7 +7,7 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
-import { type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
+import { isActiveIn, type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
 
 const CALL_DEADLINE_MS = 10_000;
 const HISTORY_MESSAGES = 100;
@@ -32,17 +32,20 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
     ]);
     return readSnapshot(record, { session: info, status, history, permissions, questions });
   }
-  const [info, status, history, permissions, questions, native] = await Promise.all([
+  const status = await read("/session/status");
+  // A turn is looked at again and again, and its messages may hold megabytes. The newest shows what it is at.
+  const isKnownTurn = record.userId !== null && isActiveIn(status, record);
+  const [info, history, permissions, questions, native] = await Promise.all([
     read(session),
-    read("/session/status"),
-    read(`${session}/message?limit=${HISTORY_MESSAGES}`),
+    read(`${session}/message?limit=${isKnownTurn ? 1 : HISTORY_MESSAGES}`),
     read("/permission"),
     read("/question"),
     read(`/api${session}/permission`),
   ]);
   const sessionPermissions = isRecord(native) ? native.data : native;
   if (!Array.isArray(sessionPermissions)) throw new Error("Invalid native permission snapshot");
-  return readSnapshot(record, { session: info, status, history, permissions, questions, sessionPermissions });
+  const answers = { session: info, status, history, permissions, questions, sessionPermissions };
+  return readSnapshot(record, answers, isKnownTurn);
 }
 
 /** The continuation as the engine takes it; undefined if the first generation would not know its model. */

@@ -17,6 +17,8 @@ export class FakeEngine {
   /** Every write that arrived, as "<session> <action>". */
   readonly writes: string[] = [];
   readonly bodies: unknown[] = [];
+  /** How many messages the answers have held. */
+  messagesRead = 0;
   /** Called before a write is answered. */
   beforeAnswer: (write: string) => unknown = () => {};
   status = 200;
@@ -36,10 +38,18 @@ export class FakeEngine {
       return Response.json(Object.fromEntries(busy.map(([id]) => [id, { type: "busy" }])));
     }
     if (path.startsWith("/session/")) {
-      const messages = this.sessions.get(sessionId)?.messages ?? [];
-      return Response.json(rest[0] === "message" ? messages : { id: sessionId });
+      if (rest[0] !== "message") return Response.json({ id: sessionId });
+      const limit = Number(new URL(request?.url ?? "http://engine").searchParams.get("limit") ?? 100);
+      const messages = this.sessions.get(sessionId)?.messages.slice(-limit) ?? [];
+      this.messagesRead += messages.length;
+      return Response.json(messages);
     }
     return Response.json([]);
+  }
+
+  /** The agent's next step in a turn that goes on. */
+  goOn(id: string): void {
+    this.sessions.get(id)?.messages.push(assistant({ time: {} }));
   }
 
   finish(id: string): void {

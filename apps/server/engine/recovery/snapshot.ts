@@ -42,13 +42,21 @@ interface Message {
   parts: unknown;
 }
 
-/** Fails when an answer has the wrong shape: what cannot be read never counts as idle. */
-export function readSnapshot(record: TaskRecoveryRecord, answers: EngineAnswers): RecoverySnapshot {
-  const { sessionId, engine, shutdown } = record;
+/**
+ * Fails when an answer has the wrong shape: what cannot be read never counts as idle. In the history of a turn that is
+ * known its first messages may be missing.
+ */
+export function readSnapshot(
+  record: TaskRecoveryRecord,
+  answers: EngineAnswers,
+  isKnownTurn = false,
+): RecoverySnapshot {
+  const { sessionId, engine, shutdown, userId } = record;
   const body = asRecord(answers.session);
   const session = isRecord(body.info) ? body.info : body;
   const status = new Map(Object.entries(asRecord(answers.status)));
-  const { user, assistant, turn } = lastTurn(asList(answers.history), engine);
+  const known = isKnownTurn ? { id: userId } : undefined;
+  const { user, assistant, turn } = lastTurn(asList(answers.history), engine, known);
   const waiting = [
     ...asList(answers.permissions),
     ...asList(answers.questions),
@@ -83,16 +91,22 @@ export function readSnapshot(record: TaskRecoveryRecord, answers: EngineAnswers)
   };
 }
 
-function lastTurn(history: readonly unknown[], engine: EngineKind) {
+/** Whether the engine's list of statuses has the session at work. */
+export function isActiveIn(status: unknown, { sessionId }: TaskRecoveryRecord): boolean {
+  return isActive(new Map(Object.entries(asRecord(status))).get(sessionId));
+}
+
+/** `known` is the user message that a history without any belongs to. */
+function lastTurn(history: readonly unknown[], engine: EngineKind, known: JsonRecord | undefined) {
   const messages = history.flatMap((item): Message[] => {
     if (!isRecord(item)) return [];
     if (engine === "v2") return [{ info: item, kind: item.type, parts: item.content }];
     return isRecord(item.info) ? [{ info: item.info, kind: item.info.role, parts: item.parts }] : [];
   });
   const start = messages.findLastIndex(({ kind }) => kind === "user");
-  const turn = start < 0 ? [] : messages.slice(start + 1);
+  const turn = start < 0 && !known ? [] : messages.slice(start + 1);
   return {
-    user: messages[start]?.info,
+    user: messages[start]?.info ?? known,
     assistant: turn.findLast(({ kind }) => kind === "assistant")?.info,
     turn,
   };

@@ -1,8 +1,12 @@
 // Ends what the agent does in a folder that is no workspace any more: nobody can see it there, or stop it.
+import { isCloudName } from "../../platform/model/cloud-names.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { engineAddress } from "../calls/call.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
+import { disconnectMcpFromOpencodeEngine } from "./mcp/mcp-registration.ts";
 import { activeEngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
 
@@ -11,7 +15,8 @@ export async function endWorkInRemovedWorkspace(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<void> {
-  const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
+  if (workspace.workspaceType === "remote") return takeBackCloudEntries(config, workspace);
+  const directory = resolveOpencodeDirectory(workspace);
   if (directory === null) return;
   // One that was replaced may still finish a turn.
   const connections = enginePoolForConfig(config)?.connections() ?? [];
@@ -20,4 +25,11 @@ export async function endWorkInRemovedWorkspace(
       connections.map((connection) => disposeEngineInstance(config, engineAddress(connection, directory))),
     );
   await withoutMcpEvidence(activeEngineMcpServerState(config), workspace.id, dispose);
+}
+
+/** They hold the member's credential, and no sign-out reaches the workspace any more. */
+async function takeBackCloudEntries(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  const row = await readEffectiveRuntimeOpencodeConfig(config, workspace.id).catch(() => ({}));
+  const names = Object.keys(runtimeMcpMap(row)).filter(isCloudName);
+  await Promise.allSettled(names.map((name) => disconnectMcpFromOpencodeEngine(config, workspace, name)));
 }

@@ -19,6 +19,7 @@ import {
   resolveInitialEngineV2PreviewState,
   writeEngineV2PreviewState,
 } from "./preview-state.ts";
+import { endTurnsIn } from "./turns.ts";
 
 /** Before an engine that has ended by itself is started again; twice as long each time that it does so soon. */
 const FIRST_RESTART_MS = 1000;
@@ -161,6 +162,12 @@ export class EngineV2Preview {
   /** Completes when the engine knows the model providers in this folder. */
   async ensureWorkspaceReady(directory: string): Promise<void> {
     await this.#engine().mirror.waitForLocation(directory);
+  }
+
+  /** For a folder that is no workspace any more: nobody can see there what the agent does, or stop it. Never fails. */
+  async endWorkIn(directory: string): Promise<void> {
+    const connection = this.connection();
+    if (connection) await endTurnsIn(connection, directory).catch(() => {});
   }
 
   /** Completes when the engine has the workspace's MCP connections, as far as it can use them. */

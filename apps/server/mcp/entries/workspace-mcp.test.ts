@@ -6,10 +6,14 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testConfig } from "../../platform/model/config.fixture.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { removeManagedRuntimeEntry, writeManagedRuntimeEntry } from "../managed/gateway-entry.ts";
+import {
+  removeManagedRuntimeEntry,
+  runtimeConfig,
+  writeManagedRuntimeEntry,
+} from "../managed/gateway-entry.ts";
 import { registerBuiltinMcp } from "./builtin-mcp.ts";
 import { listMcp, shownMcpItems } from "./listing.ts";
-import { addMcp, removeMcp, setMcpEnabled } from "./workspace-mcp.ts";
+import { addMcp, removeMcp, replacedMcp, setMcpEnabled } from "./workspace-mcp.ts";
 
 const REMOTE = { type: "remote", url: "https://tools.example/mcp" };
 const LOCAL = { type: "local", command: ["tool"] };
@@ -85,6 +89,19 @@ it("never replaces the entry of a managed connection, nor does the program that 
   expect(await stored()).toEqual({ ...before, own: LOCAL });
   await removeManagedRuntimeEntry(config, "one", "taken");
   expect(await addMcp(config, "one", "taken", REMOTE)).toEqual({ action: "added" });
+});
+
+it("a whole map that a client sends leaves managed connections as they are", async () => {
+  await writeManagedRuntimeEntry(config, "one", "ours", true);
+  await addMcp(config, "one", "plain", REMOTE);
+  const { ours, plain } = await stored();
+  const map = await stored();
+  expect(replacedMcp(map, map)).toEqual({ ours, plain });
+  expect(replacedMcp(map, null)).toEqual({ ours });
+  const fromEarlierRun = runtimeConfig({ ...config, port: 1 }, "one", "ours", true);
+  expect(replacedMcp(map, { ours: fromEarlierRun })).toEqual({ ours });
+  for (const other of [REMOTE, runtimeConfig(config, "one", "ours", false), null])
+    expect(() => replacedMcp(map, { ours: other })).toThrow("already exists");
 });
 
 it("switches only what the engine could load", async () => {

@@ -1,7 +1,7 @@
 // The MCP servers that people add to a workspace. They live in the workspace's row of the engine configuration
 // and touch no file of the workspace. Every decision falls on the row as the write finds it.
 import { ApiError } from "@tidewell/base/errors.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
@@ -55,6 +55,21 @@ export async function setMcpEnabled(
     mcp.set(name, { ...entry, enabled });
   });
   return applied;
+}
+
+/**
+ * A client's whole map in place of the stored one. Managed connections stay as they are: a map that is sent back with
+ * them changes nothing there, and none may put another server in their place.
+ */
+export function replacedMcp(stored: JsonRecord, given: unknown): JsonRecord {
+  const next = new Map(Object.entries(ensurePlainObject(given)));
+  for (const [name, entry] of Object.entries(stored)) {
+    if (!isManagedGatewayRuntimeEntry(entry)) continue;
+    const sent = next.has(name) ? next.get(name) : entry;
+    if (!isManagedGatewayRuntimeEntry(sent) || sent.enabled !== entry.enabled) throw mcpExists(name);
+    next.set(name, entry);
+  }
+  return Object.fromEntries(next);
 }
 
 export function mcpExists(name: string): ApiError {

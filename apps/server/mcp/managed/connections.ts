@@ -5,12 +5,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { mcpExists } from "../entries/workspace-mcp.ts";
 import { setStatus } from "./connection-status.ts";
 import { assertLocalManagedMcpUrl, LocalManagedMcpPrivateUrlError } from "./egress-guard.ts";
-import {
-  addManagedRuntimeEntry,
-  removeManagedRuntimeEntry,
-  runtimeConfig,
-  writeManagedRuntimeEntry,
-} from "./gateway-entry.ts";
+import { removeManagedRuntimeEntry, runtimeConfig, writeManagedRuntimeEntry } from "./gateway-entry.ts";
 import { publicConnection, requireConnection, withVaultMutation, withVaultRead } from "./vault.ts";
 import {
   connectionKey,
@@ -68,7 +63,8 @@ export async function createLocalManagedMcpConnection(
     connections[key] = record;
   });
   try {
-    if (!(await addManagedRuntimeEntry(config, workspaceId, name))) throw mcpExists(name);
+    const { isOurs } = await writeManagedRuntimeEntry(config, workspaceId, name, true);
+    if (!isOurs) throw mcpExists(name);
   } catch (error) {
     // A connection without its entry is of no use, and would block the next attempt.
     await removeRecord(config, workspaceId, name, id).catch(() => {});

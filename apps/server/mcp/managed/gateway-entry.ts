@@ -42,35 +42,21 @@ export function gatewayToken(config: ServerConfig, workspaceId: string, name: st
   return createHmac("sha256", gatewaySecret(config)).update(`${workspaceId}\0${name}`).digest("base64url");
 }
 
-/** For a new connection. False, and nothing written, when a plain server took the name meanwhile. */
-export async function addManagedRuntimeEntry(
-  config: ServerConfig,
-  workspaceId: string,
-  name: string,
-): Promise<boolean> {
-  const entry = runtimeConfig(config, workspaceId, name, true);
-  let isFree = true;
-  await writeRuntimeOpencodeConfig(config, workspaceId, (row) => {
-    const map = runtimeMcpMap(row);
-    isFree = !Object.hasOwn(map, name) || isManagedGatewayRuntimeEntry(map[name]);
-    return isFree ? { ...row, mcp: { ...map, [name]: entry } } : row;
-  });
-  return isFree;
-}
-
-/** Answers whether the stored entry has changed. */
+/** Leaves a plain server of that name alone: it is not `isOurs`. */
 export async function writeManagedRuntimeEntry(
   config: ServerConfig,
   workspaceId: string,
   name: string,
   enabled: boolean,
-): Promise<boolean> {
+): Promise<{ isOurs: boolean; changed: boolean }> {
   const entry = runtimeConfig(config, workspaceId, name, enabled);
-  const { changed } = await writeRuntimeOpencodeConfig(config, workspaceId, (row) => ({
-    ...row,
-    mcp: { ...runtimeMcpMap(row), [name]: entry },
-  }));
-  return changed;
+  let isOurs = true;
+  const { changed } = await writeRuntimeOpencodeConfig(config, workspaceId, (row) => {
+    const map = runtimeMcpMap(row);
+    isOurs = !Object.hasOwn(map, name) || isManagedGatewayRuntimeEntry(map[name]);
+    return isOurs ? { ...row, mcp: { ...map, [name]: entry } } : row;
+  });
+  return { isOurs, changed };
 }
 
 /** Points the gateway entries to this server: another one on the same files may have put its own address there. */

@@ -41,8 +41,8 @@ export async function reconcileLocalManagedMcpRuntimeEntries(
   const changed = [];
   for (const { workspaceId, name, enabled } of records) {
     if (!known.has(workspaceId)) continue;
-    if (await writeManagedRuntimeEntry(config, workspaceId, name, enabled))
-      changed.push({ workspaceId, name });
+    const written = await writeManagedRuntimeEntry(config, workspaceId, name, enabled);
+    if (written.changed) changed.push({ workspaceId, name });
   }
   return changed;
 }

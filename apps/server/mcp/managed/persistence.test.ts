@@ -1,9 +1,12 @@
 import { randomBytes } from "node:crypto";
+import { readdirSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { createPersistence } from "./persistence.ts";
 import { getLocalManagedMcpConnection, withVaultMutation } from "./vault.ts";
+import { vaultPath } from "./vault-file.ts";
 import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
 
 const tokens = { access_token: "t", token_type: "Bearer" };
@@ -46,6 +49,21 @@ describe("a credential", () => {
     await store.credentials.invalidate({ context });
     expect(await connection(config)).toMatchObject({ status: "reconnect_required", hasCredential: false });
     await expect(store.credentials.save(refresh)).rejects.toThrow("credential changed during refresh");
+  });
+
+  test("that a renewal brings has its place on the disk before the old one is spent", async () => {
+    const { store, context, config } = await setUp();
+    const vault = vaultPath(config);
+    const room = () => readdirSync(dirname(vault)).find((name) => name.endsWith(".tmp")) ?? "";
+    const inode = await store.credentials.inTurn(async () => {
+      const { ino, size } = statSync(join(dirname(vault), room()));
+      expect(size).toBeGreaterThan(statSync(vault).size);
+      await store.credentials.save({ context, tokens, source: "refresh" });
+      return ino;
+    });
+    expect([statSync(vault).ino, room()]).toEqual([inode, ""]);
+    await expect(store.credentials.inTurn(() => Promise.reject(new Error("refused")))).rejects.toThrow();
+    expect(room()).toBe("");
   });
 
   test("of a sign-in needs that sign-in, once, with the same client", async () => {

@@ -13,10 +13,11 @@ import {
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLock } from "../../platform/store/file-lock.ts";
 import { assertLocalManagedMcpUrl, createLocalManagedMcpGuardedFetch } from "./egress-guard.ts";
-import { requireConnection, withVaultMutation, withVaultRead } from "./vault.ts";
+import { tokenExchanges } from "./token-exchanges.ts";
+import { requireConnection, withRoomInVault, withVaultMutation, withVaultRead } from "./vault.ts";
 import { vaultPath } from "./vault-file.ts";
 import { vaultHmac, vaultKey } from "./vault-key.ts";
-import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
+import { connectionKey, type ManagedMcpConnection, type ManagedMcpVault } from "./vault-records.ts";
 
 type CredentialSave = Parameters<EnterpriseMcpPersistence["credentials"]["save"]>[0];
 
@@ -77,22 +78,27 @@ export function createPersistence(
   async function change<T>(
     context: EnterpriseMcpPersistenceContext,
     apply: (record: ManagedMcpConnection) => T,
+    room?: string,
   ): Promise<T> {
     ensurePersistenceContext(context);
-    return withVaultMutation(config, (vault) => {
+    const mutate = (vault: ManagedMcpVault) => {
       // The wait for the vault may have outlasted the operation.
       ensurePersistenceContext(context);
       const record = requireConnection(vault, workspaceId, name, connectionId);
       const result = apply(record);
       record.updatedAt = Date.now();
       return result;
-    });
+    };
+    return withVaultMutation(config, mutate, () => true, room);
   }
 
   async function storageKey(context: EnterpriseMcpPersistenceContext, id: string): Promise<string> {
     ensurePersistenceContext(context);
     return vaultHmac(await vaultKey(config), id);
   }
+
+  /** For the credential that the renewal under way brings. */
+  let renewalRoom: string | undefined;
 
   return {
     clientRegistrations: {
@@ -109,7 +115,7 @@ export function createPersistence(
       async save(call) {
         const id = call.authorization?.id;
         const pendingKey = id === undefined ? "" : await storageKey(call.context, id);
-        await change(call.context, (record) => saveCredential(record, call, pendingKey));
+        await change(call.context, (record) => saveCredential(record, call, pendingKey), renewalRoom);
       },
       invalidate: ({ context, expectedCredentialRevision: revision }) =>
         change(context, (record) => {
@@ -117,7 +123,17 @@ export function createPersistence(
           delete record.credential;
           record.status = "reconnect_required";
         }),
-      inTurn: (renewal) => withFileLock(renewalPlace(config, workspaceId, name), renewal),
+      inTurn: (renewal) =>
+        withFileLock(renewalPlace(config, workspaceId, name), () =>
+          tokenExchanges(config).run(() =>
+            withRoomInVault(config, (room) => {
+              renewalRoom = room;
+              return renewal().finally(() => {
+                renewalRoom = undefined;
+              });
+            }),
+          ),
+        ),
     },
     authorizations: {
       async begin({ context, id, ...pending }) {

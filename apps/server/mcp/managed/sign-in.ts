@@ -7,6 +7,7 @@ import { localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-
 import { externalHandshakeApiError, wasOutage } from "./handshake-failure.ts";
 import { createAuthorizationState, verifyAuthorizationState } from "./oauth-state.ts";
 import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
+import { tokenExchanges } from "./token-exchanges.ts";
 import {
   getLocalManagedMcpConnection,
   requireConnection,
@@ -121,7 +122,9 @@ async function complete(
     try {
       const connection = await enterpriseConnection(config, workspaceId, name);
       const answer = { code, authorizationId: state, responseIssuer };
-      await enterpriseClient(diagnostics).completeAuthorization({ connection, redirectUri, ...answer });
+      await tokenExchanges(config).run(() =>
+        enterpriseClient(diagnostics).completeAuthorization({ connection, redirectUri, ...answer }),
+      );
       await verifyTools(config, signIn, diagnostics);
       await writeManagedRuntimeEntry(config, workspaceId, name, true);
     } catch (error) {

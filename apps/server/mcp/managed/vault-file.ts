@@ -2,9 +2,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { errorCode } from "@tidewell/base/errors.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
-import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { isRecord, isText, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/engine-config.ts";
 import type {
@@ -17,6 +17,8 @@ import type {
 
 export interface VaultFileState {
   bytes: Buffer;
+  /** A later version has written it: only that one can tell what it means. */
+  isNewer?: true;
   /** Absent when the file is damaged. */
   envelope?: VaultEnvelope;
   /** Absent in files of the first form, which were the envelope alone. */
@@ -32,6 +34,8 @@ interface VaultEnvelope {
   data: string;
 }
 
+const FILE_VERSION = 2;
+const SEALED_VERSION = 1;
 const ALGORITHM = "aes-256-gcm";
 /** Binds an envelope to this format. Every vault ever written carries it. */
 const ASSOCIATED_DATA = Buffer.from("tidewell-managed-mcp-vault-v1");
@@ -50,7 +54,9 @@ export async function readVaultFileState(path: string): Promise<VaultFileState |
   if (!bytes) return undefined;
   const file = parseJsonOrNothing(bytes.toString("utf8"));
   if (isVaultEnvelope(file)) return { bytes, envelope: file };
-  if (!isRecord(file) || file.schemaVersion !== 2) return { bytes };
+  if (isNewer(file, FILE_VERSION) || (isRecord(file) && isNewer(file.vault, SEALED_VERSION)))
+    return { bytes, isNewer: true, index: acceptedIndex(file.index) };
+  if (!isRecord(file) || file.schemaVersion !== FILE_VERSION) return { bytes };
   return {
     bytes,
     envelope: isVaultEnvelope(file.vault) ? file.vault : undefined,
@@ -69,6 +75,7 @@ export function decryptVault(envelope: VaultEnvelope, key: Uint8Array): ManagedM
   decipher.setAuthTag(tag);
   const text = Buffer.concat([decipher.update(data), decipher.final()]).toString("utf8");
   const vault: unknown = JSON.parse(text);
+  if (isNewer(vault, SEALED_VERSION)) throw newerVault();
   if (!isVault(vault)) throw new Error("The local managed MCP vault payload is invalid.");
   return vault;
 }
@@ -77,16 +84,34 @@ export async function writeVault(
   path: string,
   key: Uint8Array,
   vault: ManagedMcpVault,
-  lastRecovery?: ManagedMcpVaultRecovery,
+  { lastRecovery, room }: { lastRecovery?: ManagedMcpVaultRecovery; room?: string } = {},
 ): Promise<void> {
   const records = Object.entries(vault.connections);
   const file = {
-    schemaVersion: 2,
+    schemaVersion: FILE_VERSION,
     index: Object.fromEntries(records.map(([name, record]) => [name, vaultIndexEntry(record)])),
     vault: sealVault(vault, key),
     lastRecovery,
   };
-  await writeFileAtomic(path, `${JSON.stringify(file)}\n`, { mode: 0o600, dirMode: 0o700 });
+  await writeFileAtomic(path, `${JSON.stringify(file)}\n`, { mode: 0o600, dirMode: 0o700, room });
+}
+
+const NEWER = "managed_mcp_vault_newer";
+
+export function newerVault(): ApiError {
+  return new ApiError(
+    503,
+    NEWER,
+    "A newer version of TideWell has saved the sign-ins to MCP servers. Update TideWell to use them.",
+  );
+}
+
+export function isNewerVault(error: unknown): boolean {
+  return error instanceof ApiError && error.code === NEWER;
+}
+
+function isNewer(value: unknown, known: number): value is JsonRecord {
+  return isRecord(value) && typeof value.schemaVersion === "number" && value.schemaVersion > known;
 }
 
 function sealVault(vault: ManagedMcpVault, key: Uint8Array): VaultEnvelope {

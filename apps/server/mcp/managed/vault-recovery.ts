@@ -43,7 +43,7 @@ export async function recoverVaultLocked(
     Object.entries(state.index ?? {}).map(([name, entry]) => [name, rebuiltConnection(entry, message)]),
   );
   const vault: ManagedMcpVault = { schemaVersion: 1, connections };
-  await writeVault(path, key, vault, { at: at.getTime(), reason, quarantinedTo });
+  await writeVault(path, key, vault, { lastRecovery: { at: at.getTime(), reason, quarantinedTo } });
   if (!state.index) await pruneOrphanedManagedRuntimeEntries(config, vault);
 }
 

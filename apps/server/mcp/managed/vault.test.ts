@@ -13,7 +13,7 @@ import {
   withVaultMutation,
   withVaultRead,
 } from "./vault.ts";
-import { vaultPath } from "./vault-file.ts";
+import { vaultPath, writeVault } from "./vault-file.ts";
 import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
 
 const WORKSPACE = "ws_managed";
@@ -201,6 +201,30 @@ test("a damaged file is set aside, and its connections go on as far as they can 
   expect(await withVaultMutation(locked, () => false, Boolean)).toBe(false);
   expect(existsSync(path)).toBe(false);
   expect(filesOf(config).filter((name) => name.startsWith(BACKUP))).toHaveLength(4);
+});
+
+test("a vault of a newer version stays as it is, and its connections are listed", async () => {
+  const { config } = vaultHome();
+  await store(config, signedIn("notes"));
+  const path = vaultPath(config);
+  const { index, vault } = JSON.parse(readFileSync(path, "utf8"));
+  const key = Buffer.from((await config.localManagedMcpVaultKey?.()) ?? []);
+  await writeVault(path, key, JSON.parse('{"schemaVersion":2,"connections":{}}'));
+  const newerRecords = JSON.parse(readFileSync(path, "utf8"));
+  const files = [
+    { schemaVersion: 3, index, vault: "in another form" },
+    { schemaVersion: 2, index, vault: { ...vault, schemaVersion: 2 } },
+    { ...newerRecords, index },
+  ];
+  for (const file of files) {
+    writeFileSync(path, JSON.stringify(file));
+    const again = restarted(config);
+    await expect(store(again, signedIn("other"))).rejects.toMatchObject({ code: "managed_mcp_vault_newer" });
+    const { available, connections } = await listLocalManagedMcpConnectionsSafe(again, WORKSPACE);
+    expect([available, connections.length]).toEqual([false, 1]);
+    expect(JSON.parse(readFileSync(path, "utf8"))).toEqual(file);
+  }
+  expect(filesOf(config).filter((name) => name.startsWith(BACKUP))).toEqual([]);
 });
 
 test("changes run one after another, and a failed one changes nothing", async () => {

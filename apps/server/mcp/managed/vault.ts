@@ -1,11 +1,15 @@
 // The vault of managed MCP connections: every read and change of it passes here, one after another.
+import { rm, stat } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { makeRoom } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLock } from "../../platform/store/file-lock.ts";
 import {
   decryptVault,
+  isNewerVault,
+  newerVault,
   readVaultFileState,
   type VaultFileState,
   vaultPath,
@@ -39,12 +43,13 @@ export function withVaultRead<T>(
 
 /**
  * Stores the vault that `mutate` has changed, unless it fails or `shouldPersist` says no to its result. When another
- * program has stored something meanwhile, `mutate` is called again with that.
+ * program has stored something meanwhile, `mutate` is called again with that. `room` is that of `withRoomInVault`.
  */
 export function withVaultMutation<T>(
   config: ServerConfig,
   mutate: (vault: ManagedMcpVault) => T | Promise<T>,
   shouldPersist: (result: T) => boolean = () => true,
+  room?: string,
 ): Promise<T> {
   const path = vaultPath(config);
   return queue.run(path, async () => {
@@ -54,10 +59,24 @@ export function withVaultMutation<T>(
       if (!shouldPersist(result)) return result;
       // Before the lock, as a person may have to open the secure storage first.
       const key = await vaultKey(config);
-      if (await replaceUnchanged(path, state, () => writeVault(path, key, vault, lastRecovery)))
+      if (await replaceUnchanged(path, state, () => writeVault(path, key, vault, { lastRecovery, room })))
         return result;
     }
   });
+}
+
+/** More than any answer of a provider adds to the vault. */
+const ROOM_FOR_ANSWER_BYTES = 256 * 1024;
+
+/** Runs `work` with place on the disk for the vault and what the work adds to it. Without that it doesn't begin. */
+export async function withRoomInVault<T>(
+  config: ServerConfig,
+  work: (room: string) => Promise<T>,
+): Promise<T> {
+  const path = vaultPath(config);
+  const { size } = await stat(path);
+  const room = await makeRoom(path, size + ROOM_FOR_ANSWER_BYTES);
+  return work(room).finally(() => rm(room, { force: true }));
 }
 
 /** `id` for work that began earlier: another connection may have taken the name meanwhile. */
@@ -95,7 +114,7 @@ export function getLocalManagedMcpConnection(
   return withVaultRead(config, (vault) => publicConnection(requireConnection(vault, workspaceId, name)));
 }
 
-/** Answers also while there is no key, and after the key has changed. */
+/** Answers also while there is no key, after the key has changed, and for a vault of a newer version. */
 export function listLocalManagedMcpConnectionsSafe(
   config: ServerConfig,
   workspaceId: string,
@@ -107,7 +126,7 @@ export function listLocalManagedMcpConnectionsSafe(
       const connections = publicList(vault.connections, workspaceId);
       return { connections, available: true, recovery: lastRecovery ?? null };
     } catch (error) {
-      if (!isKeyUnavailable(error)) throw error;
+      if (!isKeyUnavailable(error) && !isNewerVault(error)) throw error;
       const state = await readVaultFileState(path).catch(() => undefined);
       const connections = publicList(state?.index ?? {}, workspaceId);
       return { connections, available: false, recovery: state?.lastRecovery ?? null };
@@ -155,6 +174,7 @@ async function loadVault(config: ServerConfig): Promise<LoadedVault> {
   const path = vaultPath(config);
   const state = await readVaultFileState(path);
   if (!state) return { vault: emptyVault() };
+  if (state.isNewer) throw newerVault();
   const { envelope, index, lastRecovery } = state;
   const key = await vaultKey(config).catch((error) => {
     // A file with nothing readable in it can be set aside without a key.
@@ -166,7 +186,8 @@ async function loadVault(config: ServerConfig): Promise<LoadedVault> {
       opened.set(config, true);
       return { state, vault, lastRecovery };
     }
-  } catch {
+  } catch (error) {
+    if (isNewerVault(error)) throw error;
     // Sealed with another key. If it was ours before, a server with that key works with it now: to take it back would
     // only sign its people out, and ours again at its next turn.
     if (opened.get(config)) throw secureVaultStorageUnavailable();

@@ -170,6 +170,8 @@ export async function disconnect(
   name: string,
 ): Promise<EngineResult> {
   try {
+    const obstacle = missingPrerequisite(config, workspace);
+    if (obstacle) throw new Error(obstacle.message);
     const opencode = createWorkspaceOpencodeClient(config, workspace);
     return await askEngine(opencode, "post", `/mcp/${encodeURIComponent(name)}/disconnect`);
   } catch (error) {

@@ -80,6 +80,13 @@ export const CLOUD_MCP_FAILURES = {
     recommendedAction: "Set an explicit OpenCode directory for this remote workspace",
     message: "Remote workspace has no exact OpenCode directory, so Cloud MCP readiness cannot be claimed.",
   },
+  workspaceElsewhere: {
+    code: "workspace_remote",
+    stage: "prerequisites",
+    retryable: false,
+    recommendedAction: "Sign in to the organization on the computer where the workspace is",
+    message: "This workspace is on another computer, to which your sign-in is not sent.",
+  },
   engineUnconfigured: {
     code: "opencode_unconfigured",
     stage: "prerequisites",

@@ -175,6 +175,7 @@ const PHASES = new Map<string, CloudMcpPhase>([
   ["cloud_endpoint_invalid", "missing_desired"],
   ["cloud_token_org_mismatch", "missing_desired"],
   ["workspace_directory_ambiguous", "workspace_ambiguous"],
+  ["workspace_remote", "workspace_ambiguous"],
   ["opencode_unconfigured", "engine_unconfigured"],
   ["opencode_engine_unreachable", "engine_unreachable"],
   ["opencode_unreachable", "engine_unreachable"],

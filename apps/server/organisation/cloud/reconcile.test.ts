@@ -1,13 +1,19 @@
-import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
-import { sendJson, until } from "../../engine/proxy/proxy.fixture.ts";
+import { FakeEngine, sendJson, until } from "../../engine/proxy/proxy.fixture.ts";
 import {
   type McpTestServer,
   startMcpTestServer,
   testWorkspace,
 } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
-import { setMcpRefreshFollower } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
+import {
+  setMcpRefreshFollower,
+  syncAllWorkspacesRuntimeMcpToEngine,
+} from "../../engine/sync/mcp/mcp-refresh-queue.ts";
+import { mayReceiveMcpEntries } from "../../engine/sync/mcp/other-computers.ts";
+import { endWorkInRemovedWorkspace } from "../../engine/sync/removed-workspace.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import { writeTideWellConnectMcpAppHostAuthorization } from "./connections/app-host-credential.ts";
@@ -174,6 +180,72 @@ it("leaves no client in the engine when somebody signs out during a delivery", a
   expect(await signedOut).toBe(true);
   expect((await delivery).usable).toBe(false);
   expect(clients.get(NAME)).toEqual({ status: "disabled" });
+});
+
+describe("an engine on another computer", () => {
+  const far = async () => {
+    const engine = await FakeEngine.start();
+    onTestFinished(engine.close);
+    const entries = () =>
+      engine.seen("/mcp").flatMap(({ method, body }) => (method === "POST" ? [JSON.parse(body)] : []));
+    return { engine, entries };
+  };
+  const remote = (id: string, details: Partial<WorkspaceInfo>): WorkspaceInfo => ({
+    ...{ id, name: id, path: "", preset: "remote", workspaceType: "remote", remoteType: "opencode" },
+    ...details,
+  });
+
+  it("gets the credential where a folder is named, until the sign-out or its removal", async () => {
+    const { config, state } = server;
+    const { engine, entries } = await far();
+    const workspace = remote("far", { baseUrl: engine.url, directory: "/far" });
+    config.workspaces.push(workspace);
+    const isEmpty = () => entries().at(-1)?.config.enabled === false;
+    await reconcile();
+    await until(() => entries().length > 0);
+    expect(entries()).toMatchObject([{ name: NAME, config: cloudEntry(cloud.origin) }]);
+    expect(engine.seen("/mcp").every(({ query }) => query.get("directory") === "/far")).toBe(true);
+    await signOutOfCloud(config, state);
+    await until(isEmpty);
+    expect(JSON.stringify(entries().at(-1))).not.toContain("tw_mcp_at_");
+
+    await reconcile();
+    await until(() => !isEmpty());
+    config.workspaces.pop();
+    await endWorkInRemovedWorkspace(config, workspace);
+    expect(isEmpty()).toBe(true);
+  });
+
+  it("gets nothing without a folder, over an open way, or where another server looks after it", async () => {
+    const { config, state } = server;
+    const { engine } = await far();
+    config.workspaces.push(
+      remote("no-folder", { baseUrl: engine.url }),
+      remote("hosted", {
+        ...{ baseUrl: engine.url, directory: "/far" },
+        ...{ remoteType: "tidewell", tidewellWorkspaceId: "ws_1" },
+      }),
+    );
+    await reconcile();
+    await syncAllWorkspacesRuntimeMcpToEngine(config, state);
+    await signOutOfCloud(config, state);
+    expect(JSON.stringify(engine.requests)).not.toContain("tw_mcp_at_");
+    const open = remote("open", { baseUrl: "http://far.example", directory: "/far" });
+    const safe = { ...open, baseUrl: "https://far.example" };
+    expect([open, safe].map((workspace) => mayReceiveMcpEntries(config, workspace))).toEqual([false, true]);
+  });
+
+  it("keeps neither sign-in nor sign-out waiting when it is silent", async () => {
+    const { config, state } = server;
+    const { engine } = await far();
+    engine.on.set("/mcp", () => {});
+    engine.on.set(DISCONNECT, () => {});
+    config.workspaces.push(remote("silent", { baseUrl: engine.url, directory: "/far" }));
+    const since = performance.now();
+    expect((await reconcile()).phase).toBe("ready");
+    await signOutOfCloud(config, state);
+    expect(performance.now() - since).toBeLessThan(4000);
+  });
 });
 
 it("follows what another server on the same files signs in and out", async () => {

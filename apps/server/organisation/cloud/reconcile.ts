@@ -1,5 +1,6 @@
 // Brings the cloud's entry into running engines: the one that a client posts, or again the stored one.
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { inheritedAppHostAuthorization } from "./connections/app-host-credential.ts";
 import { type CloudMcpHealth, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
@@ -149,12 +150,14 @@ async function redeliverElsewhere(target: CloudMcpDeliveryTarget): Promise<void>
   const others = config.workspaces.filter(
     (workspace) => workspace.id !== own.id && missingPrerequisite(config, workspace) === null,
   );
-  await Promise.all(
-    others.map(async (workspace) => {
-      await disconnect(target, workspace, TIDEWELL_CLOUD_MCP_NAME);
-      await register(target, workspace, [TIDEWELL_CLOUD_MCP_NAME]).catch(() => {});
-    }),
-  );
+  const redeliver = async (workspace: WorkspaceInfo) => {
+    await disconnect(target, workspace, TIDEWELL_CLOUD_MCP_NAME);
+    await register(target, workspace, [TIDEWELL_CLOUD_MCP_NAME]).catch(() => {});
+  };
+  const deliveries = others.map((workspace) => ({ workspace, delivered: redeliver(workspace) }));
+  // Another computer may be away: nobody waits for it.
+  const here = deliveries.filter(({ workspace }) => workspace.workspaceType !== "remote");
+  await Promise.all(here.map(({ delivered }) => delivered));
 }
 
 async function timed<T>(work: () => Promise<T>): Promise<{ result: T; latencyMs: number }> {

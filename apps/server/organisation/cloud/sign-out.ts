@@ -3,13 +3,14 @@ import { createWorkspaceOpencodeClient } from "../../engine/proxy/client.ts";
 import { deleteEngineMcpRegistration } from "../../engine/sync/mcp/mcp-evidence.ts";
 import { disconnectMcpFromOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
+import { isCloudName } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
 import { forgetHeldEntries } from "./delivery.ts";
 import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 import { readMcpStatuses } from "./health/engine-inspection.ts";
-import { isCloudName, removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
+import { removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
 
 /** False when no engine can have had the entry. */
 export async function signOutOfCloud(
@@ -40,7 +41,7 @@ export async function dropCloudClients(
   engineMcpState: EngineMcpServerState,
 ): Promise<void> {
   forgetHeldEntries(config);
-  await disconnectEverywhere(config, engineMcpState, async (workspace) => {
+  await disconnectIn(config.workspaces, config, engineMcpState, async (workspace) => {
     const statuses = await readMcpStatuses(createWorkspaceOpencodeClient(config, workspace));
     return statuses.failure ? [TIDEWELL_CLOUD_MCP_NAME] : Object.keys(statuses.data).filter(isCloudName);
   });
@@ -51,19 +52,30 @@ async function dropClients(
   engineMcpState: EngineMcpServerState,
   names: readonly string[],
 ): Promise<void> {
-  const clients = await disconnectEverywhere(config, engineMcpState, () => names);
-  await noteCloudSignOut(config, { clients });
+  const isRemote = ({ workspaceType }: WorkspaceInfo) => workspaceType === "remote";
+  const elsewhere = config.workspaces.filter(isRemote);
+  const here = config.workspaces.filter((workspace) => !isRemote(workspace));
+  const disconnect = (workspaces: readonly WorkspaceInfo[]) =>
+    disconnectIn(workspaces, config, engineMcpState, () => names);
+  const left = await disconnect(here);
+  await noteCloudSignOut(config, { clients: elsewhere.length > 0 ? [...names] : left });
+  if (elsewhere.length === 0) return;
+  // Another computer may be away, and nobody waits for it.
+  void disconnect(elsewhere)
+    .then((more) => noteCloudSignOut(config, { clients: [...new Set([...left, ...more])] }))
+    .catch(() => {});
 }
 
 /** Gives the names of those that an engine may still have. */
-async function disconnectEverywhere(
+async function disconnectIn(
+  workspaces: readonly WorkspaceInfo[],
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
   namesFor: (workspace: WorkspaceInfo) => readonly string[] | Promise<readonly string[]>,
 ): Promise<string[]> {
   const left = new Set<string>();
   await Promise.all(
-    config.workspaces.map((workspace) =>
+    workspaces.map((workspace) =>
       // Queued behind deliveries: one that has read the entry already would bring the client back.
       engineMcpState.registrationChain.run(workspace.id, async () => {
         for (const name of await namesFor(workspace)) {

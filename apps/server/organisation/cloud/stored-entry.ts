@@ -1,6 +1,7 @@
 // Writes the cloud's entry: one for all workspaces, in the engine's configuration, with a copy in the Connect state.
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@tidewell/base/values.ts";
+import { isCloudName } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   isEngineGlobalRuntimeConfigId,
@@ -13,11 +14,7 @@ import {
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { removeCloudSkills } from "./catalogs/native-skills.ts";
 import { forgetEveryConnection } from "./connections/connections.ts";
-import {
-  type CloudMcpDesiredConfig,
-  CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX,
-  TIDEWELL_CLOUD_MCP_NAME,
-} from "./contracts.ts";
+import { type CloudMcpDesiredConfig, TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
 import { assertConnectCloudMcpFits, writeConnectCloudMcp } from "./entry/connect-state.ts";
 import {
   canonicalizeCloudMcpConfig,
@@ -166,9 +163,4 @@ function withoutEntries(
 ): RuntimeOpencodeConfig {
   const kept = Object.entries(runtimeMcpMap(row)).filter(([name]) => !isGone(name));
   return { ...row, mcp: Object.fromEntries(kept) };
-}
-
-/** Of the cloud's own entry and of those that carry its credential. */
-export function isCloudName(name: string): boolean {
-  return name === TIDEWELL_CLOUD_MCP_NAME || name.startsWith(CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX);
 }

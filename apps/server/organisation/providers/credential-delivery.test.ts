@@ -67,6 +67,14 @@ describe("an engine that somebody else has started", () => {
     expect(engine.requests[0]?.headers.authorization).toMatch(/^Basic /);
   });
 
+  it("gets none on another computer, also when the server has no other workspace", async () => {
+    const [workspace] = config.workspaces;
+    if (!workspace) throw new Error("missing workspace");
+    config.workspaces = [{ ...workspace, workspaceType: "remote", baseUrl: engine.url }];
+    await expect(sync()).resolves.toEqual(NOTHING);
+    expect(sent()).toEqual([]);
+  });
+
   it("gets a value again that was gone from the store meanwhile: so may be the engine's own copy", async () => {
     await sync();
     await store("");

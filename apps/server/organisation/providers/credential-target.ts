@@ -85,8 +85,12 @@ function attachedAddress(config: ServerConfig, workspace: WorkspaceInfo): Engine
   return baseUrl ? { ...connection, baseUrl } : undefined;
 }
 
+/** Keys never go to another computer. */
 function engineWorkspace({ workspaces }: ServerConfig): WorkspaceInfo | undefined {
-  return findManagedEngineWorkspace(workspaces) ?? workspaces[0];
+  return (
+    findManagedEngineWorkspace(workspaces) ??
+    workspaces.find(({ workspaceType }) => workspaceType !== "remote")
+  );
 }
 
 function scopeOf(workspace: WorkspaceInfo, engine: string): string {

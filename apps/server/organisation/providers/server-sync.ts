@@ -68,6 +68,8 @@ async function reloadEngine(
 ): Promise<RolloverOutcome> {
   if (isStarting(config)) return { action: "coalesced" };
   const workspace = resolveEngineRuntimeWorkspace(config);
+  // Nothing of this server is in the engine of another computer, and a reload would end what runs there.
+  if (workspace.workspaceType === "remote") return { action: "coalesced" };
   // Credentials are no part of the configuration file by which the pool decides whether a reload is needed.
   const options = { reason, forceStandby: true };
   return reloadOpencodeEngine(config, workspace, engineMcpState, options);

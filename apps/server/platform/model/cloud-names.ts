@@ -6,3 +6,8 @@ export const TIDEWELL_CLOUD_MCP_NAME = "tidewell-cloud";
 export const CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX = "tidewell-direct-";
 /** From older versions; such entries never reach an engine. */
 export const CONNECT_MCP_SERVER_NAME_PREFIX = "tidewell-connect-";
+
+/** Of the cloud's own entry and of those that carry its credential. */
+export function isCloudName(name: string): boolean {
+  return name === TIDEWELL_CLOUD_MCP_NAME || name.startsWith(CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX);
+}

@@ -12,10 +12,13 @@ export async function resolveWorkspaceWithoutBootstrap(
   config: ServerConfig,
   id: string,
 ): Promise<WorkspaceInfo> {
-  return authorized(config, findWorkspace(config, id));
+  const workspace = findWorkspace(config, id);
+  // Its path is one of another computer: here it would name whatever lies there by chance.
+  if (workspace.workspaceType === "remote") throw livesElsewhere(workspace);
+  return authorized(config, workspace);
 }
 
-/** As above, but a remote workspace comes back unchecked, for a caller that refuses it itself. */
+/** As above, but a remote workspace comes back too, for a caller that sends the request there or refuses it itself. */
 export async function resolveWorkspaceForInspection(
   config: ServerConfig,
   id: string,
@@ -37,6 +40,11 @@ export function findWorkspace(config: ServerConfig, requestedId: string): Worksp
   const found = byId(id) ?? (id.startsWith(GUEST_PREFIX) ? byId(id.slice(GUEST_PREFIX.length)) : undefined);
   if (!found) throw new ApiError(404, "workspace_not_found", "Workspace not found");
   return found;
+}
+
+function livesElsewhere({ name }: WorkspaceInfo): ApiError {
+  const message = `"${name}" is on another computer. From here only its conversations can be used.`;
+  return new ApiError(403, "workspace_unauthorized", message);
 }
 
 function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {

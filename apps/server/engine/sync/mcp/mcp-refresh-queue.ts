@@ -57,7 +57,9 @@ export async function syncAllWorkspacesRuntimeMcpToEngine(
   if (serverState?.stopping.signal.aborted) return;
   await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
   for (const workspace of [...config.workspaces]) {
-    await enqueueWorkspaceMcpRefreshSync(config, serverState, workspace, "startup");
+    const refresh = enqueueWorkspaceMcpRefreshSync(config, serverState, workspace, "startup");
+    // Another computer may be away.
+    if (workspace.workspaceType !== "remote") await refresh;
   }
 }
 

@@ -23,6 +23,7 @@ import {
   type EngineMcpSyncFailure,
   reconcileEngineMcpWorkspaceIdentity,
 } from "./mcp-state.ts";
+import { blankMcpEntry, mayReceiveMcpEntries } from "./other-computers.ts";
 
 export interface RuntimeMcpSyncOptions {
   /** Absent for all entries of the workspace. */
@@ -79,8 +80,9 @@ export async function disconnectMcpFromOpencodeEngine(
   workspace: WorkspaceInfo,
   name: string,
 ): Promise<void> {
-  const target = engineTarget(config, workspace);
+  const target = mayReceiveMcpEntries(config, workspace) ? engineTarget(config, workspace) : null;
   if (!target) return;
+  if (workspace.workspaceType === "remote") await blankMcpEntry(target, name, DISCONNECT_TIMEOUT_MS);
   const path = `/mcp/${encodeURIComponent(name)}/disconnect`;
   const { ok, status, text } = await callEngine(target, path, {
     method: "POST",
@@ -102,6 +104,8 @@ function runInTurn(pass: Pass): Promise<RuntimeMcpSyncResult> {
 async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
   const { config, workspace, onlyNames, recording, signal } = pass;
   if (signal?.aborted) return SKIPPED;
+  const isMeant = workspace.workspaceType !== "remote" || onlyNames !== undefined;
+  if (!isMeant || !mayReceiveMcpEntries(config, workspace)) return SKIPPED;
   const start = recording && readEngineMcpStanding(config, recording, workspace);
   const target = engineTarget(config, workspace);
   if (!target || !URL.canParse(target.baseUrl)) return SKIPPED;

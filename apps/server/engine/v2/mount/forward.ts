@@ -4,6 +4,7 @@ import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { decodePathSegment, ensureWritable } from "../../../platform/http/http.ts";
+import { throwIfClientLeft } from "../../../platform/http/incoming-request.ts";
 import type { Actor, ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {
   engineRequestHeaders,
@@ -50,9 +51,13 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   const refusal = await refuseForeignSession(input);
   if (refusal) return refusal;
   assertInstructionsUntouched(method, path);
-  await prepareForTurn(input);
+  const begins = beginsTurn(input);
+  if (begins) await prepareTurn(connection, workspace.path, begins.sessionId, input.syncCloudSkills);
+  const outgoing = await engineRequest(input, path);
+  // As with the first generation: a message that its client has given up is offered to the person again.
+  if (begins) throwIfClientLeft(request);
 
-  const response = await requestEngine({ ...(await engineRequest(input, path)), signal });
+  const response = await requestEngine({ ...outgoing, signal });
   if (method !== "GET" || !response.ok) return response;
   return publicAnswer(response, path, { connection, directory: workspace.path, actor, signal });
 }
@@ -97,11 +102,10 @@ function assertInstructionsUntouched(method: string, path: string): void {
   throw new ApiError(403, "engine_instructions_managed", "TideWell instructions are managed by the server");
 }
 
-async function prepareForTurn(input: ProxyV2Input): Promise<void> {
-  const { request, connection, workspace, proxyPath, syncCloudSkills } = input;
+function beginsTurn({ request, proxyPath }: ProxyV2Input): { sessionId: string } | undefined {
   const { sessionId, rest } = readEnginePath(proxyPath);
-  if (request.method !== "POST" || sessionId === undefined || !TURNS.has(rest.join("/"))) return;
-  await prepareTurn(connection, workspace.path, sessionId, syncCloudSkills);
+  const isTurn = request.method === "POST" && sessionId !== undefined && TURNS.has(rest.join("/"));
+  return isTurn ? { sessionId } : undefined;
 }
 
 async function engineRequest(input: ProxyV2Input, path: string): Promise<EngineRequest> {

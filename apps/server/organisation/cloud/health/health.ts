@@ -4,6 +4,7 @@ import { createWorkspaceOpencodeClient } from "../../../engine/proxy/client.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../../engine/proxy/connection.ts";
 import { engineMcpSyncStateInState } from "../../../engine/sync/mcp/mcp-evidence.ts";
 import type { EngineMcpSyncFailure } from "../../../engine/sync/mcp/mcp-state.ts";
+import { mayReceiveMcpEntries } from "../../../engine/sync/mcp/other-computers.ts";
 import { diagnoseMcpToolDenies } from "../../../mcp/entries/tool-denies.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -49,9 +50,11 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   const directory = resolveOpencodeDirectory(workspace);
   const desired = await readDesiredState({ config, workspace, directory });
   const appHostAuthorizationReady = await readAppHostReadiness(input, desired);
-  const toolDenies = desired.present
-    ? await diagnoseMcpToolDenies(workspace.path, TIDEWELL_CLOUD_MCP_NAME, TIDEWELL_CLOUD_EXPECTED_TOOLS)
-    : [];
+  // The files of a remote workspace are on another computer.
+  const toolDenies =
+    desired.present && workspace.workspaceType !== "remote"
+      ? await diagnoseMcpToolDenies(workspace.path, TIDEWELL_CLOUD_MCP_NAME, TIDEWELL_CLOUD_EXPECTED_TOOLS)
+      : [];
   const obstacle = findObstacle(input, desired);
   const denied = firstFailureFromDenies(toolDenies);
   const inspection = obstacle ? inspectionNotMade(providerModel) : await inspect(input, desired, directory);
@@ -108,7 +111,8 @@ export function healthWithFailure(report: CloudMcpHealth, firstFailure: CloudMcp
 export function missingPrerequisite(config: ServerConfig, workspace: WorkspaceInfo): CloudMcpFailure | null {
   if (resolveOpencodeDirectory(workspace) === null) return failure(CLOUD_MCP_FAILURES.workspaceAmbiguous);
   const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim();
-  return hasEngine ? null : failure(CLOUD_MCP_FAILURES.engineUnconfigured);
+  if (!hasEngine) return failure(CLOUD_MCP_FAILURES.engineUnconfigured);
+  return mayReceiveMcpEntries(config, workspace) ? null : failure(CLOUD_MCP_FAILURES.workspaceElsewhere);
 }
 
 /** Why there is nothing to ask the engine. */

@@ -1,0 +1,35 @@
+// Ends what the engine does in one folder. It has no call for a folder: each conversation is ended by itself.
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { isRecord } from "@tidewell/base/values.ts";
+import type { EngineV2Connection } from "./controller.ts";
+import { answerData, callEngineV2, locationDirectory } from "./mount/engine.ts";
+
+const CALL_MS = 10_000;
+/** A prompt that waits behind the turn begins when that ends. */
+const MAX_ROUNDS = 20;
+
+export async function endTurnsIn(connection: EngineV2Connection, directory: string): Promise<void> {
+  const own = await canonicalPath(directory);
+  const read = async (path: string) => {
+    const response = await callEngineV2(connection, path, { directory, timeoutMs: CALL_MS });
+    return response.ok ? answerData(await response.json()) : undefined;
+  };
+  const end = async (id: string) => {
+    const session = `/api/session/${encodeURIComponent(id)}`;
+    // The engine finds every session under any folder.
+    const found = locationDirectory(await read(session));
+    if (found === undefined || (await canonicalPath(found)) !== own) return false;
+    await callEngineV2(connection, `${session}/abort`, {
+      method: "POST",
+      body: {},
+      directory,
+      timeoutMs: CALL_MS,
+    });
+    return true;
+  };
+  for (let round = 0; round < MAX_ROUNDS; round++) {
+    const active = await read("/api/session/active");
+    const ended = await Promise.all(Object.keys(isRecord(active) ? active : {}).map(end));
+    if (!ended.includes(true)) return;
+  }
+}

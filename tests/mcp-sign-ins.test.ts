@@ -1,0 +1,68 @@
+// A provider's refresh token works once: whatever happens to the server meanwhile, the one that follows must be kept.
+import { once } from "node:events";
+import { createServer, request } from "node:http";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isRecord } from "@tidewell/base/values.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { startCloud } from "./support/cloud.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+const ENV = {
+  TIDEWELL_APPROVAL_MODE: "auto",
+  TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1",
+  TIDEWELL_ENCRYPTION_KEY: "any text",
+};
+
+test("a server that is ended in the midst of a renewal keeps the sign-in", async () => {
+  const cloud = await startCloud();
+  const origin = await slowTokens(cloud.origin);
+  const program = await startProgram({ env: ENV });
+  const mcp = `/workspace/${program.ids[0]}/mcp`;
+  const { body } = await program.call("POST", `${mcp}/managed`, {
+    body: { name: "notes", url: `${origin}/mcp` },
+  });
+  await fetch(body.authorizeUrl);
+
+  cloud.control("revoke", { access: true });
+  // The engine asks for the tools as soon as it starts.
+  const second = await startProgram({ env: ENV, home: await end(program) });
+  await until("a renewal has begun", () =>
+    cloud.calls.some(({ body }) => isRecord(body) && body.grant_type === "refresh_token"),
+  );
+  const third = await startProgram({ env: ENV, home: await end(second) });
+  await until("the tools are there", async () => {
+    const [item] = (await third.call("GET", mcp)).body.items;
+    expect(item.managedOAuth.status).toBe("connected");
+    return item.engine?.status === "connected";
+  });
+});
+
+async function end(program: RunningProgram): Promise<string> {
+  program.kill("SIGTERM");
+  expect(await program.exit).toBe(0);
+  return program.home;
+}
+
+const ANSWER_MS = 500;
+
+/** A road to the cloud on which its tokens take a while: by then it has taken the old one. */
+async function slowTokens(cloudOrigin: string): Promise<string> {
+  const server = createServer((incoming, outgoing) => {
+    const { url, method, headers } = incoming;
+    const onward = request(cloudOrigin + url, { method, headers }, async (answer) => {
+      if (url === "/token") await sleep(ANSWER_MS);
+      outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
+      answer.pipe(outgoing);
+    });
+    onward.on("error", () => outgoing.destroy());
+    incoming.pipe(onward);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  const address = server.address();
+  return `http://127.0.0.1:${isRecord(address) ? address.port : ""}`;
+}

@@ -1,0 +1,87 @@
+// A workspace that another server offers: its conversations are led from here, everything else stays there.
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { expect, test } from "vitest";
+import { openPage } from "./support/browser.ts";
+import { ask, isReady, shows } from "./support/page.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+const AUTO = { TIDEWELL_APPROVAL_MODE: "auto" };
+
+test("conversations go to the other server, and nothing else touches this computer in their place", async () => {
+  const far = await startProgram({ env: AUTO });
+  const home = await temporaryFolder();
+  // The same path exists here, and the server may work there.
+  const twin = join(home, "twin");
+  await mkdir(twin);
+  await writeFile(join(home, "server.json"), JSON.stringify({ authorizedRoots: ["/"] }));
+  const near = await startProgram({ home, env: AUTO });
+  const id = await addRemote(near, far, await newToken(far), twin);
+
+  const sessions = `/workspace/${id}/opencode/session`;
+  const session = (await near.call("POST", sessions, { body: {} })).body;
+  const events = await near.events(id);
+  const parts = [{ type: "text", text: "hello over there" }];
+  const answer = await near.call("POST", `${sessions}/${session.id}/message`, { body: { parts } });
+  expect(JSON.stringify(answer.body)).toContain("hello over there");
+  expect((await near.call("GET", `${sessions}/${session.id}/message`)).body).toHaveLength(2);
+  expect((await near.call("GET", sessions)).body).toMatchObject([{ directory: join(far.home, "work") }]);
+  await until("its events arrive", () => events.some(({ type }) => type.startsWith("message.")));
+  const posted = async (program: RunningProgram) =>
+    (await program.engineCalls()).filter(
+      ({ method, path }) => method === "POST" && path.startsWith("/session"),
+    );
+  expect([(await posted(near)).length, (await posted(far)).length]).toEqual([0, 2]);
+
+  for (const [method, path, body] of [
+    ["GET", "config", undefined],
+    ["POST", "skills", { name: "any", content: "any" }],
+    ["POST", "files/content", { path: "a.md", content: "any" }],
+    ["GET", "opencode2/api/session", undefined],
+    ["POST", "opencode2/api/session", {}],
+    ["POST", "engine/reload", undefined],
+  ] as const) {
+    const refused = await near.call(method, `/workspace/${id}/${path}`, { body });
+    expect([path, refused.status]).toEqual([path, 403]);
+    expect(refused.body.message).toContain("on another computer");
+  }
+  expect(await readdir(twin)).toEqual([]);
+});
+
+test("a person talks there in the app's page as anywhere else", async () => {
+  const far = await startProgram({ env: AUTO });
+  const near = await startProgram({ env: { ...AUTO, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  await addRemote(near, far, await newToken(far));
+  const page = await openPage(near.url);
+  await isReady(page);
+  await ask(page, "/etc is a folder");
+  await shows(page, "You wrote: /etc is a folder");
+  expect(JSON.stringify(await far.engineCalls())).toContain("/etc is a folder");
+});
+
+test("what the other server says of this one is told as such", async () => {
+  const far = await startProgram({ env: AUTO });
+  const near = await startProgram({ env: AUTO });
+  const id = await addRemote(near, far, "an-old-token");
+  const read = async () => {
+    const { status, body } = await near.call("GET", `/workspace/${id}/opencode/session`);
+    return [status, body.code];
+  };
+  expect(await read()).toEqual([502, "remote_workspace_refused"]);
+  far.kill("SIGTERM");
+  await far.exit;
+  expect(await read()).toEqual([502, "remote_workspace_unreachable"]);
+});
+
+async function newToken(far: RunningProgram): Promise<string> {
+  return (await far.call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } })).body.token;
+}
+
+async function addRemote(near: RunningProgram, far: RunningProgram, token: string, directory?: string) {
+  const body = { baseUrl: `${far.url}/workspace/${far.ids[0]}`, tidewellToken: token, directory };
+  const added = await near.call("POST", "/workspaces/remote", { as: "host", body });
+  expect(added.status).toBe(201);
+  return added.body.activeId;
+}
