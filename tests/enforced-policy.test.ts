@@ -40,6 +40,10 @@ it("lets nothing through that the organisation forbids", async () => {
     expect(await call(method, path, { body }), path).toMatchObject(refused);
   }
   expect(engine.seen("/session/s/shell")).toEqual([]);
+  expect((await call("DELETE", `/workspace/${id}/mcp/other`)).status).toBe(403);
+  managedDesktopPolicy(config).clearSession();
+  expect((await call("DELETE", `/workspace/${id}/mcp/tidewell-cloud`)).status).not.toBe(403);
+  await managedDesktopPolicy(config).setSession(member);
   expect((await call("GET", `/workspace/${id}/config`)).body.opencode).not.toHaveProperty("provider");
 
   // Nor by a link that leads to the engine's files, or by what the workspace allows itself.

@@ -74,7 +74,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   await click(page, "Organisation");
   await fill(page, "Document", await (await fetch(`${cloud.origin}/handover`)).text());
   await page.evaluate(`document.activeElement.form.requestSubmit()`);
-  await shows(page, "You are signed in.");
+  await shows(page, "You are signed in to Dev Organisation.");
   await shows(page, "Anthropic");
   await shows(page, "Ready");
 
@@ -111,7 +111,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   const finding = await until("a finding", () =>
     page.evaluate(`document.querySelector(".finding-failed")?.innerText`),
   );
-  expect(finding).toMatch(/sign in|token|refused|credential/i);
+  expect(finding).toContain("doesn't let you use its tools");
 
   await click(page, "Organisation");
   await click(page, "Sign out");

@@ -160,8 +160,8 @@ test("who is signed in stays so after a restart, for Automations too", async () 
   expect(await hasSession()).toBe(true);
 });
 
-test("a sign-in that is refused is told, and the sign-out is whole although a folder is gone", async () => {
-  const cloud = await startCloud({ state: { tokens: { "dev-session": "revoked" } } });
+test("a sign-in that is refused signs nobody in, one that ends is told, and the sign-out is whole although a folder is gone", async () => {
+  const cloud = await startCloud({ state: { tokens: { "dev-session": "expired" } } });
   const folders = [await temporaryFolder(), await temporaryFolder()];
   const { program, page } = await openApp({ args: folders.flatMap((folder) => ["--workspace", folder]) });
   await click(page, "Settings");
@@ -169,7 +169,15 @@ test("a sign-in that is refused is told, and the sign-out is whole although a fo
   const session = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
   await fill(page, "Document", JSON.stringify({ session }));
   await page.evaluate("document.activeElement.form.requestSubmit()");
-  await shows(page, "Your organisation refuses this sign-in.");
+  await shows(page, "Your organisation doesn't accept this sign-in.");
+  expect((await program.call("GET", "/cloud-provider-sync/status")).body.hasSession).toBe(false);
+  cloud.control("set", { tokens: { "dev-session": "active" } });
+  await click(page, "Sign in");
+  await shows(page, "Anthropic");
+  cloud.control("set", { tokens: { "dev-session": "member" } });
+  await click(page, "Models");
+  await click(page, "Organisation");
+  await shows(page, "Your organisation has ended your membership.");
 
   const gone = (await program.call("GET", "/workspaces")).body.items[0].path;
   await rm(gone, { recursive: true });

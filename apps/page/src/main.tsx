@@ -18,7 +18,7 @@ import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
 import { rememberHealthyVersion } from "./settings/app/updates.tsx";
 import { createSettings, followSettings } from "./settings/entry.ts";
-import { keepSignedIn, requireSignIn } from "./settings/organisation/membership.ts";
+import { keepSignedIn, requireSignIn } from "./settings/organisation/required-sign-in.ts";
 import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
 

@@ -99,7 +99,7 @@ function buildChecks(
     agentResolutionCheck(agent, engine, runtime),
     promptCheck(agent, engine),
     toolPermissionsCheck(policy, mcps.layers, engine),
-    pluginRegistrationCheck(plugins, engine),
+    pluginRegistrationCheck(plugins, engine, evidence.hasLostPlugin),
     mcpInventoryCheck(mcps, engine, gate),
     engineConfigCheck(engine),
     engineAgentCheck(engine),

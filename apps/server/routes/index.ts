@@ -32,6 +32,7 @@ import { registerRunModeRoutes } from "./run-mode.ts";
 import { registerRuntimeControlRoutes } from "./runtime-control.ts";
 import { registerRuntimeProviderRoutes } from "./runtime-providers.ts";
 import type { ServerServices } from "./services.ts";
+import { registerSessionCheckRoute } from "./session-check.ts";
 import { registerSessionGroupRoutes } from "./session-groups.ts";
 import { registerSkillRoutes } from "./skills.ts";
 import { registerTokenRoutes } from "./tokens.ts";
@@ -61,6 +62,7 @@ const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerDesktopCloudSyncRoutes,
   registerManagedPolicyRoutes,
   registerProviderSyncRoutes,
+  registerSessionCheckRoute,
   registerRuntimeProviderRoutes,
   registerRunModeRoutes,
   registerEffectivePermissionRoutes,

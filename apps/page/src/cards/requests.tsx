@@ -5,6 +5,7 @@ import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Approval, PermissionRequest } from "../server/shapes.ts";
 import { Card } from "./card.tsx";
+import { nameChange } from "./change-words.ts";
 import { plainText } from "./plain-text.ts";
 import { QuestionCard } from "./question-card.tsx";
 
@@ -79,7 +80,7 @@ function ApprovalCard(props: { approval: Approval; state: State; workbench: Work
   return (
     <Card
       title={`A program asks for a change${where}`}
-      text={summary}
+      text={nameChange(summary)}
       details={details ? [...paths, "", details] : paths}
     >
       <button type="button" class="primary" onClick={() => void workbench.decide(id, "allow")}>

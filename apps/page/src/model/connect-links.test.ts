@@ -38,8 +38,12 @@ test("a connect link does nothing before the person agrees, and nothing again af
   expect(store.get()).toMatchObject({ offers: [], notice: { text: "Connected to Harbour." } });
 
   const before = calls.length;
-  await links().take([LINK]);
+  const afterReload = links();
+  await afterReload.take([LINK]);
   expect(calls).toHaveLength(before);
+  // Opened by the person, whose app may have left the organisation since.
+  await afterReload.take([LINK]);
+  expect(calls).toHaveLength(before + 1);
 });
 
 test("other links are only named", async () => {

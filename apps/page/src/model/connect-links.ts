@@ -1,5 +1,6 @@
 // Links that were opened with the app. Only an organisation's connect link does something here, and only after the
 // person has agreed; whether it is genuine is for the desktop app to say.
+import type { ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
 import type { DesktopBridge } from "../host/bridge.ts";
 import { reason } from "../server/values.ts";
 import { showBrand } from "./brand.ts";
@@ -7,11 +8,28 @@ import type { ConnectOffer, Store } from "./state.ts";
 
 type AcceptedLinks = Pick<Storage, "getItem" | "setItem">;
 
+const NEW_LINK = "Ask its administrator for a new one.";
+const NO_LINK = `This isn't an organisation's link. ${NEW_LINK}`;
+
+/** Where the app's own words for a refusal don't say what to do. */
+const REFUSALS = new Map<ConnectLinkFailureCode, string>([
+  ["invalid_token", NO_LINK],
+  ["unknown_kid", NO_LINK],
+  ["bad_signature", NO_LINK],
+  ["wrong_audience", NO_LINK],
+  ["malformed_claims", NO_LINK],
+  ["insecure_url", `This organisation's link isn't safe: it names an address without https. ${NEW_LINK}`],
+  ["replayed", `This organisation's link has been used already. ${NEW_LINK}`],
+  ["expired", `This organisation's link has expired. ${NEW_LINK}`],
+]);
+
 export class ConnectLinks {
   readonly #desktop: Pick<DesktopBridge, "invokeDesktop">;
   readonly #store: Store;
   readonly #accepted: AcceptedLinks;
   readonly #onConnected: () => Promise<void>;
+  /** Right after a reload the app hands over again what it has handed over before. */
+  #mayRepeat = true;
 
   /** `accepted` outlives a reload, after which the app hands over once more what it has handed over before. */
   constructor(
@@ -27,7 +45,9 @@ export class ConnectLinks {
   }
 
   async take(links: readonly string[]): Promise<void> {
-    for (const link of links) if (!this.#accepted.getItem(link)) await this.open(link);
+    const mayRepeat = this.#mayRepeat;
+    this.#mayRepeat = false;
+    for (const link of links) if (!mayRepeat || !this.#accepted.getItem(link)) await this.open(link);
   }
 
   async open(link: string): Promise<void> {
@@ -39,8 +59,9 @@ export class ConnectLinks {
     this.decline(offer);
     await this.#guard(async () => {
       const result = await this.#desktop.invokeDesktop("connectLinkAccept", offer.link);
-      if (!result.ok) return this.#tell("error", result.message);
+      if (!result.ok) return this.#refuse(result);
       this.#accepted.setItem(offer.link, "accepted");
+      this.#mayRepeat = false;
       this.#tell("info", `Connected to ${offer.organisation}.`);
       await showBrand(this.#desktop);
       await this.#onConnected();
@@ -54,7 +75,7 @@ export class ConnectLinks {
   async #offer(link: string): Promise<void> {
     await this.#guard(async () => {
       const result = await this.#desktop.invokeDesktop("connectLinkVerify", link);
-      if (!result.ok) return this.#tell("error", result.message);
+      if (!result.ok) return this.#refuse(result);
       const { claims, addresses } = result;
       const others = this.#store.get().offers.filter((offer) => offer.link !== link);
       const { org, requireSignin: requiresSignIn } = claims;
@@ -68,6 +89,10 @@ export class ConnectLinks {
     } catch (error) {
       this.#tell("error", reason(error));
     }
+  }
+
+  #refuse({ code, message }: ConnectLinkFailure): void {
+    this.#tell("error", REFUSALS.get(code) ?? message);
   }
 
   #tell(tone: "info" | "error", text: string): void {

@@ -75,6 +75,8 @@ export interface State {
   elsewhere: ReadonlyMap<string, "working" | "waiting">;
   /** Some organisations let nobody work here who has not signed in. Until that is known, nothing is sent either. */
   signIn: "fine" | "unchecked" | "needed";
+  /** An organisation's link has set up this app. */
+  isLinked: boolean;
   /** The open page of the settings; empty for their list. */
   settings?: string | undefined;
   /** The person has asked for a newer version; the page that looks for it takes note. */
@@ -123,6 +125,7 @@ export function createStore(): Store {
     automations: { running: null, needsSignIn: false },
     elsewhere: new Map(),
     signIn: "fine",
+    isLinked: false,
   };
   return {
     get: () => state,

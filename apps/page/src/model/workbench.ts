@@ -10,9 +10,10 @@ import {
   type Prompt,
 } from "../server/client.ts";
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
-import type { Question } from "../server/shapes.ts";
+import type { ModelChoice, Question } from "../server/shapes.ts";
 import { fileUrl, reason } from "../server/values.ts";
 import { Attachments } from "./attachments.ts";
+import { replaceLost, tellSubstitute } from "./lost-model.ts";
 import { addToDraft, draftOf, type Memory, moveDraft } from "./memory.ts";
 import { SentPrompts } from "./sent-prompts.ts";
 import { type Attachment, NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
@@ -277,20 +278,40 @@ export class Workbench {
     const feed = this.#feed;
     const isSent = await this.#attempt(async () => {
       if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
-      if (this.#store.get().signIn !== "fine") throw new Error("Sign in to your organisation first.");
-      const { conversationId, messages } = this.#store.get();
+      const { conversationId, messages, signIn, workspaceId } = this.#store.get();
+      if (signIn === "unchecked") throw new Error("Your sign-in is being checked. Try again in a moment.");
+      if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
       const files = (prompt.files ?? []).map(({ name }) => name);
       const sending = { text: prompt.text, files, after: messages.at(-1)?.id ?? "" };
       this.#store.set({ sending: { conversationId, ...sending } });
-      const created = await this.#sent.send(feed.engine, conversationId, prompt);
+      // Without a choice the engine takes the conversation's last one.
+      const wanted = prompt.model ?? messages.findLast(({ model }) => model)?.model;
+      const model = wanted && (await this.#replaceLost(draftOf(workspaceId, conversationId), wanted));
+      const created = await this.#sent.send(
+        feed.engine,
+        conversationId,
+        model ? { ...prompt, model } : prompt,
+      );
       if (created) {
         this.#store.set({ sending: { conversationId: created, ...sending } });
         await this.#enterCreated(created);
       }
+      if (model) tellSubstitute(this.#store, model);
       await feed.catchUp().catch(() => {});
     });
     this.#store.set({ sending: undefined });
     return isSent;
+  }
+
+  /** Tells it, too, when the model that is chosen for a draft is gone. */
+  async checkModel(draft: string, wanted: ModelChoice): Promise<void> {
+    const model = await this.#replaceLost(draft, wanted);
+    if (model) tellSubstitute(this.#store, model);
+  }
+
+  #replaceLost(draft: string, wanted: ModelChoice) {
+    const place = { engine: this.#feed?.engine, memory: this.#memory, store: this.#store };
+    return replaceLost(place, draft, wanted);
   }
 
   /** What was sent last in the open conversation, as far as that is still known. */

@@ -17,6 +17,8 @@ export interface Message {
   id: string;
   role: "user" | "assistant";
   parts: readonly Part[];
+  /** That was to answer a person's message. */
+  model?: ModelChoice;
   failure?: Failure;
 }
 
@@ -117,10 +119,17 @@ export function readConversation(value: unknown): Conversation[] {
 
 export function readMessage(value: unknown): Message[] {
   const { info, parts } = record(value);
-  const { id, role, error } = record(info);
+  const { id, role, error, model } = record(info);
   if (!text(id) || (role !== "user" && role !== "assistant")) return [];
   const read = list(parts).flatMap(readPart);
-  return [{ id: text(id), role, parts: read, ...(isRecord(error) && { failure: readFailure(error) }) }];
+  const { providerID, modelID } = record(model);
+  return [
+    {
+      ...{ id: text(id), role, parts: read },
+      ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
+      ...(isRecord(error) && { failure: readFailure(error) }),
+    },
+  ];
 }
 
 function readPart(value: unknown, index: number): Part[] {

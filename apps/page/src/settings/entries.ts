@@ -4,7 +4,7 @@ import { crashReportsEntry } from "./app/crash-reports.tsx";
 import { desktopIntegrationEntry } from "./app/desktop-integration.tsx";
 import { freshStartEntry } from "./app/fresh-start.tsx";
 import { updatesEntry } from "./app/updates.tsx";
-import { diagnosisEntry } from "./diagnosis.tsx";
+import { diagnosisEntry } from "./diagnosis/diagnosis.tsx";
 import type { Entry } from "./entry.ts";
 import { historyEntry } from "./history.tsx";
 import { modelsEntry } from "./models.tsx";

@@ -1,4 +1,5 @@
 // What programs and people have changed in the workspace's settings.
+import { nameChange } from "../cards/change-words.ts";
 import { list, number, record, text } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { Group, Item, Items, Read } from "./parts.tsx";
@@ -20,7 +21,7 @@ function History({ needs: { server }, base }: EntryProps) {
             {items.map(record).map(({ id, summary, target, timestamp }) => (
               <Item
                 key={text(id)}
-                name={text(summary)}
+                name={nameChange(text(summary))}
                 detail={text(target)}
                 state={time.format(number(timestamp))}
               />

@@ -1,10 +1,12 @@
 // Keys of model providers, and those that tools of the agent use. They are kept by the server, not by this page.
 import { useState } from "preact/hooks";
+import { distinctNames } from "../model/provider-names.ts";
 import type { SettingsClient } from "../server/settings-client.ts";
 import type { Provider } from "../server/shapes.ts";
 import { readProviders } from "../server/shapes.ts";
-import { list, record, text, texts } from "../server/values.ts";
+import { record, text, texts } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
+import { readOrganisationModels } from "./organisation/models-of.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
 import { useAnswer, useTask, useWatch } from "./tasks.ts";
 
@@ -14,32 +16,38 @@ interface Keys {
   own: Map<string, string[]>;
   /** Stored names that belong to no provider. */
   others: string[];
+  /** By id; also of those that the engine doesn't have while it is being replaced. */
+  names: Map<string, string>;
   /** Providers that the organisation has brought. */
   fromOrganisation: Set<string>;
 }
 
 async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
-  const [engine, configured, stored, sync] = await Promise.all([
+  const [engine, configured, stored, organisation] = await Promise.all([
     server.read(`${base}/opencode/provider`),
     server.asHost("GET", "/runtime-config/providers"),
     server.asHost("GET", "/env/keys"),
-    server.read("/cloud-provider-sync/status"),
+    readOrganisationModels(server),
   ]);
-  const names = texts(record(stored).keys);
-  const fromOrganisation = new Set(
-    list(record(sync).providers).map((provider) => text(record(provider).providerId)),
-  );
+  const variables = texts(record(stored).keys);
+  const fromOrganisation = new Set(organisation.providers.map(({ id }) => id));
   const entries = Object.entries(record(record(configured).provider));
+  const providers = readProviders(engine);
+  const known = new Map([
+    ...entries.map(([id, entry]) => [id, text(record(entry).name) || id] as const),
+    ...providers.map(({ id, name }) => [id, name] as const),
+  ]);
   const used = new Map(entries.map(([id, entry]) => [id, texts(record(entry).env)]));
   const own = new Map(
     [...used].flatMap(([id, env]) => {
-      const kept = env.filter((name) => names.includes(name));
+      const kept = env.filter((name) => variables.includes(name));
       return kept.length > 0 && !fromOrganisation.has(id) ? [[id, kept]] : [];
     }),
   );
   const taken = new Set([...used.values()].flat());
-  const others = names.filter((name) => !taken.has(name));
-  return { providers: readProviders(engine), own, others, fromOrganisation };
+  const others = variables.filter((name) => !taken.has(name));
+  const names = distinctNames([...known].map(([id, name]) => ({ id, name })));
+  return { providers, names, own, others, fromOrganisation };
 }
 
 function Models({ needs: { server }, base }: EntryProps) {
@@ -53,7 +61,7 @@ function Models({ needs: { server }, base }: EntryProps) {
     });
   return (
     <Read answer={keys} server={server}>
-      {({ providers, own, others, fromOrganisation }) => (
+      {({ providers, names, own, others, fromOrganisation }) => (
         <>
           <Group hint="With a provider's key its models can be chosen below each message field.">
             <ProviderKeyForm
@@ -66,8 +74,8 @@ function Models({ needs: { server }, base }: EntryProps) {
           <Problem of={task} server={server} />
           <Group title="Providers with a key">
             <Items empty="None yet.">
-              {[...own].map(([id, names]) => (
-                <Item key={id} name={nameOf(providers, id)} detail={names.join(", ")}>
+              {[...own].map(([id, variables]) => (
+                <Item key={id} name={names.get(id) ?? id} detail={variables.join(", ")}>
                   <Confirm
                     label="Remove"
                     sure="Remove the key"
@@ -76,7 +84,7 @@ function Models({ needs: { server }, base }: EntryProps) {
                 </Item>
               ))}
               {[...fromOrganisation].map((id) => (
-                <Item key={id} name={nameOf(providers, id)} state="From your organisation" />
+                <Item key={id} name={names.get(id) ?? id} state="From your organisation" />
               ))}
             </Items>
           </Group>
@@ -175,6 +183,8 @@ async function saveProviderKey(
 ): Promise<void> {
   const variable =
     env.find((one) => /KEY|TOKEN/.test(one)) ?? env[0] ?? `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
+  // Some organisations allow only their own providers. Their no comes before anything is stored.
+  await server.ask("POST", "/managed-policy/evaluate", { action: "provider", input: { providerID: id } });
   await server.asHost("PUT", "/env", { key: variable, value: key });
   await server.asHost("PATCH", "/runtime-config/providers", {
     provider: { [id]: { name, env: [variable] } },
@@ -198,10 +208,6 @@ function namesOnlyOf(id: string, own: Keys["own"]): string[] {
 
 async function removeKey(server: SettingsClient, name: string): Promise<void> {
   await server.asHost("DELETE", `/env/${encodeURIComponent(name)}`);
-}
-
-function nameOf(providers: readonly Provider[], id: string): string {
-  return providers.find((one) => one.id === id)?.name ?? id;
 }
 
 export const modelsEntry: Entry = { id: "models", title: "Models", View: Models };

@@ -3,7 +3,7 @@ import { type ComponentChildren, toChildArray } from "preact";
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
 import { HostTokenMissing, type SettingsClient } from "../server/settings-client.ts";
-import { reason } from "../server/values.ts";
+import { explainRefusal } from "./refusal-words.ts";
 import type { Answer, Task } from "./tasks.ts";
 
 interface GroupProps {
@@ -157,7 +157,7 @@ export function Problem({
   }
   return (
     <p class="failure" role="alert">
-      {plainText(reason(failure))}
+      {plainText(explainRefusal(failure))}
     </p>
   );
 }

@@ -4,6 +4,7 @@ import type { SettingsClient } from "../server/settings-client.ts";
 import { list, number, record, text, texts } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
+import { explainRunMode } from "./refusal-words.ts";
 import { useAnswer, useTask, useWatch } from "./tasks.ts";
 
 const MODES = [
@@ -105,7 +106,7 @@ function RunMode({ server, base, isForAll, done }: RunModeProps) {
                   </span>
                 </label>
               ))}
-              {text(reason) && <p class="hint">{text(reason)}</p>}
+              {explainRunMode(text(reason)) && <p class="hint">{explainRunMode(text(reason))}</p>}
               {refreshPending === true && <p class="hint">It holds once the agent has finished its work.</p>}
             </fieldset>
           );

@@ -1,5 +1,6 @@
 // What a page of the settings reads, and what a person does there, each with how it stands.
 import { useEffect, useRef, useState } from "preact/hooks";
+import { HostTokenMissing } from "../server/settings-client.ts";
 
 export interface Answer<Value> {
   /** The last one stays while a new one is on its way. */
@@ -8,7 +9,10 @@ export interface Answer<Value> {
   reload(): Promise<void>;
 }
 
-/** Reads at once, and again whenever `key` is another one. */
+/** One failed request must not leave a page without what it shows. */
+const AGAIN_MS = 5_000;
+
+/** Reads at once, and again whenever `key` is another one or it has failed. */
 export function useAnswer<Value>(load: () => Promise<Value>, key = ""): Answer<Value> {
   const [answer, setAnswer] = useState<{ value?: Value; failure?: unknown }>({});
   const latest = useRef(0);
@@ -26,7 +30,13 @@ export function useAnswer<Value>(load: () => Promise<Value>, key = ""): Answer<V
       latest.current++;
     };
   }, [key]);
-  return { value: answer.value, failure: answer.failure, reload };
+  const { value, failure } = answer;
+  useEffect(() => {
+    if (failure === undefined || failure instanceof HostTokenMissing) return;
+    const timer = setTimeout(() => void reload(), AGAIN_MS);
+    return () => clearTimeout(timer);
+  }, [failure]);
+  return { value, failure, reload };
 }
 
 export interface Task {

@@ -21,7 +21,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const { attachments } = workbench;
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
-  const { choice, choose } = useModelChoice(memory, draftName);
+  const { choice, choose } = useModelChoice({ memory, draftName, workbench, state });
   useLayoutEffect(() => {
     field.current?.focus();
     field.current?.setSelectionRange(draft.length, draft.length);

@@ -5,6 +5,7 @@ import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import type { Failure, Message, Part } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
+import { explainFailure } from "./failure-words.ts";
 import { LongText } from "./long-text.tsx";
 import { ToolStep } from "./tool-step.tsx";
 
@@ -61,12 +62,13 @@ function PartView({ part }: { part: Part }) {
   }, [part]);
 }
 
-function FailureView({ failure: { name, message } }: { failure: Failure }) {
+function FailureView({ failure }: { failure: Failure }) {
+  const { name } = failure;
   if (name === "MessageAbortedError") return <p class="stopped">Stopped</p>;
   if (name === INTERRUPTED) return <p class="stopped">Interrupted</p>;
   return (
     <p class="failure" role="alert">
-      {message || name || "The agent could not answer."}
+      {explainFailure(failure)}
     </p>
   );
 }

@@ -1,20 +1,37 @@
 // Which model answers in a conversation. Without a choice it is the engine's own.
-import { useRef, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
+import { type NamedModel, readChoice } from "../model/lost-model.ts";
 import { LAST_MODEL, type Memory, modelOf } from "../model/memory.ts";
-import type { ModelChoice, Provider } from "../server/shapes.ts";
-import { list, reason, record, text } from "../server/values.ts";
+import { distinctNames } from "../model/provider-names.ts";
+import type { State } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
+import type { Provider } from "../server/shapes.ts";
+import { reason } from "../server/values.ts";
 
 /** From here on a field helps to find one. */
 const MANY = 12;
 
-export interface NamedModel extends ModelChoice {
-  name: string;
+interface ChoiceNeeds {
+  memory: Memory;
+  draftName: string;
+  workbench: Workbench;
+  state: State;
 }
 
-export function useModelChoice(memory: Memory, draftName: string) {
+export function useModelChoice({ memory, draftName, workbench, state }: ChoiceNeeds) {
   const own = modelOf(draftName);
-  const [choice, setChoice] = useState(() => readChoice(memory.recall(own) || memory.recall(LAST_MODEL)));
+  const recall = () => readChoice(memory.recall(own) || memory.recall(LAST_MODEL));
+  const [choice, setChoice] = useState(recall);
+  useEffect(() => setChoice(recall()), [state.changedDrafts]);
+  const isReady = state.phase.name === "ready";
+  useEffect(() => {
+    if (!isReady || !choice) return;
+    const check = () => void workbench.checkModel(draftName, choice);
+    check();
+    window.addEventListener("focus", check);
+    return () => window.removeEventListener("focus", check);
+  }, [isReady, choice?.providerID, choice?.modelID]);
   const choose = (model: NamedModel | undefined) => {
     setChoice(model);
     const kept = JSON.stringify(model ? [model] : []);
@@ -22,12 +39,6 @@ export function useModelChoice(memory: Memory, draftName: string) {
     memory.keep(LAST_MODEL, kept);
   };
   return { choice, choose };
-}
-
-function readChoice(kept: string): NamedModel | undefined {
-  const { providerID, modelID, name } = record(list(kept ? JSON.parse(kept) : [])[0]);
-  if (!text(providerID) || !text(modelID)) return undefined;
-  return { providerID: text(providerID), modelID: text(modelID), name: text(name) };
 }
 
 interface Props {
@@ -51,6 +62,7 @@ export function ModelPicker({ choice, choose, load, openSettings }: Props) {
     act();
   };
   const usable = (providers ?? []).filter(({ isConnected }) => isConnected !== false);
+  const names = distinctNames(usable);
   const wanted = search.trim().toLowerCase();
   const fits = (name: string) => name.toLowerCase().includes(wanted);
   const count = usable.reduce((sum, { models }) => sum + models.length, 0);
@@ -85,9 +97,9 @@ export function ModelPicker({ choice, choose, load, openSettings }: Props) {
         <button type="button" aria-pressed={!choice} onClick={pick(() => choose(undefined))}>
           <span class="title">The engine's choice</span>
         </button>
-        {usable.map(({ id: providerID, name: provider, models }) =>
+        {usable.map(({ id: providerID, models }) =>
           models
-            .filter(({ name }) => fits(`${provider} ${name}`))
+            .filter(({ name }) => fits(`${names.get(providerID)} ${name}`))
             .map(({ id: modelID, name }) => (
               <button
                 type="button"
@@ -96,7 +108,7 @@ export function ModelPicker({ choice, choose, load, openSettings }: Props) {
                 onClick={pick(() => choose({ providerID, modelID, name }))}
               >
                 <span class="title">{name}</span>
-                <span class="path">{provider}</span>
+                <span class="path">{names.get(providerID)}</span>
               </button>
             )),
         )}

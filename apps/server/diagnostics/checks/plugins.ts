@@ -26,6 +26,11 @@ const MISSING = {
   },
 };
 
+const FILE_LOST = {
+  code: "runtime_plugin_file_missing",
+  message: "A file of the TideWell runtime plugin bundle is missing, so the engine cannot load that plugin.",
+};
+
 const EXECUTION_NOT_OBSERVED: Verdict = {
   status: "warning",
   evidenceKind: "unavailable",
@@ -40,15 +45,18 @@ const EXECUTION_NOT_OBSERVED: Verdict = {
 export function pluginRegistrationCheck(
   { labels, hasConnectPlugin }: PluginEvidence,
   { snapshot }: EngineEvidence,
+  hasLostPlugin: boolean,
 ): AgentContextDiagnosticCheck {
+  const passes = hasConnectPlugin && !hasLostPlugin;
   return diagnosticCheck(
     "plugin-registration",
     {
       ...(hasConnectPlugin ? FOUND : MISSING)[snapshot ? "effective" : "configured"],
-      status: hasConnectPlugin ? "passed" : "failed",
+      ...(hasConnectPlugin && hasLostPlugin && FILE_LOST),
+      status: passes ? "passed" : "failed",
       evidenceKind: snapshot ? "observed" : "expected",
       owner: snapshot ? "opencode-engine" : "tidewell-server",
-      action: hasConnectPlugin ? NO_ACTION : "Restore the canonical TideWell runtime plugin bundle.",
+      action: passes ? NO_ACTION : "Restore the canonical TideWell runtime plugin bundle.",
     },
     {
       configuredPluginLabels: labels,

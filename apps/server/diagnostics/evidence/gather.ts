@@ -21,7 +21,7 @@ import { type ConnectSteering, inspectConnectSteering } from "./connect.ts";
 import type { EffectiveEngineReader } from "./effective-engine-reader.ts";
 import { type EngineEvidence, inspectEngine } from "./engine.ts";
 import { inspectMcps, type McpInventoryEvidence } from "./mcp-inventory.ts";
-import { inspectPlugins, type PluginEvidence } from "./plugins.ts";
+import { hasLostFile, inspectPlugins, type PluginEvidence } from "./plugins.ts";
 import {
   inspectRegistrations,
   type Registration,
@@ -54,6 +54,8 @@ export interface DiagnosticsEvidence extends CloudEvidence {
   runtime: RuntimeEvidence;
   agent: AgentEvidence;
   plugins: PluginEvidence;
+  /** One of the product's own has no file any more. */
+  hasLostPlugin: boolean;
   connect: ConnectSteering;
   mcps: McpInventoryEvidence;
   policy: ToolPolicyEvidence;
@@ -95,6 +97,7 @@ export async function gatherEvidence(sources: EvidenceSources, run: Run): Promis
     runtime,
     agent,
     plugins: inspectPlugins(snapshot?.pluginSpecs ?? expectedPlugins, expectedPlugins, gate),
+    hasLostPlugin: await hasLostFile(expectedPlugins),
     connect,
     mcps,
     policy: inspectToolPolicy(snapshot, mcps.layers.toolPolicy),

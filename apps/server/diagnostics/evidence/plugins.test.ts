@@ -1,6 +1,7 @@
+import { fileURLToPath } from "node:url";
 import { expect, it } from "vitest";
 import { createDiagnosticTextGate } from "../text-safety.ts";
-import { inspectPlugins, pluginLabel } from "./plugins.ts";
+import { hasLostFile, inspectPlugins, pluginLabel } from "./plugins.ts";
 
 const HIDDEN = "[redacted-sensitive-label]";
 const OWN = "/app/opencode-plugins/tidewell-extensions-preview.js";
@@ -24,6 +25,13 @@ it("names a plugin without its version, folder, host or credentials", () => {
   ];
   const gate = createDiagnosticTextGate();
   expect(cases.map(([spec]) => [spec, pluginLabel(spec, gate)])).toEqual(cases);
+});
+
+it("misses the file of a plugin, but nothing of a package", async () => {
+  const { url } = import.meta;
+  expect(await hasLostFile([url, fileURLToPath(url), "@scope/name", "https://h.example/a.js"])).toBe(false);
+  expect(await hasLostFile([`${url}.gone`])).toBe(true);
+  expect(await hasLostFile([fileURLToPath(`${url}.gone`)])).toBe(true);
 });
 
 it("knows the Connect plugin by its place, not by its name", () => {

@@ -1,13 +1,23 @@
 // Engine plugins as names that may be shown, and whether the product's own one for Connect is among them.
 import { isAbsolute, posix } from "node:path";
-import { pathToFileURL } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { parseUrl } from "@tidewell/base/http-url.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { REDACTED_DIAGNOSTIC_LABEL } from "@tidewell/types";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 
 export interface PluginEvidence {
   labels: string[];
   hasConnectPlugin: boolean;
+}
+
+/** The engine goes on without a plugin whose file is gone, and says nothing. */
+export async function hasLostFile(specs: readonly string[]): Promise<boolean> {
+  const files = specs.flatMap((spec) => {
+    if (isAbsolute(spec)) return [spec];
+    return spec.startsWith("file:") && URL.canParse(spec) ? [fileURLToPath(spec)] : [];
+  });
+  return (await Promise.all(files.map(exists))).includes(false);
 }
 
 const CONNECT_PLUGIN_LABEL = "tidewell-extensions-preview";

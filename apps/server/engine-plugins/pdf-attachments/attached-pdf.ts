@@ -52,9 +52,13 @@ export async function openPdf(
 export function describePdf({ name, hasImages, derived }: AttachedPdf, shown: readonly number[]): string {
   const { loadError, pageCount, pagesWithoutText, renderedPages, text } = derived;
   if (loadError !== null) return `The user attached "${name}", which can't be read. ${loadError}`;
+  const isRendered = (number: number) => renderedPages.some(({ page }) => page === number);
   const lines = [`The user attached the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
   if (shown.length > 0) lines.push(`Images of ${listPages(shown)} follow its text.`);
-  if (hasImages && renderedPages.length < pageCount) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
+  const missing = hasImages ? firstPageNumbers(pageCount).filter((page) => !isRendered(page)) : [];
+  if (missing.length > 0)
+    lines.push(`The image of ${listPages(missing)} is missing: it could not be drawn in time.`);
+  if (hasImages && pageCount > EAGER_RENDERED_PAGES) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
   if (pagesWithoutText.length > 0) {
     const advice = hasImages ? "look at the image" : "you can't read it, so say that";
     lines.push(`There is no text on ${listPages(pagesWithoutText)}: ${advice}.`);
@@ -63,6 +67,10 @@ export function describePdf({ name, hasImages, derived }: AttachedPdf, shown: re
   if (end < text.length)
     lines.push(`Its text is cut off; call ${PAGE_TOOL} for the pages after the last one here.`);
   return `${lines.join(" ")}\n\n${text.slice(0, end)}`;
+}
+
+function firstPageNumbers(pageCount: number): number[] {
+  return Array.from({ length: Math.min(pageCount, EAGER_RENDERED_PAGES) }, (_, index) => index + 1);
 }
 
 /** The pages that come with the document itself. */

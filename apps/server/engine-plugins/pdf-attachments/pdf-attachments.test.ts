@@ -40,7 +40,10 @@ async function promptWith(engine: Engine, pdf: Buffer, ...calls: object[]) {
 test("a page that takes far too long is waited for once, not at every step", async () => {
   const engine = await startPlugin(plugin);
   const pdf = makePdf([{ lines: ["First"] }, { strokes: 100_000 }]);
-  expect((await promptWith(engine, pdf)).parts).toEqual([expect.stringContaining("First"), "page-1"]);
+  const { parts } = await promptWith(engine, pdf);
+  expect(parts).toEqual([expect.stringContaining("First"), "page-1"]);
+  expect(parts[0]).toContain("The image of page 2 is missing");
+  expect(parts[0]).not.toContain("other pages");
   expect(await engine.run("tidewell_pdf_pages", { pages: [2] })).toContain("could not be drawn in time");
   await engine.trigger("event", { event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
   const start = performance.now();

@@ -17,6 +17,9 @@ export interface PolicyCheckInput {
 
 const FILE_WRITE = /\/files\/(?:raw|content|sessions\/[^/]+\/ops)$/;
 
+/** Whoever signs out gives the organisation's tools back; its own policy must not keep them here. */
+const SIGN_OUT = /^\/workspace\/[^/]+\/mcp\/tidewell-cloud$/;
+
 /** For one of this server's own routes. The body stays for the handler. */
 export async function serverRequestChecks(
   request: Request,
@@ -25,6 +28,7 @@ export async function serverRequestChecks(
 ): Promise<PolicyCheckInput[]> {
   const { method } = request;
   const decoded = decodePathSegment(path);
+  if (method === "DELETE" && SIGN_OUT.test(decoded)) return [];
   const checks = policyRequestActions(method, decoded).map((action) => ({ action, input: {} }));
   if (isReading(method) || !FILE_WRITE.test(decoded)) return checks;
   const input = parseInput(await readBody(request.clone(), JSON_BODY_MAX_BYTES));

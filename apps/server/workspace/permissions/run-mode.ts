@@ -35,6 +35,7 @@ const CATCH_ALL_OF_MODE = { default: null, approve: "ask", "run-everything": "al
 
 const REASONS = {
   file: "The workspace config must be valid JSONC with an object root and no duplicate permission or top-level keys.",
+  link: "The workspace config is a link to a file of another name, which is not followed. Put the file itself there.",
   block: "The workspace permission block is not an action or a rule object.",
   catchAll: "An object or invalid catch-all cannot be represented by a workspace run mode.",
   rule: "The workspace contains an invalid permission rule.",
@@ -51,7 +52,8 @@ export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunMo
     return { ...runModeOfFile(missing ? undefined : raw), path };
   } catch (error) {
     // Too large, or no regular file.
-    if (error instanceof ApiError) return { ...UNUSABLE_FILE, path };
+    const isLink = error instanceof ApiError && error.code === "path_escape";
+    if (error instanceof ApiError) return { ...UNUSABLE_FILE, ...(isLink && { reason: REASONS.link }), path };
     throw error;
   }
 }

@@ -2,25 +2,24 @@
 import { showBrand } from "../../model/brand.ts";
 import type { SettingsNeeds } from "../entry.ts";
 import { Confirm, Group, Problem } from "../parts.tsx";
-import { useAnswer, useTask } from "../tasks.ts";
-import { requireSignIn, signOut } from "./membership.ts";
+import { useTask } from "../tasks.ts";
+import { signOut } from "./membership.ts";
+import { requireSignIn } from "./required-sign-in.ts";
 
 export function Disconnect({ needs }: { needs: SettingsNeeds }) {
-  const { desktop, server } = needs;
-  const config = useAnswer(async () => desktop?.invokeDesktop("getDesktopBootstrapConfig"));
+  const { desktop, server, store } = needs;
   const task = useTask();
   const disconnect = () =>
     task.run(async () => {
       if (!desktop) return;
       await desktop.invokeDesktop("clearDesktopBootstrapConfig");
-      await config.reload();
       await showBrand(desktop);
       // Also when the sign-out fails: nobody has to sign in any more.
       await signOut(needs).finally(() => requireSignIn(needs));
     });
   return (
     <>
-      {config.value?.fromFile && (
+      {store.get().isLinked && (
         <Group
           title="This app belongs to an organisation"
           hint="Disconnected, it has its own name and icon again, and nobody has to sign in. Workspaces and conversations stay."

@@ -46,22 +46,58 @@ export function readHandOver(document: string): HandOver {
   };
 }
 
+/** Whose member the person is. */
+export interface KnownOrganisation {
+  id: string;
+  name: string;
+  /** Its page for people, as far as that is known. */
+  address: string;
+}
+
+const ORGANISATION = "organisation";
 const OFFERS = "organisation-plugins";
 
-export function keepOffers(memory: Memory, plugins: readonly unknown[]): void {
-  memory.keep(OFFERS, plugins.length > 0 ? JSON.stringify(plugins) : "");
+export function keepHandOver(memory: Memory, { session, cloud, resources, plugins }: HandOver): void {
+  const { baseUrl, orgId } = session;
+  const { origin: address, host } = new URL(baseUrl);
+  const name = text(record(record(cloud).org).name) || host;
+  memory.keep(ORGANISATION, JSON.stringify({ id: orgId, name, address } satisfies KnownOrganisation));
+  const offered = offeredIds(resources);
+  const current = plugins.filter((plugin) => !offered || offered.has(readOffer(plugin).id));
+  memory.keep(OFFERS, current.length > 0 ? JSON.stringify(current) : "");
+}
+
+export function forgetHandOver(memory: Memory): void {
+  for (const name of [ORGANISATION, OFFERS]) memory.keep(name, "");
+}
+
+export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
+  const kept = memory.recall(ORGANISATION);
+  const { id, name, address } = record(kept ? JSON.parse(kept) : undefined);
+  return text(id) ? { id: text(id), name: text(name), address: text(address) } : undefined;
+}
+
+/** What has been withdrawn may still lie in the document. */
+function offeredIds(resources: unknown): Set<string> | undefined {
+  if (!isRecord(resources)) return undefined;
+  const marketplaces = Object.values(record(record(resources.resources).marketplaces)).map(record);
+  return new Set(
+    marketplaces.flatMap(({ plugins }) => list(plugins)).map((one) => text(record(one).pluginId)),
+  );
 }
 
 export function recallOffers(memory: Memory): OfferedPlugin[] {
   const kept = memory.recall(OFFERS);
-  return list(kept ? JSON.parse(kept) : []).map((body) => {
-    const { plugin, memberships } = record(record(body).resolved);
-    const parts = list(memberships).map((membership) => record(record(membership).configObject));
-    return {
-      id: text(record(plugin).id),
-      name: text(record(plugin).name),
-      brings: parts.map(({ objectType, title }) => [text(objectType), text(title)]),
-      body,
-    };
-  });
+  return list(kept ? JSON.parse(kept) : []).map(readOffer);
+}
+
+function readOffer(body: unknown): OfferedPlugin {
+  const { plugin, memberships } = record(record(body).resolved);
+  const parts = list(memberships).map((membership) => record(record(membership).configObject));
+  return {
+    id: text(record(plugin).id),
+    name: text(record(plugin).name),
+    brings: parts.map(({ objectType, title }) => [text(objectType), text(title)]),
+    body,
+  };
 }

@@ -1,47 +1,56 @@
 // Signs the person in to their organisation, and out again, everywhere at once: models and rules, the agent's tools,
 // Automations on this computer, crash reports.
-import type { State } from "../../model/state.ts";
-import { record, text } from "../../server/values.ts";
+import { reason, record, text } from "../../server/values.ts";
 import { endCrashReports, startCrashReports } from "../app/crash-reports.tsx";
 import type { SettingsNeeds } from "../entry.ts";
-import { type HandOver, keepOffers } from "./hand-over.ts";
+import { forgetHandOver, type HandOver, keepHandOver } from "./hand-over.ts";
+import { checkNewSession, requireSignIn } from "./required-sign-in.ts";
+import { explainToolFailure } from "./tool-failures.ts";
 
 /** A sign-in at the organisation's cloud waits for its answers. */
 const DELIVERY_LIMIT_MS = 90_000;
 
-const entryOf = (workspaceId: string) => `/workspace/${encodeURIComponent(workspaceId)}/mcp/tidewell-cloud`;
+const NOT_KEPT =
+  "This computer has no password store that the app can use. After the next start you have to sign in again.";
+
+const workspacePath = (id: string) => `/workspace/${encodeURIComponent(id)}`;
+const entryOf = (id: string) => `${workspacePath(id)}/mcp/tidewell-cloud`;
 
 /** Gives what did not come along, in words; fails when the sign-in itself does. */
 export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<string[]> {
   const { server, store, memory, desktop } = needs;
-  const { session, cloud, runner, resources, plugins } = handOver;
+  const { session, cloud, runner, resources } = handOver;
   const problems: string[] = [];
   const attempt = async (what: string, act: () => Promise<unknown>) => {
-    const problem = await act().then(
-      (answer) => text(record(record(answer).firstFailure).message),
-      (error: unknown) => (error instanceof Error ? error.message : String(error)),
-    );
+    const problem = await act().then((answer) => {
+      const { code, message } = record(record(answer).firstFailure);
+      return explainToolFailure(text(code), text(message));
+    }, reason);
     if (problem) problems.push(`${what}: ${problem}`);
   };
 
+  const isConfirmed = await checkNewSession(needs, session);
   await server.asHost("PUT", "/orvik-session", session);
   if (desktop) {
-    await desktop.invokeDesktop("organisationSessionKeep", JSON.stringify({ ...session, runner }));
+    const kept = JSON.stringify({ ...session, runner, isConfirmed });
+    const isKept = await desktop.invokeDesktop("organisationSessionKeep", kept).catch(() => false);
+    if (!isKept) problems.push(NOT_KEPT);
   }
-  keepOffers(memory, plugins);
+  keepHandOver(memory, handOver);
   await startCrashReports(needs, { userId: text(record(resources).orgMemberId), orgId: session.orgId });
   // The rest may take a while, in which the person can work. All of it begins now: a sign-out may follow.
   store.set({ signIn: "fine" });
-  const { workspaces, workspaceId } = store.get();
-  const coming = (cloud ? workspaces : []).map(({ id, name }) =>
-    attempt(`Tools in ${name}`, () =>
-      server.change("POST", `${entryOf(id)}/reconcile`, cloud, { limitMs: DELIVERY_LIMIT_MS }),
-    ),
-  );
-  if (resources) {
-    const path = `/workspace/${encodeURIComponent(workspaceId)}/desktop-cloud-sync`;
-    coming.push(attempt("Offers", () => server.change("POST", path, { snapshot: resources })));
-  }
+  const { workspaces } = store.get();
+  const coming = workspaces.flatMap(({ id, name }) => [
+    cloud &&
+      attempt(`Tools in ${name}`, () =>
+        server.change("POST", `${entryOf(id)}/reconcile`, cloud, { limitMs: DELIVERY_LIMIT_MS }),
+      ),
+    resources &&
+      attempt(`Offers in ${name}`, () =>
+        server.change("POST", `${workspacePath(id)}/desktop-cloud-sync`, { snapshot: resources }),
+      ),
+  ]);
   if (desktop && runner) {
     const configure = () => desktop.invokeDesktop("automationRunnerConfigure", record(runner));
     coming.push(attempt("Automations", configure));
@@ -58,7 +67,7 @@ export async function signOut(needs: SettingsNeeds): Promise<void> {
     await desktop.invokeDesktop("organisationSessionKeep", null);
     await desktop.invokeDesktop("automationRunnerConfigure", null);
   }
-  keepOffers(memory, []);
+  forgetHandOver(memory);
   await endCrashReports(needs);
   await removeTools(needs).finally(() => requireSignIn(needs));
 }
@@ -75,41 +84,4 @@ async function removeTools({ server, store }: SettingsNeeds): Promise<void> {
     }
   }
   if (failure) throw failure;
-}
-
-/** The server doesn't store the session, so the page hands it over again after each restart. */
-export function keepSignedIn(needs: SettingsNeeds): void {
-  const { store, desktop } = needs;
-  if (desktop?.meta.desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });
-  let isReady = false;
-  const look = ({ phase }: State) => {
-    const wasReady = isReady;
-    isReady = phase.name === "ready";
-    if (isReady && !wasReady) void renewSession(needs).catch(() => {});
-  };
-  store.subscribe(() => look(store.get()));
-}
-
-async function renewSession(needs: SettingsNeeds): Promise<void> {
-  const { server, desktop } = needs;
-  if (!desktop) return;
-  if (!(await hasSession(needs))) {
-    const kept = await desktop.invokeDesktop("organisationSessionRead");
-    const { runner, ...session } = record(kept ? JSON.parse(kept) : undefined);
-    if (kept) await server.asHost("PUT", "/orvik-session", session).catch(() => {});
-    if (runner) await desktop.invokeDesktop("automationRunnerConfigure", record(runner));
-  }
-  await requireSignIn(needs);
-}
-
-export async function hasSession({ server }: SettingsNeeds): Promise<boolean> {
-  return record(await server.read("/cloud-provider-sync/status")).hasSession === true;
-}
-
-/** Some organisations let nobody work with their app who has not signed in. */
-export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
-  const { store, desktop } = needs;
-  const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
-  const isNeeded = config?.requireSignin === true && !(await hasSession(needs));
-  store.set({ signIn: isNeeded ? "needed" : "fine" });
 }

@@ -1,70 +1,56 @@
 // The organisation: signing in, what came with it, signing out.
-import { useState } from "preact/hooks";
-import type { SettingsClient } from "../../server/settings-client.ts";
-import { isRecord, list, record, text } from "../../server/values.ts";
-import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
-import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
-import { useAnswer, useTask, useWatch } from "../tasks.ts";
+import { useEffect, useRef, useState } from "preact/hooks";
+import { text } from "../../server/values.ts";
+import type { Entry, EntryProps } from "../entry.ts";
+import { Group, Item, Items, Read } from "../parts.tsx";
+import { useAnswer, useWatch } from "../tasks.ts";
+import { type AgentSide, readAgentSide } from "./agent-side.ts";
 import { Disconnect } from "./disconnect.tsx";
-import { signOut } from "./membership.ts";
-import { SignInForms } from "./sign-in.tsx";
-
-interface Membership {
-  isSignedIn: boolean;
-  /** Why the models don't follow the organisation's changes; empty when they do. */
-  modelsProblem: string;
-  models: string[];
-  skills: string[];
-  automations: string[];
-  hasRules: boolean;
-  /** What keeps the agent from the organisation's tools; empty when nothing does. */
-  toolsProblem: string;
-  hasTools: boolean;
-}
-
-async function readMembership(server: SettingsClient, base: string): Promise<Membership> {
-  const [sync, health, skills, automations, policy] = await Promise.all([
-    server.read("/cloud-provider-sync/status"),
-    server.read(`${base}/mcp/tidewell-cloud/health`).catch(() => ({})),
-    server.read("/experimental/connect/skills").catch(() => ({})),
-    server.read("/experimental/connect/automations").catch(() => ({})),
-    server.read("/managed-policy").catch(() => ({})),
-  ]);
-  const { hasSession, providers, lastRun } = record(sync);
-  const { usable, phase, firstFailure } = record(health);
-  const rules = record(policy).policy;
-  return {
-    isSignedIn: hasSession === true,
-    modelsProblem: explainSync(record(lastRun)),
-    models: list(providers).map((provider) => text(record(provider).name)),
-    skills: names(record(skills).skills),
-    automations: names(record(record(automations).index).automations),
-    hasRules: isRecord(rules) && Object.keys(rules).length > 0,
-    hasTools: usable === true,
-    toolsProblem: usable === true || phase === "missing_desired" ? "" : text(record(firstFailure).message),
-  };
-}
-
-function explainSync({ status, message }: Record<string, unknown>): string {
-  if (status !== "failed") return "";
-  return /_40[13]$/.test(text(message))
-    ? "Your organisation refuses this sign-in. Sign out, then in again."
-    : "The last look for changes failed. The app goes on trying.";
-}
-
-function names(value: unknown): string[] {
-  return list(value).map((one) => text(record(one).title) || text(record(one).name));
-}
+import { type HandOver, recallOrganisation } from "./hand-over.ts";
+import { signIn } from "./membership.ts";
+import { type OrganisationModels, readOrganisationModels } from "./models-of.ts";
+import { DocumentForm, SignInForms } from "./sign-in.tsx";
+import { SignOut } from "./sign-out.tsx";
+import { WaitingModelList } from "./waiting-models.tsx";
 
 function Organisation({ needs, base }: EntryProps) {
-  const { server } = needs;
-  const membership = useAnswer(() => readMembership(server, base));
-  useWatch(membership.reload, false);
-  const [problems, setProblems] = useState<string[]>([]);
-  const show = async (found: string[]) => {
-    setProblems(found);
-    await membership.reload();
+  const { server, memory } = needs;
+  /** What the server remembers may be old: the cloud is asked at first, and for as long as something is wrong. */
+  const asksCloud = useRef(true);
+  const models = useAnswer(() => readOrganisationModels(server));
+  const agent = useAnswer(() => readAgentSide(server, base, asksCloud.current));
+  const isLooking = useRef(false);
+  const look = async () => {
+    // Each look would push the one before aside, however long the cloud takes.
+    if (isLooking.current) return;
+    isLooking.current = true;
+    const { problem, waiting = [] } = models.value ?? {};
+    asksCloud.current = Boolean(problem || waiting.length > 0 || agent.value?.problem);
+    if (asksCloud.current) void askForModels();
+    await Promise.all([models.reload(), agent.reload()]);
+    isLooking.current = false;
   };
+  const askForModels = () =>
+    server.asHost("POST", "/cloud-provider-sync/run", { reason: "settings" }).then(models.reload, () => {});
+  useEffect(() => void askForModels(), []);
+  useWatch(look, false);
+
+  const [problems, setProblems] = useState<string[]>([]);
+  const [isArriving, setArriving] = useState(false);
+  const enter = async (handOver: HandOver) => {
+    setArriving(true);
+    try {
+      setProblems(await signIn(needs, handOver));
+    } finally {
+      setArriving(false);
+      await Promise.all([models.reload(), look()]);
+    }
+  };
+  const leave = async () => {
+    setProblems([]);
+    await Promise.all([models.reload(), look()]);
+  };
+  const organisation = recallOrganisation(memory);
   return (
     <>
       {problems.map((problem) => (
@@ -72,77 +58,82 @@ function Organisation({ needs, base }: EntryProps) {
           {problem}
         </p>
       ))}
-      <Read answer={membership} server={server}>
-        {(found) =>
-          found.isSignedIn ? (
-            <SignedIn membership={found} needs={needs} done={() => show([])} />
-          ) : (
+      <Read answer={models} server={server}>
+        {(found) => {
+          const isStored = found.providers.length > 0 || agent.value?.isStored || organisation !== undefined;
+          return (
             <>
-              {found.hasTools && (
-                <p class="hint">
-                  The agent can still use the organisation's tools, but its models and rules no longer follow
-                  changes. Sign in again, or out.
-                </p>
+              {(found.isSignedIn || isStored) && (
+                <Belongings
+                  models={found}
+                  agent={agent.value}
+                  name={text(organisation?.name) || "your organisation"}
+                  isArriving={isArriving}
+                />
               )}
-              <SignInForms needs={needs} done={show} />
-              {found.hasTools && <SignOut needs={needs} done={() => show([])} />}
+              <WaitingModelList waiting={found.isRefused ? [] : found.waiting} needs={needs} />
+              {(found.isSignedIn || isStored) && <SignOut needs={needs} done={leave} />}
+              {found.isSignedIn ? (
+                <DocumentForm
+                  needs={needs}
+                  enter={enter}
+                  title="With a newer document"
+                  hint="Paste it when your organisation has handed out a new one: it brings changed plugins, tools and sign-ins."
+                />
+              ) : (
+                <SignInForms needs={needs} enter={enter} />
+              )}
             </>
-          )
-        }
+          );
+        }}
       </Read>
       <Disconnect needs={needs} />
     </>
   );
 }
 
-interface SignedInProps {
-  membership: Membership;
-  needs: SettingsNeeds;
-  done: () => Promise<void>;
+interface BelongingsProps {
+  models: OrganisationModels;
+  /** Nothing before its first answer. */
+  agent: AgentSide | undefined;
+  name: string;
+  isArriving: boolean;
 }
 
-function SignedIn({ membership, needs, done }: SignedInProps) {
-  const { models, modelsProblem, skills, automations, hasRules, hasTools, toolsProblem } = membership;
-  const tools = hasTools ? "Ready" : toolsProblem ? "Not usable" : "None";
+function Belongings({ models, agent, name, isArriving }: BelongingsProps) {
+  const { isSignedIn, isRefused, isComing, providers, problem } = models;
+  const names = providers.map((provider) => provider.name).join(", ");
+  // A line from the start, so that nothing below moves while somebody is about to click it.
+  const has = (items: readonly string[] | undefined) => items?.join(", ") || (agent ? "None" : "Looking");
+  const isComingStill = isArriving || !agent;
   return (
-    <>
-      <Group hint="You are signed in. This came with it:">
-        <Items empty="">
-          <Item
-            name="Models"
-            detail={[models.join(", ") || "None", modelsProblem].filter(Boolean).join("\n")}
-            state={modelsProblem && "Not up to date"}
-            isBad
-          />
-          <Item name="Tools" detail={toolsProblem} state={tools} isBad={toolsProblem !== ""} />
-          <Item name="Skills" detail={skills.join(", ") || "None"} />
-          <Item name="Automations" detail={automations.join(", ") || "None"} />
-          <Item name="Rules" detail={hasRules ? "Set by your organisation" : "None"} />
-        </Items>
-      </Group>
-      <SignOut needs={needs} done={done} />
-    </>
-  );
-}
-
-function SignOut({ needs, done }: Omit<SignedInProps, "membership">) {
-  const task = useTask();
-  const act = () =>
-    task.run(async () => {
-      await signOut(needs).finally(done);
-    });
-  return (
-    <>
-      <div class="buttons">
-        <Confirm
-          label="Sign out"
-          sure="Sign out everywhere here"
-          isDisabled={task.isBusy}
-          act={() => void act()}
+    <Group
+      hint={
+        isRefused
+          ? `${problem} This came from ${name}:`
+          : isSignedIn
+            ? `You are signed in to ${name}. This came with it:`
+            : `You are not signed in to ${name}. What came from there is still here, but no longer follows its changes: sign in again, or out.`
+      }
+    >
+      <Items empty="">
+        <Item
+          name="Models"
+          detail={[names || (isComing ? "" : "None"), isRefused ? "" : problem].filter(Boolean).join("\n")}
+          state={problem ? "Not up to date" : isComing ? "Coming" : undefined}
+          isBad={problem !== ""}
         />
-      </div>
-      <Problem of={task} server={needs.server} />
-    </>
+        <Item
+          name="Tools"
+          detail={isComingStill ? "" : agent.problem}
+          state={isComingStill ? "Coming" : agent.problem ? "Not usable" : agent.hasTools ? "Ready" : "None"}
+          isBad={!isComingStill && agent.problem !== ""}
+        />
+        <Item name="Skills" detail={has(agent?.skills)} />
+        <Item name="Automations" detail={has(agent?.automations)} />
+        {agent?.hasRules && <Item name="Rules" detail="Set by your organisation" />}
+      </Items>
+    </Group>
   );
 }
 

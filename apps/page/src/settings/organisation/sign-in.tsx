@@ -3,21 +3,24 @@ import { useState } from "preact/hooks";
 import type { SettingsNeeds } from "../entry.ts";
 import { Field, Form, Group, Problem } from "../parts.tsx";
 import { useTask } from "../tasks.ts";
-import { readHandOver } from "./hand-over.ts";
-import { signIn } from "./membership.ts";
+import { type HandOver, readHandOver } from "./hand-over.ts";
 
 interface Props {
   needs: SettingsNeeds;
-  /** Hears what did not come along. */
-  done: (problems: string[]) => void;
+  enter: (handOver: HandOver) => Promise<void>;
 }
 
-export function SignInForms({ needs, done }: Props) {
+export function SignInForms({ needs, enter }: Props) {
   return (
     <>
       {needs.links && <LinkForm needs={needs} />}
-      <DocumentForm needs={needs} done={done} />
-      <TokenForm needs={needs} done={done} />
+      <DocumentForm
+        needs={needs}
+        enter={enter}
+        title="With a document"
+        hint="Paste what your organisation has handed out."
+      />
+      <TokenForm needs={needs} enter={enter} />
     </>
   );
 }
@@ -40,12 +43,16 @@ function LinkForm({ needs }: Pick<Props, "needs">) {
   );
 }
 
-function DocumentForm({ needs, done }: Props) {
+export function DocumentForm({ needs, enter, title, hint }: Props & { title: string; hint: string }) {
   const [document, setDocument] = useState("");
   const task = useTask();
-  const submit = () => task.run(async () => done(await signIn(needs, readHandOver(document))));
+  const submit = () =>
+    task.run(async () => {
+      await enter(readHandOver(document));
+      setDocument("");
+    });
   return (
-    <Group title="With a document" hint="Paste what your organisation has handed out.">
+    <Group title={title} hint={hint}>
       <Form action="Sign in" isComplete={document.trim() !== ""} task={task} submit={() => void submit()}>
         <Field label="Document" value={document} change={setDocument} rows={4} placeholder="{ … }" />
       </Form>
@@ -54,7 +61,7 @@ function DocumentForm({ needs, done }: Props) {
   );
 }
 
-function TokenForm({ needs, done }: Props) {
+function TokenForm({ needs, enter }: Props) {
   const [baseUrl, setBaseUrl] = useState("");
   const [orgId, setOrgId] = useState("");
   const [token, setToken] = useState("");
@@ -63,7 +70,7 @@ function TokenForm({ needs, done }: Props) {
   const submit = () =>
     task.run(async () => {
       if (!/^https?:\/\//i.test(session.baseUrl)) throw new Error("Write the whole address, with https://.");
-      done(await signIn(needs, { session, plugins: [] }));
+      await enter({ session, plugins: [] });
     });
   return (
     <Group title="With address and token">

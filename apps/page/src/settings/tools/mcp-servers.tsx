@@ -5,6 +5,7 @@ import { isRecord, list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
+import { explainServerError } from "./mcp-words.ts";
 
 const ORGANISATION = "tidewell-cloud";
 
@@ -61,20 +62,8 @@ function readServer(item: Record<string, unknown>, statuses: Record<string, unkn
     isFromFile: item.source !== "config.remote" && !managed,
     isManaged: managed !== undefined,
     state: isState(word) ? word : "pending",
-    error: explain(text(managed?.lastError) || text(status.error)),
+    error: explainServerError(text(managed?.lastError) || text(status.error)),
   };
-}
-
-/** What the system says of the commonest mistakes, in words. */
-const REASONS: readonly [RegExp, string][] = [
-  [/spawn .* ENOENT/, "There is no such program on this computer."],
-  [/spawn .* EACCES/, "This file can't be run as a program."],
-  [/ECONNREFUSED|bad port/, "Nothing answers at this address."],
-  [/ENOTFOUND|EAI_AGAIN/, "This address isn't known. Is the computer online?"],
-];
-
-function explain(error: string): string {
-  return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
 }
 
 function isState(word: string): word is keyof typeof STATES {

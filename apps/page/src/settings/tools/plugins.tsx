@@ -5,6 +5,7 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { type OfferedPlugin, recallOffers } from "../organisation/hand-over.ts";
+import { PluginChanges } from "../organisation/plugin-changes.tsx";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
 
@@ -61,6 +62,7 @@ function PluginList({ needs, base }: EntryProps) {
       <Read answer={plugins} server={server}>
         {({ installed, engine }) => (
           <>
+            <PluginChanges needs={needs} base={base} done={plugins.reload} />
             <Group title="Installed">
               <Items empty="None yet.">
                 {installed.map(({ id, name, brings }) => (

@@ -1,0 +1,25 @@
+// Names of model providers as a person tells them apart: their ids say nothing to anybody.
+import type { Provider } from "../server/shapes.ts";
+
+type Named = Pick<Provider, "id" | "name">;
+
+/** Whether it came with the sign-in to an organisation. */
+export function isOfOrganisation(providerId: string): boolean {
+  return /^(lpr|ipr)_/i.test(providerId) || providerId === "tidewell";
+}
+
+/** By id. Where several share a name, it says whose each is, and counts them. */
+export function distinctNames(providers: readonly Named[]): Map<string, string> {
+  const sorted = [...providers].sort((one, other) => (one.id < other.id ? -1 : 1));
+  return new Map(
+    sorted.map((provider) => {
+      const { id, name } = provider;
+      const namesakes = sorted.filter((one) => one.name === name);
+      if (namesakes.length === 1) return [id, name];
+      const isShared = isOfOrganisation(id);
+      const place = namesakes.filter((one) => isOfOrganisation(one.id) === isShared).indexOf(provider) + 1;
+      const marks = [isShared && "organisation", place > 1 && String(place)].filter(Boolean);
+      return [id, marks.length > 0 ? `${name} (${marks.join(" ")})` : name];
+    }),
+  );
+}

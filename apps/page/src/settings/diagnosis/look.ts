@@ -1,0 +1,116 @@
+// Looks for what keeps the agent of a workspace from its work: the server's report, its own servers, its models, and
+// how the organisation stands to the person.
+import { Refusal } from "../../server/request.ts";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { readProviders } from "../../server/shapes.ts";
+import { list, record, text } from "../../server/values.ts";
+import { readOrganisationModels } from "../organisation/models-of.ts";
+import { explainServerError } from "../tools/mcp-words.ts";
+import { type Cause, type Finding, findCause } from "./causes.ts";
+
+export interface Diagnosis {
+  /** Nothing where nothing is wrong. */
+  cause: Cause | undefined;
+  hasOrganisation: boolean;
+  checks: Finding[];
+  /** As the server gave it. */
+  report: unknown;
+}
+
+/** The page sees nothing of the organisation's connections that the server could not see itself. */
+const REQUEST = {
+  organizationConnectionsProbe: { status: "skipped", code: "not_attempted", totalCount: 0, truncated: false },
+  organizationConnections: [],
+};
+
+/** Warnings of what could not be looked at, or has passed: nothing that a person could mend. */
+const NO_FAULTS = new Set([
+  "per_request_connect_context_not_observed",
+  "untrusted_endpoint",
+  "cloud_catalog_recovered_after_transient_401",
+  "mcp_inventory_truncated",
+]);
+
+/** The engine's own word on each server is newer, and names it. */
+const REGISTRATIONS = "engine-mcp-sync";
+
+/** What the server misses of an organisation, as codes of its checks; without one there is nothing to miss. */
+const ORGANISATION_MISSING = new Set([
+  "runtime_config_not_initialized",
+  "runtime_config_unavailable",
+  "cloud_mcp_missing",
+]);
+
+export async function diagnose(server: SettingsClient, base: string): Promise<Diagnosis> {
+  await server.read(`${base}/mcp`).catch((error) => {
+    // Without its folder all the rest would only be consequences.
+    if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
+  });
+  const [report, servers, hasModels, organisation] = await Promise.all([
+    server.ask("POST", `${base}/diagnostics/agent-context`, REQUEST),
+    server.read(`${base}/opencode/mcp`).catch(() => ({})),
+    server.read(`${base}/opencode/provider`).then(hasUsableModel, () => true),
+    readOrganisationModels(server),
+  ]);
+  const { checks, connect } = record(report);
+  const { globalCloudMcpPresent, selectedWorkspaceCloudMcpPresent } = record(connect);
+  const { isSignedIn, problem } = organisation;
+  const hasOrganisation =
+    isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
+  const all = list(checks).map((check) => readCheck(record(check), hasOrganisation));
+  const wrong = all.filter(({ status }) => status === "failed" || status === "warning");
+  const cause =
+    findCause(wrong.filter(({ id }) => id !== REGISTRATIONS)) ??
+    findBrokenServer(record(servers)) ??
+    findCause(wrong) ??
+    (hasModels ? undefined : NO_MODEL) ??
+    (problem ? { title: problem, action: 'Look under "Organisation".' } : undefined);
+  return { cause, hasOrganisation, checks: all, report };
+}
+
+const NO_MODEL: Cause = {
+  title: "There is no model that could answer.",
+  action: 'Enter a provider\'s key under "Models", or sign in to your organisation.',
+};
+
+function hasUsableModel(answer: unknown): boolean {
+  return readProviders(answer).some(({ isConnected, models }) => isConnected !== false && models.length > 0);
+}
+
+function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined {
+  const needsSignIn = (status: string) => /^needs_/.test(status);
+  const broken = Object.entries(statuses)
+    .map(([name, value]) => ({ name, status: text(record(value).status), error: text(record(value).error) }))
+    .find(({ status }) => status === "failed" || needsSignIn(status));
+  if (!broken) return undefined;
+  const { name, status, error } = broken;
+  const why = needsSignIn(status) ? "It wants you to sign in first." : explainServerError(error);
+  return {
+    title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
+    action: 'Change it under "MCP servers", or switch it off there.',
+  };
+}
+
+function readCheck(check: Record<string, unknown>, hasOrganisation: boolean): Finding {
+  const id = text(check.id);
+  const code = text(check.code);
+  const saysNothing = NO_FAULTS.has(code) || (!hasOrganisation && ORGANISATION_MISSING.has(code));
+  return {
+    id,
+    status: saysNothing ? "skipped" : text(check.status),
+    code: preciseCode(code, record(check.details)),
+    message: text(check.message),
+    action: text(check.action),
+  };
+}
+
+/** Some say in their details whose matter it is. */
+function preciseCode(code: string, { projectLayerStatus, httpStatus }: Record<string, unknown>): string {
+  if (code === "mcp_config_layer_unreadable") {
+    return /invalid|unreadable/.test(text(projectLayerStatus))
+      ? "project_config_invalid"
+      : "global_config_invalid";
+  }
+  if (code !== "http_error" || typeof httpStatus !== "number") return code;
+  return httpStatus === 451 ? "blocked_by_network" : httpStatus >= 500 ? "cloud_has_fault" : code;
+}

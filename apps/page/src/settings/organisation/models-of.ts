@@ -1,0 +1,83 @@
+// The organisation's models on this computer, those that still wait for something, and how its cloud stands to the
+// person's sign-in.
+import { distinctNames, isOfOrganisation } from "../../model/provider-names.ts";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { list, record, text } from "../../server/values.ts";
+
+export interface OrganisationModels {
+  isSignedIn: boolean;
+  /** The cloud doesn't accept the sign-in any more; `problem` says so. */
+  isRefused: boolean;
+  /** The cloud has not been asked yet. */
+  isComing: boolean;
+  /** What keeps the models from following the organisation's changes; empty when nothing does. */
+  problem: string;
+  providers: { id: string; name: string }[];
+  waiting: WaitingModels[];
+}
+
+export interface WaitingModels {
+  id: string;
+  name: string;
+  reason: string;
+  /** What the member has to allow, for some. */
+  credentialSetId: string;
+}
+
+export async function readOrganisationModels(server: SettingsClient): Promise<OrganisationModels> {
+  const [sync, configured] = await Promise.all([
+    server.read("/cloud-provider-sync/status"),
+    // Only the host may ask. What a run has found is known without it.
+    server.asHost("GET", "/runtime-config/providers").catch(() => ({})),
+  ]);
+  const { hasSession, lastRun, skippedProviders, ...found } = record(sync);
+  const stored = Object.entries(record(record(configured).provider))
+    .filter(([id]) => isOfOrganisation(id))
+    .map(([id, entry]) => ({ id, name: text(record(entry).name) || "Unnamed" }));
+  const fresh = list(found.providers)
+    .map(record)
+    .map(({ providerId, name }) => ({ id: text(providerId), name: text(name) }));
+  const providers = fresh.length > 0 ? fresh : stored;
+  const names = distinctNames(providers);
+  return {
+    isSignedIn: hasSession === true,
+    isComing: hasSession === true && !lastRun,
+    isRefused: record(lastRun).status === "failed" && REFUSED.test(text(record(lastRun).message)),
+    problem: explainRun(record(lastRun)),
+    providers: providers.map(({ id, name }) => ({ id, name: names.get(id) ?? name })),
+    waiting: list(skippedProviders)
+      .map(record)
+      .map(({ cloudProviderId, name, reason, credentialSetId }) => ({
+        ...{ id: text(cloudProviderId), name: text(name), reason: text(reason) },
+        credentialSetId: text(credentialSetId),
+      })),
+  };
+}
+
+const REFUSED = /_40[13]$/;
+
+const RUN_PROBLEMS: readonly (readonly [signs: RegExp, words: string])[] = [
+  [
+    /_401$/,
+    "Your organisation doesn't accept this sign-in any more. Sign in again with a new document, or sign out.",
+  ],
+  [
+    /_403$/,
+    "Your organisation has ended your membership. Its models and tools stay on this computer until you sign out.",
+  ],
+  [
+    /^cloud_provider_engine_reload/,
+    "The engine has not taken the latest models yet. The app goes on trying.",
+  ],
+  [
+    /^orvik_request_failed/,
+    "The organisation's cloud can't be reached. What you have goes on working, and the app keeps trying.",
+  ],
+];
+const UNREADABLE =
+  "The organisation's cloud gives answers that can't be used. What you have goes on working. Tell its administrator if this lasts.";
+
+function explainRun({ status, message }: Record<string, unknown>): string {
+  if (status !== "failed") return "";
+  return RUN_PROBLEMS.find(([signs]) => signs.test(text(message)))?.[1] ?? UNREADABLE;
+}

@@ -1,0 +1,52 @@
+import type { ReadBootstrapConfig } from "@tidewell/types";
+import { expect, it, vi } from "vitest";
+import { createStore } from "../../model/state.ts";
+import { checkNewSession, keepSignedIn, requireSignIn } from "./required-sign-in.ts";
+
+const SESSION = { baseUrl: "https://cloud.example/api", token: "t", orgId: "o" };
+const LINKED = { baseUrl: "https://cloud.example", requireSignin: true, fromFile: true };
+
+function needs(kept: object | null, verdict: string, config: ReadBootstrapConfig = LINKED) {
+  const answers: Record<string, unknown> = {
+    getDesktopBootstrapConfig: config,
+    organisationSessionRead: kept && JSON.stringify(kept),
+  };
+  const invokeDesktop = vi.fn(async (command: string) => answers[command]);
+  const asHost = vi.fn(async () => ({ verdict }));
+  const server = { asHost, read: async () => ({ hasSession: true }) };
+  const store = createStore();
+  const desktop = { invokeDesktop, meta: { desktopBootstrap: config } };
+  // biome-ignore lint/suspicious/noExplicitAny: only what a sign-in touches
+  const all: any = { store, server, desktop };
+  return { store, asHost, needs: all };
+}
+
+it.each([
+  ["nobody", null, "accepted", "needed"],
+  ["whom the cloud accepts", SESSION, "accepted", "fine"],
+  ["whom the cloud refuses", SESSION, "refused", "needed"],
+  ["who is no member any more", SESSION, "membership_ended", "needed"],
+  ["whom it had accepted, while it is away", SESSION, "unanswered", "fine"],
+  ["whom it has never seen, while it is away", { ...SESSION, isConfirmed: false }, "unanswered", "needed"],
+  ["of another cloud", { ...SESSION, baseUrl: "https://other.example" }, "accepted", "needed"],
+])("where a sign-in is required, %s", async (_, kept, verdict, signIn) => {
+  const { store, needs: all } = needs(kept, verdict);
+  await requireSignIn(all);
+  expect(store.get()).toMatchObject({ signIn, isLinked: true });
+});
+
+it("nobody signs in for the first time while the cloud is away, unless no sign-in is required", async () => {
+  await expect(checkNewSession(needs(null, "unanswered").needs, SESSION)).rejects.toThrow("can't be reached");
+  const free = { ...LINKED, requireSignin: false };
+  expect(await checkNewSession(needs(null, "unanswered", free).needs, SESSION)).toBe(false);
+});
+
+it("one failed request shuts nobody out", async () => {
+  const { store, asHost, needs: all } = needs(SESSION, "accepted");
+  asHost.mockRejectedValueOnce(new Error("The local server can't be reached."));
+  keepSignedIn(all);
+  expect(store.get().signIn).toBe("unchecked");
+  store.set({ phase: { name: "ready" } });
+  await expect.poll(() => store.get().signIn, { timeout: 10_000 }).toBe("fine");
+  expect(asHost).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,140 @@
+// Some organisations let nobody work with their app who has not signed in. Whether somebody has is for their control
+// plane to say; while it can't be asked, whom it has accepted before goes on working.
+import type { ReadBootstrapConfig } from "@tidewell/types";
+import type { DesktopBridge } from "../../host/bridge.ts";
+import type { State } from "../../model/state.ts";
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { record, text } from "../../server/values.ts";
+import type { SettingsNeeds } from "../entry.ts";
+import type { HandOver } from "./hand-over.ts";
+
+type Session = HandOver["session"];
+
+interface KeptSession {
+  session: Session;
+  runner?: unknown;
+  /** The control plane had accepted it. */
+  isConfirmed: boolean;
+}
+
+const REFUSALS = new Map([
+  [
+    "refused",
+    "Your organisation doesn't accept this sign-in. Ask its administrator for a new document to sign in with.",
+  ],
+  [
+    "membership_ended",
+    "Your organisation says that you are not its member. Ask its administrator for a new document to sign in with.",
+  ],
+]);
+const UNANSWERED = "Your organisation's cloud can't be reached, so nobody can sign in now. Try again later.";
+const OTHER_ORGANISATION =
+  "This is the sign-in to another organisation. The app belongs to the one whose link has set it up: use its document.";
+
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 15_000;
+
+/** Whether the control plane has accepted it. Fails with the reason when it may not be used. */
+export async function checkNewSession(
+  { server, desktop }: SettingsNeeds,
+  session: Session,
+): Promise<boolean> {
+  const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
+  if (config?.requireSignin && !isOfLinkedCloud(session, config)) throw new Error(OTHER_ORGANISATION);
+  const verdict = await ask(server, session);
+  const refusal = REFUSALS.get(verdict);
+  if (refusal) throw new Error(refusal);
+  if (config?.requireSignin && verdict !== "accepted") throw new Error(UNANSWERED);
+  return verdict === "accepted";
+}
+
+/** The server doesn't store the session, so the page hands it over again after each restart. */
+export function keepSignedIn(needs: SettingsNeeds): void {
+  const { store, desktop } = needs;
+  if (!desktop) return;
+  const { desktopBootstrap } = desktop.meta;
+  if (desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });
+  let isReady = false;
+  let latest = 0;
+  const look = ({ phase }: State) => {
+    const wasReady = isReady;
+    isReady = phase.name === "ready";
+    if (!isReady || wasReady) return;
+    const turn = ++latest;
+    const isWanted = () => isReady && turn === latest;
+    void untilDone(() => requireSignIn(needs), isWanted).then(() =>
+      untilDone(() => renewSession(needs.server, desktop), isWanted),
+    );
+  };
+  store.subscribe(() => look(store.get()));
+}
+
+/** One failed request must not shut anybody out until the next start. */
+async function untilDone(act: () => Promise<void>, isWanted: () => boolean): Promise<void> {
+  for (let pauseMs = FIRST_PAUSE_MS; isWanted(); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+    const isDone = await act().then(
+      () => true,
+      () => false,
+    );
+    if (isDone) return;
+    await new Promise((resolve) => setTimeout(resolve, pauseMs));
+  }
+}
+
+async function renewSession(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
+  if (await hasSession(server)) return;
+  // Read for each attempt: the person may have signed out since the last.
+  const kept = await readKept(desktop);
+  if (!kept) return;
+  if (kept.runner) await desktop.invokeDesktop("automationRunnerConfigure", record(kept.runner));
+  await server.asHost("PUT", "/orvik-session", kept.session);
+}
+
+export async function hasSession(server: SettingsClient): Promise<boolean> {
+  return record(await server.read("/cloud-provider-sync/status")).hasSession === true;
+}
+
+/** Looks whether the app may be used. Fails while that can't be found out. */
+export async function requireSignIn({ server, store, desktop }: SettingsNeeds): Promise<void> {
+  const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
+  store.set({ isLinked: config?.fromFile === true });
+  if (!desktop || !config?.requireSignin) return store.set({ signIn: "fine" });
+  const kept = await readKept(desktop);
+  if (!kept) return store.set({ signIn: "needed" });
+  const problem = await findProblem(server, kept, config);
+  store.set(problem ? { signIn: "needed", notice: { tone: "error", text: problem } } : { signIn: "fine" });
+}
+
+async function findProblem(
+  server: SettingsClient,
+  { session, isConfirmed }: KeptSession,
+  config: ReadBootstrapConfig,
+): Promise<string | undefined> {
+  if (!isOfLinkedCloud(session, config)) return OTHER_ORGANISATION;
+  const verdict = await ask(server, session);
+  if (verdict === "accepted" || (verdict === "unanswered" && isConfirmed)) return undefined;
+  return REFUSALS.get(verdict) ?? UNANSWERED;
+}
+
+async function ask(server: SettingsClient, session: Session): Promise<string> {
+  return text(record(await server.asHost("POST", "/orvik-session/check", session)).verdict);
+}
+
+/** Where no link has set up the app, it belongs to no organisation in particular. */
+function isOfLinkedCloud({ baseUrl }: Session, { fromFile, ...config }: ReadBootstrapConfig): boolean {
+  const origins = [config.baseUrl, config.apiBaseUrl].flatMap((url) => originOf(text(url)) ?? []);
+  return !fromFile || origins.includes(originOf(baseUrl) ?? "");
+}
+
+function originOf(url: string): string | undefined {
+  return URL.canParse(url) ? new URL(url).origin : undefined;
+}
+
+async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined> {
+  const kept = await desktop.invokeDesktop("organisationSessionRead");
+  if (!kept) return undefined;
+  const { baseUrl, token, orgId, runner, isConfirmed } = record(JSON.parse(kept));
+  const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
+  // Older versions kept it without this word.
+  return { session, runner, isConfirmed: isConfirmed !== false };
+}

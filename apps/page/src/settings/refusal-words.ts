@@ -1,0 +1,102 @@
+// The server's refusals as a person reads them in the settings. What is not listed says it well enough itself.
+import { Refusal } from "../server/request.ts";
+import { reason } from "../server/values.ts";
+
+const LETTERS = "Use letters, digits, - and _, without blanks.";
+const ENGINE_AWAY = "The engine doesn't answer. Wait a moment and try again, or restart the app.";
+const ENGINE_LATE = "It is saved, but the engine has not taken it yet. It will when its work is done.";
+const CHANGED = "Something else has changed this meanwhile. Look at it again, then try once more.";
+const FOLDER_GONE =
+  "The folder of this workspace is gone, or can't be read. Put it back, or open another one.";
+const SIGNED_OUT = "Nobody is signed in to the organisation. Sign in first.";
+
+const WORDS = new Map([
+  ["invalid_mcp_name", `${LETTERS} Begin with a letter or a digit.`],
+  ["invalid_command_name", LETTERS],
+  [
+    "invalid_skill_name",
+    "Use small letters and digits, with single hyphens between them, at most 64 in all.",
+  ],
+  ["invalid_env_key", "Use capital letters, digits and _, as in SOME_API_KEY."],
+  ["invalid_description", "Write a description, with at most 1,024 characters."],
+  ["mcp_exists", "There is an MCP server with this name already. Take another name."],
+  ["managed_mcp_exists", "There is an MCP server with this name already. Take another name."],
+  ["reserved_mcp_name", "The app needs this name for itself. Take another one."],
+  ["mcp_not_found", "This MCP server has been removed meanwhile."],
+  ["managed_mcp_not_found", "This MCP server has been removed meanwhile."],
+  ["skill_not_found", "This skill has been removed meanwhile."],
+  ["cloud_plugin_not_found", "This plugin has been removed meanwhile."],
+  ["managed_mcp_url_invalid", "This isn't an address. It has to begin with https://."],
+  [
+    "managed_mcp_connection_failed",
+    "The MCP server can't be reached, or refuses. Check its address, then try again.",
+  ],
+  ["managed_mcp_oauth_state_invalid", "This sign-in has taken too long. Begin it anew."],
+  [
+    "plugin_manifest_not_found",
+    "There is no plugin in this repository. Check the address, or ask its maker.",
+  ],
+  ["plugin_ref_not_found", "This repository has no such branch. Check the address."],
+  ["plugin_fetch_failed", "The repository can't be read. Check the address and your internet connection."],
+  ["workspace_not_found", FOLDER_GONE],
+  ["workspace_inaccessible", FOLDER_GONE],
+  ["forbidden", "Your access token doesn't allow this. Ask whoever runs the server."],
+  ["read_only", "The server was started so that nothing can be changed. Ask whoever runs it."],
+  ["write_denied", "It was not allowed, so nothing has changed."],
+  ["write_target_changed", CHANGED],
+  ["conflict", CHANGED],
+  ["request_too_large", "This is too long. Shorten it."],
+  ["file_too_large", "This is too long. Shorten it."],
+  ["no_session", SIGNED_OUT],
+  ["organization_mismatch", "You have signed in to another organisation meanwhile. Open this page again."],
+  ["session_changed", "You have signed in anew meanwhile. Try again."],
+  ["policy_identity_changed", "You have signed in anew meanwhile. Try again."],
+  [
+    "gateway_selection_required",
+    "The organisation offers this in several ways. Choose one of those in the list.",
+  ],
+  [
+    "invalid_authorization_url",
+    "The organisation's cloud names no page for your consent. Tell its administrator.",
+  ],
+  ["opencode_unreachable", ENGINE_AWAY],
+  ["opencode_engine_unreachable", ENGINE_AWAY],
+  ["opencode_unconfigured", ENGINE_AWAY],
+  ["opencode_request_failed", ENGINE_AWAY],
+  ["opencode_mcp_sync_failed", ENGINE_LATE],
+  ["opencode_reload_failed", ENGINE_LATE],
+  ["opencode_reload_timeout", ENGINE_LATE],
+  ["agent_diagnostics_timeout", "The checks have taken too long. Try again in a moment."],
+  ["agent_diagnostics_busy", "The checks are running already. Try again in a moment."],
+  ["agent_diagnostics_in_progress", "The checks are running already. Try again in a moment."],
+  ["agent_diagnostics_rate_limited", "The last checks are just over. Try again in a moment."],
+  ["internal_error", "Something went wrong in the local server. Try again, or restart the app."],
+]);
+
+const OWN_PERMISSIONS =
+  'The workspace\'s own engine settings say more than these choices can. To choose here, take "permission" out of its opencode.json or opencode.jsonc.';
+
+/** Why the agent can't be made freer or stricter. */
+const RUN_MODES: readonly (readonly [signs: RegExp, words: string])[] = [
+  [
+    /valid JSONC/,
+    "The engine's settings in this workspace's folder have a mistake. Mend opencode.json or opencode.jsonc there, or take it away.",
+  ],
+  [/permission block|catch-all|permission rule/, OWN_PERMISSIONS],
+  [/chat routing/, "The second-generation engine answers here, which knows none of these choices."],
+  [/local workspace directory/, "This can only be chosen on the computer where the folder lies."],
+  [/refresh is pending/, ""],
+  [/^Wait for all workspace sessions/, "The agent is at work. Try again when it has finished."],
+];
+
+export function explainRunMode(words: string): string {
+  return RUN_MODES.find(([signs]) => signs.test(words))?.[1] ?? words;
+}
+
+export function explainRefusal(error: unknown): string {
+  const words = reason(error);
+  if (!(error instanceof Refusal)) return words;
+  return error.code.startsWith("workspace_run_mode")
+    ? explainRunMode(words)
+    : (WORDS.get(error.code) ?? words);
+}

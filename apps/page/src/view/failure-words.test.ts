@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { explainFailure } from "./failure-words.ts";
+
+it.each([
+  [
+    "ProviderModelNotFoundError",
+    "Model not found: lpr_01hz/claude-x",
+    /^This model is gone.* choose another/,
+  ],
+  ["APIError", "401 invalid x-api-key", /^The provider of this model refuses its key/],
+  ["APIError", "You have reached your AI Gateway usage limit.", /^Your limit/],
+  ["UnknownError", "ENOSPC: no space left on device, write", /^The disk is full/],
+  ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
+  ["UnknownError", "The disk is full", /^The disk is full$/],
+  ["OddError", "", /^OddError$/],
+])("%s: %s", (name, message, words) => {
+  expect(explainFailure({ name, message })).toMatch(words);
+});

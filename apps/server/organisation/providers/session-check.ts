@@ -1,0 +1,27 @@
+// What the organisation's control plane says to a member's session, before anything rests on it.
+import { errorMessage } from "@tidewell/base/errors.ts";
+import type { Transport } from "@tidewell/base/transports.ts";
+import { parseProviderList } from "./answers.ts";
+import { requestJson } from "./control-plane.ts";
+import type { OrvikSession } from "./session.ts";
+
+/** "unanswered" also when somebody else answers, such as a hotel's sign-in page. */
+export type SessionVerdict = "accepted" | "refused" | "membership_ended" | "unanswered";
+
+const REFUSALS = new Map<string, SessionVerdict>([
+  ["orvik_request_failed_401", "refused"],
+  ["orvik_request_failed_403", "membership_ended"],
+]);
+
+export async function checkSession(
+  session: OrvikSession,
+  signal: AbortSignal,
+  fetchImpl?: Transport,
+): Promise<SessionVerdict> {
+  try {
+    const answer = await requestJson({ session, signal, fetchImpl }, "/v1/llm-providers");
+    return parseProviderList(answer) ? "accepted" : "unanswered";
+  } catch (failure) {
+    return REFUSALS.get(errorMessage(failure)) ?? "unanswered";
+  }
+}

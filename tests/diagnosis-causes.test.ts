@@ -1,0 +1,87 @@
+// "Why can't the agent …?": one fault shows in many checks, and the person is told the one that caused the others.
+import { rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { Refusal } from "../apps/page/src/server/request.ts";
+import type { SettingsClient } from "../apps/page/src/server/settings-client.ts";
+import { diagnose } from "../apps/page/src/settings/diagnosis/look.ts";
+import { explainRefusal } from "../apps/page/src/settings/refusal-words.ts";
+import { APP_HOST_AUTHORIZATION, cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { startCloud } from "./support/cloud.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { until } from "./support/server.ts";
+
+function settingsClient({ call }: RunningProgram): SettingsClient {
+  const ask = (as: "client" | "host") => async (method: string, path: string, sent?: unknown) => {
+    const { status, body } = await call(method, path, { as, ...(sent !== undefined && { body: sent }) });
+    if (status > 299) throw new Refusal(status, body.code, body.message);
+    return body;
+  };
+  const [client, host] = [ask("client"), ask("host")];
+  const read = (path: string) => client("GET", path);
+  return { read, ask: client, change: client, asHost: host, useHostToken() {} };
+}
+
+it("names the true cause of each fault, and nothing once it is mended", { timeout: 240_000 }, async () => {
+  const cloud = await startCloud();
+  const env = { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS: "0" };
+  const program = await startProgram({ env });
+  const [id = ""] = program.ids;
+  const base = `/workspace/${id}`;
+  const body = { config: cloudEntry(cloud.origin), appHostAuthorization: APP_HOST_AUTHORIZATION };
+  const connect = async () =>
+    (await program.call("POST", `${base}/mcp/tidewell-cloud/reconcile`, { body })).body;
+  await until("the agent has the cloud", async () => (await connect()).phase === "ready");
+
+  const folder = join(program.home, "work");
+  const file = join(folder, "opencode.jsonc");
+  const reload = () => program.call("POST", `${base}/engine/reload`);
+  const settings = (text: string) => ({
+    spoil: () => writeFile(file, text).then(reload),
+    mend: () => rm(file).then(reload),
+  });
+  const token = (word: string) => ({
+    spoil: () => cloud.control("set", { tokens: { tw_mcp_at_member: word } }),
+    mend: () => cloud.control("set", { tokens: { tw_mcp_at_member: "active" } }),
+  });
+  const answer = (status: number) => ({
+    spoil: () => cloud.control("fail", { path: "/mcp/agent", times: 0, status }),
+    mend: () => cloud.control("release"),
+  });
+  const server = (config: object) => ({
+    spoil: () => program.call("POST", `${base}/mcp`, { body: { name: "notes", config } }),
+    mend: () => program.call("DELETE", `${base}/mcp/notes`),
+  });
+  const faults: [{ spoil: () => unknown; mend: () => unknown }, RegExp][] = [
+    [token("expired"), /doesn't accept your sign-in/],
+    [token("member"), /has ended your membership/],
+    [answer(451), /^The network doesn't let/],
+    [answer(503), /has a fault/],
+    [settings("{ no json"), /^The engine's settings in this workspace's folder have a mistake/],
+    [settings('{"default_agent": "build"}'), /replace the app's agent/],
+    [settings('{"permission": {"tidewell-cloud_*": "deny"}}'), /forbid the agent your organisation's tools/],
+    [
+      server({ type: "local", command: ["no-such-program"] }),
+      /^The MCP server "notes" doesn't work. There is no such program/,
+    ],
+    [
+      server({ type: "remote", url: `${cloud.origin}/nothing` }),
+      /^The MCP server "notes" .* There is no MCP server at this address/,
+    ],
+    [
+      { spoil: () => rename(folder, `${folder}-away`), mend: () => rename(`${folder}-away`, folder) },
+      /^The folder of this workspace is gone/,
+    ],
+  ];
+  const client = settingsClient(program);
+  const look = () =>
+    diagnose(client, base).then(({ cause }) => cause?.title ?? "Nothing is wrong.", explainRefusal);
+  const isSaid = (what: RegExp) =>
+    expect.poll(look, { interval: 500, timeout: 20_000, message: String(what) }).toMatch(what);
+  for (const [{ spoil, mend }, title] of faults) {
+    await spoil();
+    await isSaid(title);
+    await mend();
+    await isSaid(/^Nothing is wrong/);
+  }
+});

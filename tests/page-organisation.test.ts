@@ -1,0 +1,191 @@
+// A member of an organisation that changes, in the app's window: whatever happens there, nobody gets stuck.
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { BrowserPage } from "./support/browser.ts";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { type DesktopOptions, startDesktop } from "./support/desktop.ts";
+import { click, fill, isReady, shows } from "./support/page.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+const PROVIDER = "lpr_01hzx3v9k2m4n6p8q0r2s4t6v8";
+const HOSTS = { TIDEWELL_DEV_MODE: "1" };
+
+async function openApp(options: DesktopOptions = {}) {
+  const folder = await temporaryFolder();
+  const answers = [{ kind: "open-dialog", answer: [folder] }];
+  const desktop = await startDesktop({ answers, ...options, env: { ...HOSTS, ...options.env } });
+  return { desktop, page: await desktop.page() };
+}
+
+const handOverOf = async ({ origin }: DevCloud) => (await fetch(`${origin}/handover`)).text();
+
+async function enter(page: BrowserPage, document: string) {
+  await page.evaluate(`document.querySelector("textarea[placeholder='{ … }']").value = ""`);
+  await fill(page, "Document", document);
+  await page.evaluate("document.activeElement.form.requestSubmit()");
+}
+
+test("a model that the organisation replaces or withdraws gives way to one that is there", async () => {
+  const cloud = await startCloud();
+  const { page } = await openApp();
+  await isReady(page);
+  await click(page, "Settings");
+  await click(page, "Organisation");
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "You are signed in to Dev Organisation.");
+  await shows(page, "AI Gateway / Team");
+  await shows(page, "Ready");
+  await click(page, "Back");
+  await click(page, "Model: the engine's choice");
+  await click(page, "Claude X\nAnthropic");
+  await send(page, "first");
+  await shows(page, `Model ${PROVIDER}/claude-x`);
+
+  const models = [{ id: "claude-y", name: "Claude Y", config: { tool_call: true } }];
+  cloud.control("set", { llmProviders: { [PROVIDER]: { models, updatedAt: "later" } } });
+  await syncNow(page);
+  await send(page, "second");
+  await shows(page, `Model ${PROVIDER}/claude-y`);
+  await shows(page, "Claude Y answers now");
+
+  cloud.control("set", { llmProviders: { [PROVIDER]: null } });
+  await syncNow(page);
+  await send(page, "third");
+  await shows(page, "Echo answers now");
+  await until("the model's button names the new one", () =>
+    page.evaluate(`document.querySelector("button.model").innerText.trim() === "Echo"`),
+  );
+  expect(await page.evaluate(`document.body.innerText.includes("Model not found")`)).toBe(false);
+});
+
+async function send(page: BrowserPage, text: string) {
+  await fill(page, "Message", text);
+  await page.press("Enter");
+}
+
+/** What else happens every few minutes. */
+async function syncNow(page: BrowserPage) {
+  await page.evaluate(`{
+    globalThis.synced = undefined;
+    __TIDEWELL_DESKTOP__.invokeDesktop("tidewellServerInfo").then(({ baseUrl, hostToken }) =>
+      fetch(baseUrl + "/cloud-provider-sync/run", {
+        method: "POST",
+        headers: { "X-TideWell-Host-Token": hostToken, "Content-Type": "application/json" },
+        body: "{}",
+      })).then((answer) => answer.json()).then(({ status }) => { globalThis.synced = status; });
+  }`);
+  expect(await until("the models are in step", () => page.evaluate("globalThis.synced"))).toBe("applied");
+}
+
+test("only the linked organisation's control plane lets anybody in, and whom it knows when it is away", async () => {
+  const [cloud, other] = [await startCloud(), await startCloud()];
+  const config = join(await temporaryFolder(), "bootstrap.json");
+  await writeFile(config, JSON.stringify({ baseUrl: cloud.origin, requireSignin: true }));
+  const { page } = await openApp({ env: { TIDEWELL_DESKTOP_BOOTSTRAP_PATH: config } });
+  await click(page, "Open a folder");
+  await shows(page, "Sign in to your organisation");
+  await enter(page, await handOverOf(other));
+  await shows(page, "This is the sign-in to another organisation.");
+  const session = { baseUrl: cloud.origin, token: "made-up", orgId: "org_dev" };
+  await enter(page, JSON.stringify(session));
+  await shows(page, "Your organisation doesn't accept this sign-in.");
+  await enter(page, JSON.stringify({ ...session, token: "dev-session" }));
+  await shows(page, "What shall we do in");
+
+  cloud.control("set", { tokens: { "dev-session": "revoked" } });
+  await page.reload();
+  await shows(page, "Your organisation says that you are not its member.");
+  cloud.control("set", { tokens: { "dev-session": "active" } });
+  await page.reload();
+  await shows(page, "What shall we do in");
+  await cloud.close();
+  await page.reload();
+  await shows(page, "What shall we do in");
+});
+
+test("what came with a sign-in can be given back after a restart that has forgotten it", async () => {
+  const cloud = await startCloud();
+  const { desktop, page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "This computer has no password store that the app can use.");
+  await click(page, "Give consent");
+  await until("the consent page opens", async () =>
+    (await desktop.shown()).some((one) => JSON.stringify(one).includes("accounts.google.com")),
+  );
+  desktop.kill("SIGTERM");
+  await desktop.exit;
+
+  const again = (await openApp({ home: desktop.home })).page;
+  await openOrganisation(again);
+  await shows(again, "You are not signed in to Dev Organisation.");
+  await shows(again, "Anthropic");
+  // With this answer of the cloud all is in its place.
+  await shows(again, "customer-briefing");
+  await click(again, "Sign out");
+  await click(again, "Sign out everywhere here");
+  await until("nothing of it is left", () =>
+    again.evaluate(`!document.querySelector(".settings main").innerText.includes("Anthropic")`),
+  );
+});
+
+test("a link from the settings can be undone there, and says so when it is used again", async () => {
+  const cloud = await startCloud();
+  const { links } = JSON.parse(await handOverOf(cloud));
+  const { page } = await openApp();
+  await openOrganisation(page);
+  await fill(page, "Link", links.exchange);
+  await page.press("Enter");
+  await click(page, "Connect");
+  await click(page, "Disconnect");
+  await click(page, "Disconnect this app");
+  await until("the app is nobody's again", () =>
+    page.evaluate(`!document.body.innerText.includes("This app belongs to an organisation")`),
+  );
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent("tidewell:app:deep-links", { detail: [${JSON.stringify(links.exchange)}] }))`,
+  );
+  await shows(page, "This organisation's link has been used already.");
+});
+
+test("a plugin that the organisation changes is updated, and one that it withdraws goes and can't come back", async () => {
+  const cloud = await startCloud();
+  const { page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "You are signed in to Dev Organisation.");
+  await click(page, "Plugins");
+  await click(page, "Install");
+  await until("it is installed", () =>
+    page.evaluate(`!document.body.innerText.includes("From your organisation")`),
+  );
+
+  const [id = ""] = Object.keys(cloud.state.plugins);
+  cloud.control("set", { plugins: { [id]: { plugin: { updatedAt: "2027-01-01T00:00:00.000Z" } } } });
+  const takeNewDocument = async () => {
+    await click(page, "Organisation");
+    await enter(page, await handOverOf(cloud));
+    await until("it is read", () => page.evaluate(`document.querySelector("textarea")?.value === ""`));
+    await click(page, "Plugins");
+  };
+  await takeNewDocument();
+  await shows(page, "There is a newer version.");
+  await click(page, "Update");
+  await until("it is in step", () => page.evaluate(`!document.body.innerText.includes("Changed by your")`));
+
+  cloud.control("set", { plugins: { [id]: null } });
+  await takeNewDocument();
+  await shows(page, "Your organisation no longer offers it.");
+  await click(page, "Remove");
+  await click(page, "Remove with all it brought");
+  await until("it is gone", () => page.evaluate(`!document.body.innerText.includes("Changed by your")`));
+  expect(await page.evaluate(`document.body.innerText.includes("From your organisation")`)).toBe(false);
+});
+
+async function openOrganisation(page: BrowserPage) {
+  await isReady(page);
+  await click(page, "Settings");
+  await click(page, "Organisation");
+}
