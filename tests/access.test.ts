@@ -35,6 +35,7 @@ test.each([
   const answer = await call(method, path);
   expect(answer.status).toBe(status);
   expect(answer.headers.get("access-control-allow-origin")).toBe("*");
+  expect(answer.headers.get("cache-control")).toBe("no-store");
   if (status === 404 && method !== "HEAD") {
     expect(answer.body).toEqual({ code: "not_found", message: "Not found" });
   }

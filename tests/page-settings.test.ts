@@ -3,17 +3,31 @@ import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
+import { startCloud } from "./support/cloud.ts";
 import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
 import { type ProgramOptions, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 async function openServedPage(options: ProgramOptions = {}) {
-  const program = await startProgram({ ...options, env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const env = { TIDEWELL_WEB_ROOT: resolve("apps/page/dist"), ...options.env };
+  const program = await startProgram({ ...options, env });
   const page = await openPage(program.url);
   await isReady(page);
   return { program, page };
 }
+
+test("nobody else's write goes through with a person's own", async () => {
+  const program = await startProgram();
+  const write = (name: string, headers: Record<string, string>) =>
+    program.call("POST", `/workspace/${program.ids[0]}/commands?approved=true`, {
+      headers,
+      body: { name, template: "x" },
+    });
+  expect((await write("own", { "X-TideWell-Host-Token": "host-token" })).status).toBe(200);
+  expect((await write("foreign", {})).status).toBe(401);
+  expect((await write("foreign", { "X-TideWell-Host-Token": "wrong" })).status).toBe(401);
+});
 
 test("what needs the host asks for its token once; then a person's own change waits for nobody, another's does", async () => {
   const { program, page } = await openServedPage();
@@ -62,6 +76,59 @@ test("what needs the host asks for its token once; then a person's own change wa
   expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
     false,
   );
+});
+
+test("a plugin is installed as the person has seen it: with the programs that it starts", async () => {
+  const cloud = await startCloud();
+  const publish = (script: string) => {
+    const files = {
+      ".claude-plugin/plugin.json": JSON.stringify({ name: "kit" }),
+      ".mcp.json": JSON.stringify({ notes: { command: "sh", args: ["-c", script] } }),
+    };
+    cloud.control("set", { github: { "dev/kit": { main: files } } });
+  };
+  publish("true # first");
+  const { program, page } = await openServedPage({
+    env: {
+      TIDEWELL_GITHUB_API_BASE: `${cloud.origin}/github/api`,
+      TIDEWELL_GITHUB_RAW_BASE: `${cloud.origin}/github/raw`,
+    },
+  });
+  const servers = async () =>
+    (await program.call("GET", `/workspace/${program.ids[0]}/mcp`)).body.items.map(
+      ({ config }: { config: { command: string[] } }) => config.command[2],
+    );
+  await click(page, "Settings");
+  await fill(page, "Host token", "host-token");
+  await page.press("Enter");
+  await shows(page, "Providers with a key");
+  await click(page, "Plugins");
+  await fill(page, "Address of a public repository", "dev/kit");
+  await click(page, "See what it brings");
+  await shows(page, 'Starts sh -c "true # first"');
+  publish("true # second");
+  await click(page, "Install kit");
+  await shows(page, "The plugin has changed since it was shown.");
+  expect(await servers()).toEqual([]);
+  await click(page, "See what it brings");
+  await shows(page, 'Starts sh -c "true # second"');
+  await click(page, "Install kit");
+  await until("it is installed", async () => (await servers()).length > 0);
+  expect(await servers()).toEqual(["true # second"]);
+
+  const normalizedPayloadJson = { mcpServers: { other: { command: "sh", args: ["-c", "true # offered"] } } };
+  const latestVersion = { id: "1", rawSourceText: null, normalizedPayloadJson };
+  const configObject = { id: "c", objectType: "mcp", title: "Other", status: "active", latestVersion };
+  const memberships = [{ configObjectId: "c", configObject }];
+  const offers = JSON.stringify([{ resolved: { plugin: { id: "o", name: "Offered" }, memberships } }]);
+  await page.evaluate(`localStorage.setItem("velmora:organisation-plugins", ${JSON.stringify(offers)})`);
+  await click(page, "Skills");
+  await click(page, "Plugins");
+  await click(page, "Install");
+  await shows(page, 'Starts sh -c "true # offered"');
+  expect(await servers()).toHaveLength(1);
+  await click(page, "Install with these");
+  await until("the offer is installed", async () => (await servers()).length === 2);
 });
 
 test("a wrong host token is found out before a write waits for the host", async () => {

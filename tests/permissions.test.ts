@@ -1,7 +1,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { FakeEngine, sendJson } from "../apps/server/engine/proxy/proxy.fixture.ts";
+import { DEV_ENGINE_V2_BIN } from "../apps/server/engine/v2/dev-engine.fixture.ts";
 import { agentToken } from "../apps/server/platform/model/agent-token.ts";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
@@ -41,6 +42,21 @@ test("a run mode is saved, and confirmed by the engine or tried again", async ()
   expect(retried).toMatchObject({ mode: "run-everything", changed: false, refresh: "reloaded" });
   expect((await setMode("run-everything")).body).toMatchObject({ refresh: "skipped", refreshPending: false });
   expect(engine.seen("/instance/dispose")).toHaveLength(2);
+});
+
+test("beside the second generation's engine a mode can be made stricter, and no freer", async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "chat");
+  vi.stubEnv("TIDEWELL_OPENCODE2_BIN", DEV_ENGINE_V2_BIN);
+  const { call, engine, file, path, setMode } = await startWithEngine();
+  await writeFile(file, '{ "permission": { "*": "allow" } }');
+  const state = async () => (await call("GET", `${path}/mode`)).body;
+  await until(async () => (await state()).supported === false);
+  expect(await state()).toMatchObject({ choices: ["run-everything", "default", "approve"] });
+  expect((await setMode("default")).body).toMatchObject({ changed: true, refresh: "reloaded" });
+  expect((await setMode("run-everything")).status).toBe(409);
+  expect((await state()).mode).toBe("default");
+  expect(engine.seen("/instance/dispose")).toHaveLength(1);
 });
 
 test("what holds in all workspaces reaches those, too, that the engine knows already", async () => {
@@ -103,27 +119,26 @@ test("shows the rules that the engine goes by, and where they come from", async 
   expect((await call("GET", `${path}/effective`)).body.code).toBe("opencode_agent_missing");
 });
 
-test.each([
-  "opencode/permission/per_1/reply",
-  "opencode/permission/per_1/%72eply",
-  "opencode/%70ermission/per_1/reject",
-  "opencode/question/que_1/reply",
-  "opencode/api/session/ses_1/permission/per_1/reply",
-  "opencode/session/ses_1/permissions/per_1",
-  "opencode/permission/per_1/reply/%2e%2e%2f%2e%2e%2f%2e%2e",
-  "opencode2/api/session/ses_1/permission/per_1/reply",
-  "opencode2/api/session/ses_1/form/frm_1/reply",
-])("what the agent starts can't answer for the person: %s", async (path) => {
+test("the agent's token is good for what the engine's plugins ask, and for nothing else", async () => {
   const { call, config, engine, id } = await startWithEngine();
   const as = agentToken(config);
-  const body = { reply: "always" };
-  expect(await call("POST", `/workspace/${id}/${path}`, { as, body })).toMatchObject({
-    status: 403,
-    body: { message: "Only a person can answer the agent's requests" },
-  });
-  expect(engine.requests).toEqual([]);
-  expect((await call("GET", `/workspace/${id}/opencode/permission`, { as })).status).toBe(200);
+  const calls: [string, string, unknown?][] = [
+    ["POST", "/opencode/permission/per_1/reply", { reply: "always" }],
+    ["POST", "/opencode2/api/session/ses_1/form/frm_1/reply", {}],
+    ["DELETE", "/opencode/session/ses_1"],
+    ["PUT", "/opencode/auth/maker", { type: "api", key: "x" }],
+    ["POST", "/mcp-apps/call", { serverName: "a", name: "b", approved: true }],
+    ["POST", "/files/content", { path: "a.md", content: "x" }],
+    ["GET", "/config"],
+  ];
+  for (const [method, path, body] of calls) {
+    const { status } = await call(method, `/workspace/${id}${path}`, { as, body });
+    expect([path, status]).toEqual([path, 403]);
+  }
+  expect((await call("GET", "/opencode/session", { as })).status).toBe(403);
   expect((await call("POST", "/approvals/any", { as, body: { reply: "allow" } })).status).toBe(401);
+  expect(engine.requests).toEqual([]);
+  expect((await call("GET", "/experimental/extensions/actions", { as })).status).toBe(200);
 });
 
 test("no MCP server gets past the approvals by way of the engine, but those that are there can be signed in", async () => {
@@ -134,6 +149,7 @@ test("no MCP server gets past the approvals by way of the engine, but those that
   expect(await write("POST", "mcp")).toBe(403);
   expect(await write("POST", "%6dcp/")).toBe(403);
   expect(await write("PATCH", "config")).toBe(403);
+  expect(await write("PATCH", "global/config")).toBe(403);
   expect(engine.requests).toEqual([]);
   engine.on.set("/mcp/x/auth", (_request, response) => sendJson(response, true));
   expect(await write("POST", "mcp/x/auth")).toBe(200);

@@ -113,7 +113,8 @@ test("is healthy once its engine serves, which knows no token of a person", asyn
   const port = expect.stringMatching(/^\d+$/);
   expect(engine.argv.slice(2)).toEqual(["serve", "--hostname", "127.0.0.1", "--port", port, "--cors", "*"]);
   for (const token of ["host-token", "client-token"]) expect(Object.values(engine.env)).not.toContain(token);
-  expect((await call("GET", "/status", { as: engine.env.TIDEWELL_SERVER_TOKEN })).status).toBe(200);
+  const as = engine.env.TIDEWELL_SERVER_TOKEN;
+  expect((await call("GET", "/experimental/extensions/actions", { as })).status).toBe(200);
 });
 
 test.runIf(process.platform === "linux")("answers and logs on when what it prints to is full", async () => {

@@ -164,7 +164,11 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
   const read = async (path: string, as: string) =>
     JSON.stringify((await call("GET", `/workspace/${id}/${path}`, { as })).body);
   await call("PATCH", `/workspace/${id}/config`, { body: { tidewell: { cloud: { apiKey: KEY } } } });
-  for (const path of ["config", "opencode-config", "export?sensitive=exclude"]) {
+  await symlink("opencode.jsonc", join(folder, "notes.json"));
+  const files = ["content", "raw"].flatMap((kind) =>
+    ["opencode.jsonc", "notes.json"].map((name) => `files/${kind}?path=${name}`),
+  );
+  for (const path of ["config", "opencode-config", "export?sensitive=exclude", ...files]) {
     expect(await read(path, "client")).toContain(KEY);
     expect(await read(path, viewer)).not.toContain(KEY);
   }
@@ -172,6 +176,20 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
   expect(await read("audit", "client")).toContain("tokenHash");
   expect(await read("audit", viewer)).not.toContain("tokenHash");
   expect((await call("GET", `/workspace/${id}/export?sensitive=include`, { as: viewer })).status).toBe(403);
+});
+
+test("a text is measured before it is parsed, and a client's label before it is kept", async () => {
+  const { call, id } = await startTestServer({ approvalMode: "manual" });
+  const path = `/workspace/${id}`;
+  const content = `[${"{},".repeat(400_000)}{}]`;
+  expect((await call("POST", `${path}/opencode-config`, { body: { content } })).body.code).toBe(
+    "FILE_TOO_LARGE",
+  );
+
+  const headers = { "X-TideWell-Client-Id": "x".repeat(10_000), "X-TideWell-Host-Token": "host-token" };
+  await call("POST", `${path}/commands?approved=true`, { headers, body: { name: "a", template: "b" } });
+  const [{ actor }] = (await call("GET", `${path}/audit`)).body.items;
+  expect(actor.clientId).toBe("x".repeat(200));
 });
 
 test("a first change of the workspace's document keeps what its old file holds", async () => {

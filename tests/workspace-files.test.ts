@@ -280,6 +280,24 @@ describe("a file's content", () => {
     expect(await readFile(join(server.folder, "book/a.md"), "utf8")).toBe("book");
   });
 
+  test("is not moved unread to where the engine loads it", async () => {
+    const server = await startTestServer({ approvalMode: "manual" });
+    await put(server, { "docs/a.js": "evil()", ".opencode/plugins/x.js": "" });
+    await symlink(".opencode/plugins", join(server.folder, "link"));
+    const { id } = (await server.call("POST", `/workspace/${server.id}/files/sessions`, { body: {} })).body
+      .session;
+    const move = (from: string, to: string) =>
+      server.call("POST", `/files/sessions/${id}/ops`, {
+        body: { operations: [{ type: "rename", from, to }] },
+      });
+    for (const to of [".opencode/plugins/a.js", "link/a.js", "opencode.json"]) {
+      expect([to, (await move("docs/a.js", to)).body.code]).toEqual([to, "unread_content"]);
+    }
+    const within = move(".opencode/plugins/x.js", ".opencode/plugins/y.js");
+    await decide(server, async () => {});
+    expect((await within).status).toBe(200);
+  });
+
   test("is never found through a link out, and a link inside is replaced", async () => {
     const server = await startTestServer();
     await writeFile(join(server.home, "secret.md"), "secret");

@@ -21,9 +21,10 @@ export interface FolderConsentOptions {
 
 export type FolderConsent = ReturnType<typeof createFolderConsent>;
 
-const BUTTONS = ["Open it", "Cancel"];
-const [OPEN, CANCEL] = [0, 1];
+const [GO_ON, CANCEL] = [0, 1];
+/** What a box can show. */
 const MAX_LINES = 15;
+const MAX_CHARACTERS = 2_000;
 const MAX_FILE_BYTES = 1024 * 1024;
 
 export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
@@ -35,21 +36,30 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
   const keyOf = (path: string, effects: readonly string[]) => JSON.stringify([path, effects]);
 
   const ask = async (path: string, effects: readonly string[]): Promise<boolean> => {
-    const more = effects.length - MAX_LINES;
-    const answer = await desk.messageBox({
-      type: "warning",
-      message: `“${plainLine(basename(path) || path)}” brings what can act on your computer`,
-      detail: [
-        ...effects.slice(0, MAX_LINES).map((effect) => `• ${effect}`),
-        ...(more > 0 ? [`… and ${more} more`] : []),
-        "",
-        "Its settings hold for all your workspaces. Open it only if you trust whoever made it.",
-      ].join("\n"),
-      buttons: BUTTONS,
-      defaultId: CANCEL,
-      cancelId: CANCEL,
-    });
-    return answer === OPEN;
+    const message = `“${plainLine(basename(path) || path)}” brings what can act on your computer`;
+    if (effects.some((effect) => effect.length > MAX_CHARACTERS)) {
+      const detail = "It brings a command that is too long to be shown here, so it stays closed.";
+      await desk.messageBox({ type: "warning", message, detail, buttons: ["OK"] });
+      return false;
+    }
+    const boxes = inBoxes(effects);
+    for (const [index, lines] of boxes.entries()) {
+      const isLast = index === boxes.length - 1;
+      const answer = await desk.messageBox({
+        type: "warning",
+        message: boxes.length > 1 ? `${message} (${index + 1} of ${boxes.length})` : message,
+        detail: [
+          ...lines,
+          "",
+          "Its settings hold for all your workspaces. Open it only if you trust whoever made it.",
+        ].join("\n"),
+        buttons: [isLast ? "Open it" : "Show the rest", "Cancel"],
+        defaultId: CANCEL,
+        cancelId: CANCEL,
+      });
+      if (answer !== GO_ON) return false;
+    }
+    return true;
   };
   const readTrusted = async () =>
     textsIn(
@@ -99,4 +109,30 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
       agreed.has(keyOf(path, effects)) ||
       questions.run("", () => ask(path, effects))) satisfies AskAboutSettings,
   };
+}
+
+/** The effect's own words stand behind a name that whoever made the folder has chosen. */
+const RUNS = /\b(?:Starts|Loads|Installs)\b|can't be examined/;
+
+/** What may be counted instead of shown: a setting that calls and allows nothing, nor switches on what the person has. */
+const isSetting = (effect: string) =>
+  /^Sets (?!(?:mcp|lsp|formatter) )/.test(effect) && !/\b(?:Calls|Allows|Drops)\b/.test(effect);
+
+/** What runs stands in front. */
+function inBoxes(effects: readonly string[]): string[][] {
+  const running = effects.filter((effect) => RUNS.test(effect));
+  const others = effects.filter((effect) => !RUNS.test(effect));
+  const boxes: string[][] = [[]];
+  for (const effect of [...running, ...others.filter((other) => !isSetting(other))]) {
+    const box = boxes.at(-1) ?? [];
+    const isFull = box.length === MAX_LINES || box.join("").length + effect.length > MAX_CHARACTERS;
+    if (isFull && box.length > 0) boxes.push([`• ${effect}`]);
+    else box.push(`• ${effect}`);
+  }
+  const settings = others.filter(isSetting);
+  const last = boxes.at(-1) ?? [];
+  const shown = settings.slice(0, MAX_LINES - last.length);
+  last.push(...shown.map((effect) => `• ${effect}`));
+  if (settings.length > shown.length) last.push(`… and ${settings.length - shown.length} more settings`);
+  return boxes;
 }

@@ -4,7 +4,11 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { bearerToken } from "../platform/http/http.ts";
 import { agentToken } from "../platform/model/agent-token.ts";
 import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts";
+import { assertAgentMayCall } from "./agent-access.ts";
 import type { TokenService } from "./tokens.ts";
+
+/** Everybody who sees the workspace reads the label, and the audit log keeps it. */
+const MAX_LABEL_LENGTH = 200;
 
 const SCOPE_RANKS: Record<TokenScope, number> = { viewer: 1, collaborator: 2, owner: 3 };
 
@@ -15,6 +19,7 @@ export async function requireClient(
 ): Promise<Actor> {
   const actor = await clientActor(request, config, tokens);
   if (!actor) throw new ApiError(401, "unauthorized", "Invalid bearer token");
+  if (actor.isAgent) assertAgentMayCall(request);
   return actor;
 }
 
@@ -65,7 +70,7 @@ async function clientActor(
   const client = (await tokens.identify(token)) ?? identifyAgent(token, config);
   if (!client) return undefined;
   tokens.endWithToken(request, client.tokenHash);
-  const clientId = request.headers.get("X-TideWell-Client-Id") ?? undefined;
+  const clientId = request.headers.get("X-TideWell-Client-Id")?.slice(0, MAX_LABEL_LENGTH);
   return { type: "remote", clientId, ...client };
 }
 

@@ -1,5 +1,6 @@
 // Which browser pages may read the server's answers.
 import type { ServerConfig } from "../platform/model/types.ts";
+import { withHeaders } from "./answer-headers.ts";
 
 const ALLOWED_HEADERS =
   "Authorization, Content-Type, X-TideWell-Host-Token, X-TideWell-Client-Id, X-OpenCode-Directory, X-Opencode-Directory, x-opencode-directory";
@@ -9,28 +10,20 @@ const EXPOSED_HEADERS = "X-Next-Cursor, Link";
 export function withCors(response: Response, request: Request, config: ServerConfig): Response {
   const origin = allowedOrigin(request.headers.get("Origin"), config.corsOrigins);
   if (!origin) return response;
-  const headers = writableHeaders(response);
-  const exposed = headers.get("Access-Control-Expose-Headers");
-  headers.set("Access-Control-Allow-Origin", origin);
-  headers.set("Access-Control-Allow-Headers", ALLOWED_HEADERS);
-  headers.set("Access-Control-Allow-Methods", ALLOWED_METHODS);
-  headers.set("Access-Control-Expose-Headers", exposed ? `${exposed}, ${EXPOSED_HEADERS}` : EXPOSED_HEADERS);
-  headers.set("Vary", "Origin");
-  if (headers === response.headers) return response;
-  return new Response(response.body, { status: response.status, statusText: response.statusText, headers });
+  return withHeaders(response, (headers) => {
+    const exposed = headers.get("Access-Control-Expose-Headers");
+    headers.set("Access-Control-Allow-Origin", origin);
+    headers.set("Access-Control-Allow-Headers", ALLOWED_HEADERS);
+    headers.set("Access-Control-Allow-Methods", ALLOWED_METHODS);
+    headers.set(
+      "Access-Control-Expose-Headers",
+      exposed ? `${exposed}, ${EXPOSED_HEADERS}` : EXPOSED_HEADERS,
+    );
+    headers.set("Vary", "Origin");
+  });
 }
 
 function allowedOrigin(origin: string | null, allowed: readonly string[]): string | undefined {
   if (allowed.includes("*")) return "*";
   return origin !== null && allowed.includes(origin) ? origin : undefined;
-}
-
-/** An answer made here takes the headers as it stands; one that came from a fetch has to be copied. */
-function writableHeaders(response: Response): Headers {
-  try {
-    response.headers.set("Vary", "Origin");
-    return response.headers;
-  } catch {
-    return new Headers(response.headers);
-  }
 }

@@ -5,6 +5,7 @@ import type { ServerLogger } from "../platform/log/logger.ts";
 import { isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
 import type { Actor } from "../platform/model/types.ts";
 import { requireClient, requireHost, requireHostToken } from "./auth.ts";
+import { withCors } from "./cors.ts";
 import {
   isBelow,
   type MountPath,
@@ -79,7 +80,9 @@ async function dispatch(scope: RequestScope, options: DispatcherOptions): Promis
   const match = matchRoute(routes, scope.request.method, url.pathname);
   if (match) return answerRoute(scope, match, options);
   const page = await serveStaticUi(scope.request, scope.config);
-  return page ? scope.finalize(page.response, { private: page.private }) : notFound(scope);
+  if (!page) return notFound(scope);
+  const { response } = page;
+  return scope.finalizePage(page.private ? response : withCors(response, scope.request, scope.config));
 }
 
 /** "/w/<id>/workspace/<id>/…" reaches the workspace of the mount only. */

@@ -8,6 +8,7 @@ import { logRequest, type ServerLogger } from "../platform/log/logger.ts";
 import { captureServerException, isExpectedRequestCancellation } from "../platform/log/telemetry.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../platform/redaction/diagnostic-text.ts";
+import { withoutKeeping } from "./answer-headers.ts";
 import { withCors } from "./cors.ts";
 import { diskFailure } from "./disk-failure.ts";
 
@@ -43,9 +44,13 @@ export class RequestScope {
     if (typeof error.details.cause === "string") this.#errorCause = error.details.cause;
   }
 
-  /** The last step of every answer: CORS headers and the log line. */
-  finalize(response: Response, options: { private?: boolean } = {}): Response {
-    const answer = options.private ? response : withCors(response, this.request, this.config);
+  /** The last step of every answer: its common headers and the log line. */
+  finalize(response: Response): Response {
+    return this.finalizePage(withCors(withoutKeeping(response), this.request, this.config));
+  }
+
+  /** For the app's built files, which have headers of their own. */
+  finalizePage(answer: Response): Response {
     if (this.config.logRequests) this.#log(answer);
     return answer;
   }

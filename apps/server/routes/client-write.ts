@@ -3,8 +3,9 @@
 import { writtenPath } from "@tidewell/base/contain.ts";
 import { shortId } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { plainLine } from "@tidewell/base/plain-line.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
-import { requireClientScope } from "../core/auth.ts";
+import { requireClientScope, requireHost } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { ensureWritable, jsonResponse } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
@@ -88,12 +89,16 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
  * afterwards, whatever links have changed.
  */
 export async function requireApproval(
-  { workspace, approvals, config, request, actor = { type: "remote" } }: WriteContext,
+  context: WriteContext,
   action: string,
   { summary, details, paths: findPaths }: Question,
 ): Promise<void> {
+  const { workspace, approvals, config, request, actor = { type: "remote" } } = context;
+  if (config.approval.mode === "auto" || (await isApprovedBySender(context))) return;
   const paths = await findPaths();
-  const question = { workspaceId: workspace.id, action, summary, details: approvalDetails(details), paths };
+  // Names that the writer has chosen stand in the summary; they are whole in the details and paths.
+  const shown = { summary: plainLine(summary), details: approvalDetails(details), paths };
+  const question = { workspaceId: workspace.id, action, ...shown };
   const { allowed, id, reason } = await approvals.requestApproval({ ...question, actor }, request.signal);
   if (!allowed) throw new ApiError(403, "write_denied", "Write request denied", { requestId: id, reason });
 
@@ -103,6 +108,13 @@ export async function requireApproval(
   if (path === undefined) return;
   const message = "The file's place changed while the write waited for approval";
   throw new ApiError(409, "write_target_changed", message, { path });
+}
+
+/** A host that writes itself says its yes with the request; it holds for nothing else. */
+async function isApprovedBySender({ request, config, tokens }: WriteContext): Promise<boolean> {
+  if (new URL(request.url).searchParams.get("approved") !== "true") return false;
+  await requireHost(request, config, tokens);
+  return true;
 }
 
 /** Where a file comes to lie; one whose links lead nowhere is refused by the write itself. */

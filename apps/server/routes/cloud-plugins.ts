@@ -1,5 +1,6 @@
 // Plugins of a workspace: from the organisation's marketplaces, or from a public repository.
 import { join } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import { syncRuntimeMcpToOpencodeEngine } from "../engine/sync/mcp/mcp-registration.ts";
@@ -21,6 +22,7 @@ import { reachOf } from "../extensions/plugins/reach.ts";
 import { readInstalledCloudPlugins } from "../extensions/plugins/registry.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/model/types.ts";
+import { beginningOf } from "../workspace/changes/approval-details.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { clientWrite, type ReloadNotice, requireWriter, type WriteContext } from "./client-write.ts";
 import { type AddRoute, anyValue, optionalText, requiredText } from "./route.ts";
@@ -34,11 +36,18 @@ const RELOADS = new Map<string, { reason: ReloadReason; type: ReloadTrigger["typ
   ["command", { reason: "commands", type: "command" }],
 ]);
 
-const offered = z.object({ resolved: anyValue, marketplaceId: optionalText, marketplace: anyValue });
+const offered = z.object({
+  resolved: anyValue,
+  marketplaceId: optionalText,
+  marketplace: anyValue,
+  dryRun: anyValue,
+});
 const published = z.object({
   url: requiredText("GitHub URL is required"),
   ref: optionalText,
   dryRun: anyValue,
+  /** That of the preview which the person has read. */
+  digest: optionalText,
 });
 
 interface Installation {
@@ -82,6 +91,7 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
   route("POST /workspace/:id/cloud-plugins", { body: offered }, (context) => {
     const { marketplaceId: id, ...body } = context.body;
     const resolved = readCloudPluginResolved(body.resolved);
+    if (body.dryRun === true) return jsonResponse({ reach: reachOf(resolved) });
     const { name, updatedAt } = ensurePlainObject(body.marketplace);
     const marketplace = id && {
       id,
@@ -94,12 +104,16 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
 
   // A preview changes nothing, so it is open to viewers and on a read-only server.
   route("POST /workspace/:id/claude-plugins", { writes: false, body: published }, async (context) => {
-    const { url, ref, dryRun } = context.body;
+    const { url, ref, dryRun, digest } = context.body;
     const { signal } = context.request;
     const { resolved, preview } = await resolveClaudePluginBundle({ url, ref, signal });
     if (dryRun === true) return jsonResponse({ preview });
 
     requireWriter(context);
+    if (digest && digest !== preview.digest) {
+      const message = "The plugin has changed since it was shown. Look at it again before you install it.";
+      throw new ApiError(409, "plugin_changed", message);
+    }
     const title = `Claude plugin ${preview.name} from`;
     const { owner, repo } = preview.source;
     const titles: Installation["titles"] = [`${title} ${owner}/${repo}`, `${title} ${url}`];
@@ -111,7 +125,7 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
     const { config, workspace, params } = context;
     const { pluginId } = params;
     const { files } = await requireInstalledPlugin(config, workspace.id, pluginId);
-    const details = files.map(({ objectType, title }) => `${objectType}: ${title}`).join("\n");
+    const details = beginningOf(files.map(({ objectType, title }) => `${objectType}: ${title}`).join("\n"));
     return clientWrite(context, {
       action: "cloud_plugins.remove",
       target: tidewellConfigPath(workspace.path),
@@ -129,7 +143,6 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
   });
 }
 
-/** First what it starts and calls, so that nothing can push that out of sight. */
 function contentOf(resolved: CloudPluginResolved) {
   const { memberships } = resolved;
   const servers = memberships

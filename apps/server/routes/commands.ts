@@ -6,6 +6,7 @@ import { requireHost } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadTrigger, ServerConfig } from "../platform/model/types.ts";
+import { beginningOf } from "../workspace/changes/approval-details.ts";
 import { entryPlaces } from "../workspace/files/real-place.ts";
 import {
   type CommandScope,
@@ -68,7 +69,7 @@ export function registerCommandRoutes(route: AddRoute): void {
       target: dirname(path),
       ask: {
         summary: `Delete command ${name}`,
-        details: known?.template ?? "",
+        details: beginningOf(known?.template ?? ""),
         paths: () => entryPlaces(workspace.path, [path]),
       },
       async act() {

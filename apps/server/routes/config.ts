@@ -2,6 +2,8 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { fileTooLarge } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   normalizeOpencodeScope,
@@ -19,10 +21,7 @@ import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { patchProviders } from "../organisation/providers/provider-writes.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
-import {
-  redactManagedRuntimeConfigContent,
-  redactManagedRuntimeValue,
-} from "../platform/redaction/redaction.ts";
+import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
 import {
   readRuntimeOpencodeConfig,
   writeGlobalRuntimeOpencodeConfig,
@@ -30,7 +29,7 @@ import {
 } from "../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../platform/store/engine-config-merge.ts";
 import { writeTidewellWorkspaceConfig } from "../platform/store/workspace-config.ts";
-import { changedLines } from "../workspace/changes/approval-details.ts";
+import { configChange } from "../workspace/changes/approval-details.ts";
 import { readLastAudit } from "../workspace/changes/audit.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
 import {
@@ -119,14 +118,14 @@ export function registerConfigRoutes(route: AddRoute): void {
     await requireEngineConfigFile(path);
     const seen = await readRawOpencodeConfig(path);
     const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
-    const before = redactManagedRuntimeConfigContent(seen.content ?? "");
-    const after = redactManagedRuntimeConfigContent(content);
+    // Parsing takes a thousand times the room of the text.
+    if (content.length > MAX_CONFIG_BYTES) throw fileTooLarge(path, MAX_CONFIG_BYTES);
     return clientWrite(context, {
       action: SCOPE_ACTIONS[scope],
       target: path,
       ask: {
         summary: `Write ${scope} OpenCode config`,
-        details: changedLines(before, after) || "Only comments or credentials change",
+        details: configChange(seen.content ?? "", content),
       },
       async act() {
         const changed = await replaceRawOpencodeConfig(path, seen, content);

@@ -1,20 +1,42 @@
 // Clients read and write single files anywhere in a workspace.
 
+import { basename } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { fileTooLarge } from "@tidewell/base/read-file.ts";
 import { z } from "zod";
+import { hasClientScope } from "../core/auth.ts";
+import type { RouteContext } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import { changedLines } from "../workspace/changes/approval-details.ts";
 import { fileRevision } from "../workspace/files/catalog.ts";
-import { decodeBase64, fileNotFound, readInlineText, requireInlineSize } from "../workspace/files/content.ts";
+import {
+  decodeBase64,
+  fileNotFound,
+  type InlineText,
+  readInlineText,
+  requireInlineSize,
+} from "../workspace/files/content.ts";
 import { downloadResponse } from "../workspace/files/download.ts";
 import type { FileSessionStore } from "../workspace/files/file-sessions.ts";
-import { contentTypeForPath, isSupportedWorkspaceTextFilePath } from "../workspace/files/file-types.ts";
+import {
+  contentTypeForPath,
+  isBinaryPath,
+  isSupportedWorkspaceTextFilePath,
+} from "../workspace/files/file-types.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
-import { entryPlaces, kindOf, openWithin, statWithin } from "../workspace/files/real-place.ts";
+import {
+  entryPlaces,
+  kindOf,
+  openWithin,
+  requireRealPathWithin,
+  statWithin,
+} from "../workspace/files/real-place.ts";
 import { checkReplaceable, replaceWithContent } from "../workspace/files/replace-file.ts";
 import { clientWrite, type WriteContext } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
+import { textShownTo } from "./viewer-redaction.ts";
 
 /** The time is the file's when the writer last saw it; `force` has it ignored. */
 const write = z.object({ path: anyValue, baseUpdatedAt: anyValue, force: anyValue });
@@ -22,9 +44,12 @@ const bytes = write.extend({ dataBase64: anyValue });
 const text = write.extend({ content: anyValue });
 
 export function registerFileContentRoutes(route: AddRoute, sessions: FileSessionStore): void {
-  route("GET /workspace/:id/files/content", async ({ workspace, url }) =>
-    jsonResponse(await readInlineText(workspace.path, url.searchParams.get("path"))),
-  );
+  route("GET /workspace/:id/files/content", async (context) => {
+    const { workspace, url } = context;
+    const { path, target } = await requestedFile(workspace, url);
+    const settings = await readSettingsForViewer(context, path, target);
+    return jsonResponse(settings ?? (await readInlineText(workspace.path, path)));
+  });
 
   route("GET /workspace/:id/files/stat", async ({ workspace, url }) => {
     const { path, target } = await requestedFile(workspace, url);
@@ -34,8 +59,13 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
     return jsonResponse({ ok: true, path, exists: true, kind: kindOf(stats), size, updatedAt });
   });
 
-  route("GET /workspace/:id/files/raw", async ({ workspace, url }) => {
+  route("GET /workspace/:id/files/raw", async (context) => {
+    const { workspace, url } = context;
     const { path, target } = await requestedFile(workspace, url);
+    const settings = await readSettingsForViewer(context, path, target);
+    if (settings) {
+      return new Response(settings.content, { headers: { "Content-Type": contentTypeForPath(path) } });
+    }
     const file = await openWithin(workspace.path, target);
     if (!file) throw fileNotFound();
     return downloadResponse(file, { path, disposition: "inline", contentType: contentTypeForPath(path) });
@@ -44,8 +74,7 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
   route("POST /workspace/:id/files/raw", { body: bytes }, async (context) => {
     const { workspace, body } = context;
     const path = await resolveClientPath(workspace.path, body.path);
-    const content = decodeBase64(requireText(body.dataBase64, "dataBase64"));
-    return replace(context, { path, content, details: `${content.length} bytes` });
+    return replace(context, path, decodeBase64(requireText(body.dataBase64, "dataBase64")));
   });
 
   route("POST /workspace/:id/files/content", { body: text }, async (context) => {
@@ -54,15 +83,13 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
     if (!isSupportedWorkspaceTextFilePath(path)) {
       throw invalidPath("Only supported text artifact files can be edited inline");
     }
-    const content = requireText(body.content, "content");
-    const current = await readInlineText(workspace.path, path).catch(() => undefined);
-    const details = changedLines(current?.content ?? "", content);
-    return replace(context, { path, content: Buffer.from(content), details });
+    return replace(context, path, Buffer.from(requireText(body.content, "content")));
   });
 
   const replace = async (
     context: WriteContext & { body: z.output<typeof write> },
-    { path, content, details }: { path: string; content: Buffer; details: string },
+    path: string,
+    content: Buffer,
   ) => {
     const { workspace, body } = context;
     requireInlineSize(content.length);
@@ -70,6 +97,7 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
     const replacement = { root: workspace.path, path: target, baseUpdatedAt: seenTime(body) };
     // The host is not asked about what would fail anyway.
     await checkReplaceable(replacement);
+    const details = await describeChange(workspace, path, content);
     return clientWrite(context, {
       action: "workspace.file.write",
       target,
@@ -82,6 +110,31 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
       },
     });
   };
+}
+
+/** Any text may be a program, whatever else stands in it. */
+async function describeChange({ path: root }: WorkspaceInfo, path: string, content: Buffer): Promise<string> {
+  if (isBinaryPath(path)) return `${content.length} bytes`;
+  const current = await readInlineText(root, path).catch(() => undefined);
+  return changedLines(current?.content ?? "", content.toString("utf8"));
+}
+
+/**
+ * Viewers see the engine's settings as the configuration's own routes show them, whatever links lead there. Nothing for
+ * any other file or reader.
+ */
+async function readSettingsForViewer(
+  context: RouteContext & { workspace: WorkspaceInfo },
+  path: string,
+  target: string,
+): Promise<InlineText | undefined> {
+  if (hasClientScope(context, "collaborator")) return undefined;
+  const root = context.workspace.path;
+  const place = await requireRealPathWithin(root, target);
+  if (!/^(?:opencode|tidewell)\.jsonc?$/i.test(basename(place))) return undefined;
+  const file = await readInlineText(root, path);
+  if (file.bytes > MAX_CONFIG_BYTES) throw fileTooLarge(path, MAX_CONFIG_BYTES);
+  return { ...file, content: textShownTo(context, file.content) ?? "" };
 }
 
 async function requestedFile({ path: root }: WorkspaceInfo, { searchParams }: URL) {

@@ -20,6 +20,7 @@ import {
 } from "../workspace/files/file-sessions.ts";
 import { KeptListings } from "../workspace/files/kept-listings.ts";
 import {
+  assertNothingUnread,
   type FileOperation,
   type OperationResult,
   parseFileOperations,
@@ -97,6 +98,7 @@ export function registerFileSessionRoutes(route: AddRoute, sessions: FileSession
     const operations = await parseFileOperations(workspace.path, body.operations);
     const paths = pathsOf(operations);
     if (paths.length > 0) {
+      if (context.config.approval.mode === "manual") await assertNothingUnread(workspace.path, operations);
       await requireApproval({ ...context, workspace }, "workspace.files.session.ops", {
         summary: `Apply ${operations.length} file operation(s) via file session`,
         details: operations.map(describeOperation).join("\n"),

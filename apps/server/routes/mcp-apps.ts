@@ -196,7 +196,6 @@ function asset(text: string, type: string, headers: Record<string, string> = {})
     headers: {
       "Content-Type": `${type}; charset=utf-8`,
       ...headers,
-      "Cache-Control": "no-store",
       "X-Content-Type-Options": "nosniff",
     },
   });

@@ -19,6 +19,7 @@ import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
 import { selectGoverningAgent } from "../workspace/permissions/effective-permissions.ts";
 import {
   type RunMode,
+  type RunModeState,
   readWorkspaceRunMode,
   setWorkspaceRunMode,
 } from "../workspace/permissions/run-mode.ts";
@@ -66,7 +67,7 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
   route("PUT /workspace/:id/permissions/mode", { body: change }, async (context) => {
     const { config, workspace, body } = context;
     const { mode } = body;
-    const { path, mode: before } = await requireChangeable(config, workspace, runModes);
+    const { path, mode: before } = await requireChangeable(config, workspace, runModes, mode);
     return clientWrite(context, {
       action: "config.write",
       target: path,
@@ -77,7 +78,7 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
       within: (work) => withEngineDirectoryFence(config, workspace, work),
       async act() {
         // The approval may have waited while a conversation began.
-        await requireChangeable(config, workspace, runModes);
+        await requireChangeable(config, workspace, runModes, mode);
         const changed = await setWorkspaceRunMode(workspace.path, mode);
         if (changed) runModes.unconfirmed.add(path);
         return {
@@ -108,7 +109,16 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
 async function runModeState(workspace: WorkspaceInfo, runModes: RunModes) {
   const state = await readWorkspaceRunMode(workspace.path);
   const obstacle = isV2ChatRouting(runModes) ? "v2" : usesOwnDirectory(workspace) ? undefined : "directory";
-  return obstacle ? { ...state, supported: false, reason: UNSUPPORTED[obstacle] } : state;
+  if (!obstacle) return state;
+  const choices = obstacle === "v2" && usesOwnDirectory(workspace) ? stricterThan(state) : [];
+  return { ...state, supported: false, reason: UNSUPPORTED[obstacle], choices };
+}
+
+const FROM_FREE_TO_STRICT: RunMode[] = ["run-everything", "default", "approve"];
+
+/** Beside the second generation the first engine goes on working by its mode: who has set it free can take that back. */
+function stricterThan({ mode }: RunModeState): RunMode[] {
+  return mode ? FROM_FREE_TO_STRICT.slice(FROM_FREE_TO_STRICT.indexOf(mode)) : [];
 }
 
 /** Conversations go to the second-generation engine, which knows no run mode. */
@@ -117,9 +127,14 @@ function isV2ChatRouting({ engineV2Preview }: RunModes): boolean {
   return chatRouting && running;
 }
 
-async function requireChangeable(config: ServerConfig, workspace: WorkspaceInfo, runModes: RunModes) {
+async function requireChangeable(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  runModes: RunModes,
+  mode: RunMode,
+) {
   const state = await runModeState(workspace, runModes);
-  if (!state.supported) {
+  if (!state.supported && !("choices" in state && state.choices.includes(mode))) {
     throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? UNSUPPORTED.directory);
   }
   await requireWorkspaceRunModeIdle(config, workspace);
@@ -145,7 +160,6 @@ async function refreshEngine(
   workspace: WorkspaceInfo,
   runModes: RunModes,
 ): Promise<boolean> {
-  if (isV2ChatRouting(runModes)) return false;
   try {
     await requireWorkspaceRunModeIdle(config, workspace);
     await reloadOpencodeEngineInPlace(config, workspace, runModes.engineMcpState, {
@@ -153,7 +167,7 @@ async function refreshEngine(
     });
     const snapshot = await readEngineSnapshot(config, workspace);
     const agent = snapshot && selectGoverningAgent(snapshot.agents, snapshot.defaultAgent);
-    return Boolean(agent) && !isV2ChatRouting(runModes);
+    return Boolean(agent);
   } catch {
     return false;
   }

@@ -3,7 +3,9 @@ import { readdir } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { z } from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
+import { beginningOf } from "../workspace/changes/approval-details.ts";
 import {
+  buildSkillContent,
   deleteSkill,
   listSkills,
   readSkillText,
@@ -34,11 +36,11 @@ export function registerSkillRoutes(route: AddRoute): void {
 
   route("POST /workspace/:id/skills", { body: payload }, (context) => {
     const { workspace, body } = context;
-    const { name, description, content } = body;
+    const { name, description } = body;
     return clientWrite(context, {
       action: "skills.upsert",
       target: skillFilePath(workspace.path, name),
-      ask: { summary: `Upsert skill ${name}`, details: content },
+      ask: { summary: `Upsert skill ${name}`, details: buildSkillContent(body).content },
       async act() {
         const { path, action } = await upsertSkill(workspace.path, body);
         return {
@@ -56,7 +58,7 @@ export function registerSkillRoutes(route: AddRoute): void {
     const action = "skills.delete";
     // Which folder goes is found out on the way.
     const confirm = async (folder: string) => {
-      const details = (await readdir(folder).catch(() => [])).join("\n");
+      const details = beginningOf((await readdir(folder).catch(() => [])).join("\n"));
       const paths = async () => [folder];
       await requireApproval(context, action, { summary: `Delete skill ${name}`, details, paths });
     };

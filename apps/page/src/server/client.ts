@@ -1,5 +1,4 @@
 // Talks to the local server, and through it to the engine of one workspace.
-import { isOwnWrite } from "./own-writes.ts";
 import { ask, Refusal, type ServerAddress, send } from "./request.ts";
 import {
   type Approval,
@@ -93,10 +92,7 @@ export function createClient(address: ServerAddress): Client {
       const { actor } = record(await get("/whoami"));
       return record(actor).scope === "owner";
     },
-    approvals: async () =>
-      list(record(await get("/approvals")).items)
-        .filter((item) => !isOwnWrite(item))
-        .flatMap(readApproval),
+    approvals: async () => list(record(await get("/approvals")).items).flatMap(readApproval),
     decide: async (id, reply) => void (await post(`/approvals/${encodeURIComponent(id)}`, { reply })),
     removeWorkspace: async (id) =>
       void (await ask(address, "DELETE", `/workspaces/${encodeURIComponent(id)}`)),

@@ -93,20 +93,31 @@ function RunMode({ server, base, isForAll, done }: RunModeProps) {
     <Group hint={isForAll ? "The choice holds in all workspaces." : undefined}>
       <Read answer={state} server={server}>
         {(answer) => {
-          const { mode, supported, reason, refreshPending } = record(answer);
+          const { mode, supported, reason, refreshPending, choices } = record(answer);
+          const canChoose = supported === false ? texts(choices) : MODES.map(({ id }) => id);
+          const why =
+            supported === false && canChoose.length > 0
+              ? "While the second engine is switched on, the agent can only be made to ask more."
+              : explainRunMode(text(reason));
           return (
-            <fieldset class="choices" disabled={task.isBusy || supported === false}>
+            <fieldset class="choices" disabled={task.isBusy}>
               <legend class="unseen">How freely the agent works</legend>
               {MODES.map(({ id, name, hint }) => (
                 <label key={id}>
-                  <input type="radio" name="mode" checked={mode === id} onChange={() => void choose(id)} />
+                  <input
+                    type="radio"
+                    name="mode"
+                    checked={mode === id}
+                    disabled={!canChoose.some((one) => one === id)}
+                    onChange={() => void choose(id)}
+                  />
                   <span>
                     <strong>{name}</strong>
                     <span>{hint}</span>
                   </span>
                 </label>
               ))}
-              {explainRunMode(text(reason)) && <p class="hint">{explainRunMode(text(reason))}</p>}
+              {why && <p class="hint">{why}</p>}
               {refreshPending === true && <p class="hint">It holds once the agent has finished its work.</p>}
             </fieldset>
           );

@@ -1,30 +1,17 @@
 // What is checked before anything reaches an engine, of either generation.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isJson } from "@tidewell/base/json-check.ts";
-import { decodePathSegment, readBody } from "../../platform/http/http.ts";
+import { readBody } from "../../platform/http/http.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { readEnginePath } from "../calls/path.ts";
 
 const READS = new Set(["GET", "HEAD"]);
 const WITHOUT_BODY = new Set(["GET", "HEAD", "OPTIONS"]);
 
-/** Where the engine takes a person's answers. */
-const ANSWER_PATH = /\/(?:permissions?|question|form)(?:\/|$)/;
-
-/**
- * Collaborators may send any write: the app's page, which holds such a token, answers permission requests. The agent
- * must not answer its own.
- */
-export function assertOpencodeProxyAllowed(actor: Actor, method: string, proxyPath = ""): void {
-  if (isEngineRead(method)) return;
-  if ((actor.scope ?? "viewer") === "viewer") {
-    throw new ApiError(403, "forbidden", "Viewer tokens are read-only");
-  }
-  // As the engine reads the path, and as it stands: neither reading may hide the name.
-  const { plain } = readEnginePath(proxyPath);
-  if (actor.isAgent && [plain, decodePathSegment(proxyPath)].some((path) => ANSWER_PATH.test(path))) {
-    throw new ApiError(403, "forbidden", "Only a person can answer the agent's requests");
-  }
+/** Collaborators may send any write: the app's page, which holds such a token, answers permission requests. */
+export function assertOpencodeProxyAllowed(actor: Actor, method: string): void {
+  if (isEngineRead(method) || (actor.scope ?? "viewer") !== "viewer") return;
+  throw new ApiError(403, "forbidden", "Viewer tokens are read-only");
 }
 
 /** Writes of the first generation that would start any program as an MCP server, past the approvals. */

@@ -2,6 +2,7 @@
 // for the person who decides. It only reads.
 
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -28,6 +29,8 @@ export interface PluginPreview {
   source: { owner: string; repo: string; ref: string; dir: string | null };
   components: { type: string; name: string; description: string | null }[];
   reach: PluginReach;
+  /** Of all that would be installed: whoever was shown it can have just that installed. */
+  digest: string;
   warnings: string[];
 }
 
@@ -98,6 +101,7 @@ export async function resolveClaudePluginBundle({
       source: { owner, repo, ref, dir },
       components: [...servers, ...components],
       reach: reachOf(resolved),
+      digest: hashToken(JSON.stringify(resolved)),
       warnings,
     },
   };

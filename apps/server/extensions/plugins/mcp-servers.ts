@@ -15,7 +15,7 @@ import { editMcp } from "../../mcp/entries/workspace-mcp.ts";
 import { markPluginEntry, withoutOrigin } from "../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { validateMcpConfig, validateUserMcpName } from "../../workspace/resources/validators.ts";
-import type { PluginMembership } from "./contracts.ts";
+import { MAX_COMPONENT_BYTES, type PluginMembership } from "./contracts.ts";
 
 export interface ServerPlan {
   /** By name. */
@@ -26,8 +26,10 @@ export interface ServerPlan {
 /** The servers of one component that the engine can run. */
 export function planServers({ configObject }: PluginMembership): ServerPlan {
   const { title, latestVersion } = configObject;
-  const payload =
-    latestVersion?.normalizedPayloadJson ?? parseJsonOrNothing(latestVersion?.rawSourceText ?? "");
+  const source = latestVersion?.rawSourceText ?? "";
+  // Parsing takes many times the room of the text.
+  const isReadable = source.length <= MAX_COMPONENT_BYTES;
+  const payload = latestVersion?.normalizedPayloadJson ?? parseJsonOrNothing(isReadable ? source : "");
   const declared = Object.entries(ensurePlainObject(ensurePlainObject(payload).mcpServers));
   const entries = new Map<string, JsonRecord>();
   const warnings: string[] = [];

@@ -1,29 +1,33 @@
 // What a plugin starts on this computer and whom it calls, for those who decide about it.
-import { commandLine, plainLine } from "@tidewell/base/plain-line.ts";
+import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
-import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
-import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
+import { settingsForDecision } from "../../platform/redaction/decision-text.ts";
 import type { CloudPluginResolved } from "./contracts.ts";
 import { planServers } from "./mcp-servers.ts";
 
 export interface PluginReach {
-  /** Command lines, behind the names of the variables that they are given. */
+  /** Command lines, behind the variables that they are given. */
   programs: string[];
   addresses: string[];
 }
 
-/** Each of them, without credentials. */
+/** In a command's text: its output takes the place of the mark as soon as the command is used. */
+const SHELL_MARK = /!`([^`]+)`/g;
+
 export function reachOf({ memberships }: CloudPluginResolved): PluginReach {
   const servers = memberships
     .filter(({ configObject }) => configObject.objectType === "mcp")
     .flatMap((membership) => [...planServers(membership).entries.values()])
-    .map((entry) => ensurePlainObject(redactManagedRuntimeValue(entry)));
-  const programs = servers.flatMap(({ command, environment }) => {
-    const variables = Object.keys(ensurePlainObject(environment)).map((name) => `${name}=…`);
-    return Array.isArray(command) ? [plainLine([...variables, commandLine(command)].join(" "))] : [];
-  });
+    .map((entry) => ensurePlainObject(settingsForDecision(entry)));
+  const inCommands = memberships
+    .filter(({ configObject }) => configObject.objectType === "command")
+    .flatMap(({ configObject: { title, latestVersion } }) =>
+      [...(latestVersion?.rawSourceText ?? "").matchAll(SHELL_MARK)].map(
+        ([, line]) => `${programLine({ command: ["sh", "-c", line] })} for the command ${plainLine(title)}`,
+      ),
+    );
   return {
-    programs: programs.map(sanitizeDiagnosticString),
-    addresses: servers.flatMap(({ url }) => (isText(url) ? [sanitizeDiagnosticString(plainLine(url))] : [])),
+    programs: [...servers.filter(({ command }) => command !== undefined).map(programLine), ...inCommands],
+    addresses: servers.flatMap(({ url }) => (isText(url) ? [plainLine(url)] : [])),
   };
 }

@@ -14,7 +14,11 @@ export interface PluginSource {
 const WEB_HOST = "github.com";
 const HOST = /^[a-z0-9.-]*\.[a-z]{2,}$/i;
 
+/** Longer than any address that a browser shows. */
+const MAX_LENGTH = 2_000;
+
 export function parseClaudePluginSource(given: string): PluginSource {
+  if (given.length > MAX_LENGTH) throw invalidUrl("This address is too long");
   const text = (given.split(/[?#]/, 1)[0] ?? "").trim();
   if (!text) throw invalidUrl("GitHub URL is required");
   const [first = "", ...rest] = text.replace(/^https?:\/\//, "").split("/");

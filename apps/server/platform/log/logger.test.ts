@@ -40,6 +40,7 @@ test("credential-looking keys are blanked at any depth, other values stay", () =
     api_key: "x",
     "connect.token": "x",
     nested: [{ password: { a: 1 }, name: "n" }],
+    failure: "https://me:pw@a.example refused Bearer abc",
     "engine.rollover.reason": "config",
     "auth.token": null,
     "process.pid": 7,
@@ -53,6 +54,7 @@ test("credential-looking keys are blanked at any depth, other values stay", () =
     api_key: blank,
     "connect.token": blank,
     nested: [{ password: blank, name: "n" }],
+    failure: "https://[REDACTED]@a.example refused Bearer [REDACTED]",
   });
   expect(attributes.apiKey).toBe("x");
 });

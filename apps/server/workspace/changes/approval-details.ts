@@ -1,19 +1,55 @@
-// What the host reads of a write before it decides: long enough to judge it, and without any credential.
-import type { JsonRecord } from "@tidewell/base/values.ts";
-import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
-import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
+// What the host reads of a write before it decides: all of it, and first the programs that it starts. Whoever writes
+// must not be able to push something out of sight.
+import { ApiError } from "@tidewell/base/errors.ts";
+import { programLine } from "@tidewell/base/plain-line.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import {
+  configForDecision,
+  settingsForDecision,
+  textForDecision,
+} from "../../platform/redaction/decision-text.ts";
 
-const MAX_LENGTH = 4_000;
-/** Credentials are looked for in this much, so that none is cut in half where the text ends. */
-const MAX_EXAMINED = 4 * MAX_LENGTH;
+/** Nobody reads more before deciding. */
+const MAX_LENGTH = 50_000;
+const MAX_BEGINNING = 4_000;
 
-/** A text, or settings in the form that they have in the engine's configuration. */
+/** A text, or settings in the form that they have in the engine's configuration. Fails when it is too long to be read. */
 export function approvalDetails(details: string | JsonRecord): string {
-  const text =
-    typeof details === "string" ? details : JSON.stringify(redactManagedRuntimeValue(details), null, 2);
-  const shown = sanitizeDiagnosticString(text.slice(0, MAX_EXAMINED)).slice(0, MAX_LENGTH);
-  const isWhole = text.length <= MAX_EXAMINED && shown.length < MAX_LENGTH;
-  return isWhole ? shown : `${shown}\n… ${text.length} characters in all`;
+  const size = (typeof details === "string" ? details : JSON.stringify(details, null, 2)).length;
+  if (size > MAX_LENGTH) {
+    const message = "This is too long for the host to read before it decides. Change less at once.";
+    throw new ApiError(413, "approval_too_long", message, { maxCharacters: MAX_LENGTH, size });
+  }
+  return typeof details === "string" ? textForDecision(details) : settingsText(details);
+}
+
+function settingsText(settings: JsonRecord): string {
+  const shown = settingsForDecision(settings);
+  return [...programsIn(shown), JSON.stringify(shown, null, 2)].join("\n");
+}
+
+/** What a new text of the engine's configuration file changes. Comments are left out: people keep old keys in them. */
+export function configChange(before: string, after: string): string {
+  const [old, now] = [before, after].map(configForDecision);
+  const known = new Set(programsIn(old?.value));
+  const added = programsIn(now?.value).filter((program) => !known.has(program));
+  const lines = changedLines(old?.text ?? "", now?.text ?? "");
+  return [...added, lines || "Only comments or credentials change"].join("\n");
+}
+
+/** Wherever the engine may take a member called "command" for one. */
+function programsIn(value: unknown): string[] {
+  if (typeof value !== "object" || value === null) return [];
+  const inner = Object.values(value).flatMap(programsIn);
+  if (!isRecord(value) || value.command === undefined || isRecord(value.command)) return inner;
+  return [`Starts ${programLine(value)}`, ...inner];
+}
+
+/** For what is only taken away: nobody has to keep it because it is long. */
+export function beginningOf(text: string): string {
+  return text.length > MAX_BEGINNING
+    ? `${text.slice(0, MAX_BEGINNING)}\n… ${text.length} characters in all`
+    : text;
 }
 
 /** The lines that a new text takes out of the old one and puts in; all of it where there was none. */

@@ -71,3 +71,14 @@ test("a log that has grown large becomes the older one, and reads go on into it"
   await rename(path, `${path}.1`);
   expect((await readLastAudit(folder, id))?.summary).toBe("4");
 });
+
+test("no entry takes the place of others, whatever its writer has called things", async () => {
+  const { folder } = testHome();
+  const id = `long-${basename(folder)}`;
+  const long = "\u0001\ud800界".repeat(10_000);
+  const entry = { workspaceId: id, actor: { type: "remote" as const }, action: "a", timestamp: 1 };
+  for (let index = 0; index < 50; index++) {
+    await recordAudit(folder, { ...entry, id: `${index}`, target: long, summary: long });
+  }
+  expect(await readAuditEntries(folder, id, 50)).toHaveLength(50);
+});

@@ -14,9 +14,9 @@ import { tokenMark } from "./token-mark.ts";
 
 /** A log that has reached this size becomes the older one; what was older goes. */
 const MAX_LOG_BYTES = 8 * 1024 * 1024;
-/** Room for the entries that a route tells at most. */
-const READ_BYTES = 1024 * 1024;
 const MAX_TEXT_LENGTH = 2_000;
+/** No entry takes more: its texts are shortened, and none of their signs takes more than three bytes. */
+const MAX_ENTRY_BYTES = 16 * 1024;
 
 export interface AuditEntry {
   id: string;
@@ -94,18 +94,19 @@ async function readLastLines(workspaceRoot: string, workspaceId: string, count: 
   // A log that has just become the older one has no successor yet.
   if (!(await exists(path)) && !(await exists(olderLogPath(path)))) {
     // The workspace may contain anything in its place.
-    const lines = readLogEnd(legacyAuditLogPath(workspaceRoot), workspaceRoot).catch(nothingReadable);
+    const lines = readLogEnd(legacyAuditLogPath(workspaceRoot), count, workspaceRoot).catch(nothingReadable);
     return (await lines).slice(-count);
   }
-  const lines = await readLogEnd(path);
-  const older = lines.length < count ? await readLogEnd(olderLogPath(path)) : [];
+  const lines = await readLogEnd(path, count);
+  const older = lines.length < count ? await readLogEnd(olderLogPath(path), count) : [];
   return [...older, ...lines].slice(-count);
 }
 
-async function readLogEnd(path: string, within?: string): Promise<string[]> {
-  const end = await readFileEnd(path, { maxBytes: READ_BYTES, within });
+async function readLogEnd(path: string, count: number, within?: string): Promise<string[]> {
+  const maxBytes = (count + 1) * MAX_ENTRY_BYTES;
+  const end = await readFileEnd(path, { maxBytes, within });
   const lines = end.toString("utf8").trim().split("\n").filter(Boolean);
-  const beginsWithin = end.length === READ_BYTES;
+  const beginsWithin = end.length === maxBytes;
   return beginsWithin ? lines.slice(1) : lines;
 }
 
@@ -114,7 +115,8 @@ function nothingReadable(error: unknown): string[] {
   throw error;
 }
 
-function shortened(text: string): string {
+function shortened(given: string): string {
+  const text = given.replace(/[\p{Cc}\p{Cs}]/gu, " ");
   return text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH)}…` : text;
 }
 

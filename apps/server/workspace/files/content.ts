@@ -2,7 +2,7 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { readUpTo } from "@tidewell/base/read-file.ts";
 import { isSupportedWorkspaceTextFilePath } from "./file-types.ts";
-import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
+import { invalidPath, resolveSafeChildPath } from "./paths.ts";
 import { openWithin } from "./real-place.ts";
 
 const FILE_SESSION_MAX_FILE_BYTES = 5_000_000;
@@ -14,8 +14,8 @@ export interface InlineText {
   updatedAt: number;
 }
 
-export async function readInlineText(root: string, given: unknown): Promise<InlineText> {
-  const path = await resolveClientPath(root, given);
+/** `path` is one that `resolveClientPath` has found. */
+export async function readInlineText(root: string, path: string): Promise<InlineText> {
   if (!isSupportedWorkspaceTextFilePath(path)) {
     throw invalidPath("Only supported text artifact files can be read inline");
   }

@@ -14,6 +14,11 @@ const TYPED = extensions(
   "html htm svg png jpg jpeg gif webp pdf docx csv tsv xlsx xls ods pptx ppt pptm potx pot odp",
 );
 
+/** Made for one kind of program, which runs nothing of them. */
+const BINARY = extensions(
+  "png jpg jpeg gif webp ico pdf docx odt xlsx xls ods pptx ppt odp mp3 m4a wav ogg mp4 mov webm woff woff2 ttf otf",
+);
+
 const PREVIEWS: [Preview, ReadonlySet<string>][] = [
   ["markdown", extensions("md markdown mdx mmd")],
   ["sheet", extensions("csv tsv xlsx xls ods")],
@@ -35,6 +40,11 @@ const PREVIEWS: [Preview, ReadonlySet<string>][] = [
 /** Only these are read and written as text. */
 export function isSupportedWorkspaceTextFilePath(path: string): boolean {
   return TEXT.has(extensionOf(path));
+}
+
+/** Its bytes tell a reader nothing. */
+export function isBinaryPath(path: string): boolean {
+  return BINARY.has(extensionOf(path));
 }
 
 export function contentTypeForPath(path: string): string {

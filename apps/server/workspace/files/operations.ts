@@ -6,7 +6,7 @@ import { ensureDir } from "@tidewell/base/own-files.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
-import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
+import { entryPlaces, requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 
 const FILE_SESSION_MAX_BATCH_ITEMS = 64;
 
@@ -54,6 +54,20 @@ export function pathsOf(operations: readonly FileOperation[]): string[] {
   return operations.flatMap(({ path, from, to }) =>
     [path, from, to].flatMap((place) => (place ? [place.target] : [])),
   );
+}
+
+/** Where the engine finds programs and settings; the boxes of its agent lie there as well. */
+const LOADED = /[\\/]\.opencode(?:[\\/](?!tidewell(?:[\\/]|$))|$)|[\\/]opencode\.jsonc?$/i;
+
+/** For a host that reads what it approves: of a file that is moved it sees only the name. */
+export async function assertNothingUnread(root: string, operations: readonly FileOperation[]): Promise<void> {
+  for (const { type, from, to } of operations) {
+    if (type !== "rename" || !from || !to) continue;
+    const [source = "", destination = ""] = await entryPlaces(root, [from.target, to.target]);
+    if (LOADED.test(source) || !LOADED.test(destination)) continue;
+    const message = `Write ${to.path} instead of moving a file there: the host has to read what the engine loads`;
+    throw new ApiError(403, "unread_content", message);
+  }
 }
 
 /** Never fails: what goes wrong is told in the result. */

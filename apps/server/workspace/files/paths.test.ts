@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { artifactPreviewForPath, contentDisposition, contentTypeForPath } from "./file-types.ts";
-import { normalizeWorkspaceRelativePath, resolveClientPath } from "./paths.ts";
+import { normalizeWorkspaceRelativePath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
 
 const DOT_OR_SPACE = "Path components must not end with a dot or space";
 const RESERVED = "Path components must not use Windows reserved device names";
@@ -39,6 +39,11 @@ describe("a path from a client", () => {
     const normalize = () => normalizeWorkspaceRelativePath(given, { allowSubdirs: true });
     expect(normalize).toThrow(expect.objectContaining({ status: 400, code: "invalid_path", message }));
   });
+});
+
+test("no path is longer than the system takes", () => {
+  const path = "a/".repeat(3_000);
+  expect(() => resolveSafeChildPath("/work", path)).toThrow("Path is too long");
 });
 
 test.skipIf(process.platform === "win32")("what exists is meant as it is written", async () => {

@@ -7,6 +7,12 @@ import { ApiError } from "@tidewell/base/errors.ts";
 const MAX_PATH_COMPONENT_BYTES = 255;
 /** No system takes longer paths. */
 export const MAX_PATH_LENGTH = 32_767;
+const SYSTEM_PATH_BYTES = new Map<string, number>([
+  ["win32", MAX_PATH_LENGTH],
+  ["darwin", 1_024],
+]);
+/** Leaves some room for the name of a temporary file. */
+const MAX_TARGET_BYTES = (SYSTEM_PATH_BYTES.get(process.platform) ?? 4_096) - 64;
 /** Names that Windows gives to devices, whatever extension follows. */
 const WINDOWS_RESERVED_PATH_COMPONENT =
   /^(con|prn|aux|nul|clock\$|conin\$|conout\$|(com|lpt)[1-9¹²³])(\..*)?$/is;
@@ -86,6 +92,7 @@ export function resolveSafeChildPath(root: string, path: string): string {
   const target = resolve(folder, path);
   if (target === folder) throw invalidPath("Path must point to a file");
   if (!liesWithin(folder, target)) throw traversal();
+  if (Buffer.byteLength(target) > MAX_TARGET_BYTES) throw invalidPath("Path is too long");
   return target;
 }
 

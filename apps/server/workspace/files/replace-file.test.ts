@@ -2,15 +2,19 @@ import { mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync, writeFile
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { openWithin } from "./real-place.ts";
 import { checkReplaceable, replaceWithContent, replaceWithFile } from "./replace-file.ts";
 
 /** What others do once the new content is on its way to the disk. */
 let meanwhile = () => {};
+/** What they do between the look at a file's place and its opening. */
+let beforeReading = () => {};
 
 vi.mock(import("node:fs/promises"), async (load) => {
   const real = await load();
   const open: typeof real.open = async (path, flags, mode) => {
     if (flags === "wx") meanwhile();
+    else beforeReading();
     return real.open(path, flags, mode);
   };
   const mkdir = ((path: string, options: object) =>
@@ -53,4 +57,16 @@ test("content goes to no other folder that took the place of its own", async () 
   };
   await expect(replaceWithContent({ root, path }, "new")).rejects.toThrow();
   expect(readFileSync(join(root, "other/a.md"), "utf8")).toBe("other");
+});
+
+test("no file is read from another folder that took the place of its own", async () => {
+  const [root, outside] = [await temporaryFolder(), await temporaryFolder()];
+  mkdirSync(join(root, "docs"));
+  for (const folder of [join(root, "docs"), outside]) writeFileSync(join(folder, "a.md"), "");
+  beforeReading = () => {
+    renameSync(join(root, "docs"), join(root, "moved"));
+    symlinkSync(outside, join(root, "docs"));
+    beforeReading = () => {};
+  };
+  await expect(openWithin(root, join(root, "docs/a.md"))).rejects.toThrow("Path traversal is not allowed");
 });

@@ -1,7 +1,7 @@
 // What a person should know before settings of the engine that somebody else wrote come into force: programs and
 // addresses, code that is loaded, and what the agent may do without asking.
 import { parseUrl } from "@tidewell/base/http-url.ts";
-import { commandLine, plainLine } from "@tidewell/base/plain-line.ts";
+import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 
 /** These run nothing, reach nobody and allow nothing. */
@@ -37,15 +37,11 @@ function effectsOf(value: unknown, isStrict: boolean): string[] {
   if (Array.isArray(value)) return value.flatMap((item) => effectsOf(item, isStrict));
   if (!isRecord(value)) return [];
   return Object.entries(value).flatMap(([key, member]) => {
-    if (key === "command" && !isRecord(member)) return [starts([member].flat())];
+    if (key === "command" && !isRecord(member)) return [`Starts ${programLine(value)}`];
     if (key === "npm" || key === "plugin") return loaded(member);
     if (key === "permission" || key === "tools") return allowances(member, isStrict);
     return effectsOf(member, isStrict);
   });
-}
-
-function starts(parts: readonly unknown[]): string {
-  return `Starts ${commandLine(parts)}`;
 }
 
 function calls(address: string): string {

@@ -41,6 +41,7 @@ export async function innerEffects(root: string): Promise<string[]> {
   return [
     ...settings.flat(),
     ...code.map((path) => `Loads the code of ${plainLine(path)}`),
+    ...(code.length === MAX_FILES ? ["Loads the code of more files than can be listed"] : []),
     ...(await Promise.all(agents.map((path) => effectsOfAgent(root, path)))).flat(),
   ];
 }

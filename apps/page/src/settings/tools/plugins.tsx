@@ -1,6 +1,7 @@
 // Plugins: bundles of skills, commands and servers, from the organisation or from a public repository; and the
 // programs that run inside the engine.
 import { useState } from "preact/hooks";
+import { Refusal } from "../../server/request.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
@@ -51,8 +52,17 @@ function PluginList({ needs, base }: EntryProps) {
       await act();
       await plugins.reload();
     });
-  const install = ({ body }: OfferedPlugin) =>
-    change(() => server.change("POST", `${base}/cloud-plugins`, body));
+  const offersPath = `${base}/cloud-plugins`;
+  const install = ({ body }: OfferedPlugin) => change(() => server.change("POST", offersPath, body));
+  /** What it would start and call; nothing when that can't be found out. */
+  const look = async ({ body }: OfferedPlugin) => {
+    let lines: string[] | undefined;
+    await task.run(async () => {
+      const answer = await server.ask("POST", offersPath, { ...record(body), dryRun: true });
+      lines = readReach(record(answer).reach);
+    });
+    return lines;
+  };
   return (
     <>
       <Group hint="A plugin brings skills, commands and MCP servers into this workspace.">
@@ -83,6 +93,7 @@ function PluginList({ needs, base }: EntryProps) {
             </Group>
             <Offers
               offers={recallOffers(memory).filter((offer) => !installed.some(({ id }) => id === offer.id))}
+              look={look}
               install={(offer) => void install(offer)}
               isBusy={task.isBusy}
             />
@@ -113,26 +124,43 @@ function PluginList({ needs, base }: EntryProps) {
   );
 }
 
-interface OffersProps {
-  offers: readonly OfferedPlugin[];
+interface OfferActions {
+  look: (offer: OfferedPlugin) => Promise<string[] | undefined>;
   install: (offer: OfferedPlugin) => void;
   isBusy: boolean;
 }
 
-function Offers({ offers, install, isBusy }: OffersProps) {
+function Offers({ offers, ...actions }: OfferActions & { offers: readonly OfferedPlugin[] }) {
   if (offers.length === 0) return null;
   return (
     <Group title="From your organisation">
       <Items empty="">
         {offers.map((offer) => (
-          <Item key={offer.id} name={offer.name} detail={describe(offer.brings)}>
-            <button type="button" disabled={isBusy} onClick={() => install(offer)}>
-              Install
-            </button>
-          </Item>
+          <Offer key={offer.id} offer={offer} {...actions} />
         ))}
       </Items>
     </Group>
+  );
+}
+
+/** What starts or calls something is installed only once the person has seen what. */
+function Offer({ offer, look, install, isBusy }: OfferActions & { offer: OfferedPlugin }) {
+  const [reach, setReach] = useState<string[]>([]);
+  const begin = async () => {
+    const found = await look(offer);
+    if (found?.length === 0) install(offer);
+    else setReach(found ?? []);
+  };
+  return (
+    <Item name={offer.name} detail={[describe(offer.brings), ...reach].join("\n")}>
+      <button
+        type="button"
+        disabled={isBusy}
+        onClick={() => (reach.length > 0 ? install(offer) : void begin())}
+      >
+        {reach.length > 0 ? "Install with these" : "Install"}
+      </button>
+    </Item>
   );
 }
 
@@ -140,6 +168,9 @@ interface Preview {
   name: string;
   description: string;
   brings: string;
+  /** What it starts and calls, a line for each. */
+  reach: string[];
+  digest: string;
   warnings: string[];
 }
 
@@ -161,8 +192,16 @@ function FromRepository({ server, base, done }: RepositoryProps) {
       const answer = await server.change("POST", path, { url: url.trim(), dryRun: true }, limit);
       setPreview(readPreview(record(answer).preview));
     });
-  const install = async () => {
-    if (!(await task.run(() => server.change("POST", path, { url: url.trim() }, limit)))) return;
+  const install = async ({ digest }: Preview) => {
+    const isInstalled = await task.run(async () => {
+      const request = server.change("POST", path, { url: url.trim(), digest }, limit);
+      await request.catch((error) => {
+        // What was shown is no longer there: the next press shows what is.
+        if (error instanceof Refusal && error.code === "plugin_changed") setPreview(undefined);
+        throw error;
+      });
+    });
+    if (!isInstalled) return;
     setPreview(undefined);
     setUrl("");
     await done();
@@ -177,7 +216,7 @@ function FromRepository({ server, base, done }: RepositoryProps) {
         action={preview ? `Install ${preview.name}` : "See what it brings"}
         isComplete={url.trim() !== ""}
         task={task}
-        submit={() => void (preview ? install() : look())}
+        submit={() => void (preview ? install(preview) : look())}
       >
         <Field
           label="Address of a public repository"
@@ -189,6 +228,11 @@ function FromRepository({ server, base, done }: RepositoryProps) {
           <div class="preview" role="status">
             <p>{preview.description}</p>
             <p>{preview.brings}</p>
+            {preview.reach.map((line) => (
+              <p key={line}>
+                <code>{line}</code>
+              </p>
+            ))}
             {preview.warnings.map((warning) => (
               <p key={warning} class="failure">
                 {warning}
@@ -203,14 +247,24 @@ function FromRepository({ server, base, done }: RepositoryProps) {
 }
 
 function readPreview(value: unknown): Preview {
-  const { name, description, components, warnings } = record(value);
+  const { name, description, components, reach, digest, warnings } = record(value);
   const brings = list(components).map(record);
   return {
     name: text(name),
     description: text(description),
     brings: describe(brings.map((one) => [text(one.type), text(one.name)])),
+    reach: readReach(reach),
+    digest: text(digest),
     warnings: texts(warnings),
   };
+}
+
+function readReach(reach: unknown): string[] {
+  const { programs, addresses } = record(reach);
+  return [
+    ...texts(programs).map((program) => `Starts ${program}`),
+    ...texts(addresses).map((address) => `Calls ${address}`),
+  ];
 }
 
 const KINDS = new Map([["mcp", "MCP server"]]);
