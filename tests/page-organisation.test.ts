@@ -158,6 +158,9 @@ test("a plugin that the organisation changes is updated, and one that it withdra
   await shows(page, "You are signed in to Dev Organisation.");
   await click(page, "Plugins");
   await click(page, "Install");
+  // It brings an MCP server, whose address the person sees first.
+  await shows(page, "Calls http");
+  await click(page, "Install with these");
   await until("it is installed", () =>
     page.evaluate(`!document.body.innerText.includes("From your organisation")`),
   );
@@ -173,6 +176,7 @@ test("a plugin that the organisation changes is updated, and one that it withdra
   await takeNewDocument();
   await shows(page, "There is a newer version.");
   await click(page, "Update");
+  await click(page, "Update with these");
   await until("it is in step", () => page.evaluate(`!document.body.innerText.includes("Changed by your")`));
 
   cloud.control("set", { plugins: { [id]: null } });

@@ -4,7 +4,8 @@ import { list, record, text } from "../../server/values.ts";
 import type { EntryProps } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
-import { type OfferedPlugin, recallOffers, recallOrganisation } from "./hand-over.ts";
+import { recallOffers, recallOrganisation } from "./hand-over.ts";
+import { PluginOffer } from "./plugin-offer.tsx";
 
 interface PluginChange {
   id: string;
@@ -83,7 +84,6 @@ export function PluginChanges({
       await Promise.all([changes.reload(), done()]);
     });
   const offers = recallOffers(memory);
-  const update = ({ body }: OfferedPlugin) => act(() => server.change("POST", `${base}/cloud-plugins`, body));
   const remove = (id: string) =>
     act(() => server.change("DELETE", `${base}/cloud-plugins/${encodeURIComponent(id)}`));
   if (!changes.value?.length) return null;
@@ -92,17 +92,21 @@ export function PluginChanges({
       <Items empty="">
         {changes.value.map(({ id, name, isWithdrawn }) => {
           const offer = isWithdrawn ? undefined : offers.find((one) => one.id === id);
+          if (offer) {
+            const way = { server, base, task, done: () => Promise.all([changes.reload(), done()]) };
+            return (
+              <PluginOffer
+                key={id}
+                offer={offer}
+                detail="There is a newer version."
+                action="Update"
+                {...way}
+              />
+            );
+          }
+          const detail = isWithdrawn ? "Your organisation no longer offers it." : "There is a newer version.";
           return (
-            <Item
-              key={id}
-              name={name}
-              detail={isWithdrawn ? "Your organisation no longer offers it." : "There is a newer version."}
-            >
-              {offer && (
-                <button type="button" disabled={task.isBusy} onClick={() => update(offer)}>
-                  Update
-                </button>
-              )}
+            <Item key={id} name={name} detail={detail}>
               {isWithdrawn && (
                 <Confirm
                   label="Remove"

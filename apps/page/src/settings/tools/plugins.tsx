@@ -7,6 +7,7 @@ import { list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { type OfferedPlugin, recallOffers } from "../organisation/hand-over.ts";
 import { PluginChanges } from "../organisation/plugin-changes.tsx";
+import { type OfferWay, PluginOffer, readReach } from "../organisation/plugin-offer.tsx";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
 
@@ -52,17 +53,6 @@ function PluginList({ needs, base }: EntryProps) {
       await act();
       await plugins.reload();
     });
-  const offersPath = `${base}/cloud-plugins`;
-  const install = ({ body }: OfferedPlugin) => change(() => server.change("POST", offersPath, body));
-  /** What it would start and call; nothing when that can't be found out. */
-  const look = async ({ body }: OfferedPlugin) => {
-    let lines: string[] | undefined;
-    await task.run(async () => {
-      const answer = await server.ask("POST", offersPath, { ...record(body), dryRun: true });
-      lines = readReach(record(answer).reach);
-    });
-    return lines;
-  };
   return (
     <>
       <Group hint="A plugin brings skills, commands and MCP servers into this workspace.">
@@ -93,9 +83,10 @@ function PluginList({ needs, base }: EntryProps) {
             </Group>
             <Offers
               offers={recallOffers(memory).filter((offer) => !installed.some(({ id }) => id === offer.id))}
-              look={look}
-              install={(offer) => void install(offer)}
-              isBusy={task.isBusy}
+              server={server}
+              base={base}
+              task={task}
+              done={plugins.reload}
             />
             <Group title="In the engine" hint="Packages that run inside the engine, in every workspace.">
               <Items empty="None.">
@@ -124,43 +115,22 @@ function PluginList({ needs, base }: EntryProps) {
   );
 }
 
-interface OfferActions {
-  look: (offer: OfferedPlugin) => Promise<string[] | undefined>;
-  install: (offer: OfferedPlugin) => void;
-  isBusy: boolean;
-}
-
-function Offers({ offers, ...actions }: OfferActions & { offers: readonly OfferedPlugin[] }) {
+function Offers({ offers, ...way }: OfferWay & { offers: readonly OfferedPlugin[] }) {
   if (offers.length === 0) return null;
   return (
     <Group title="From your organisation">
       <Items empty="">
         {offers.map((offer) => (
-          <Offer key={offer.id} offer={offer} {...actions} />
+          <PluginOffer
+            key={offer.id}
+            offer={offer}
+            detail={describe(offer.brings)}
+            action="Install"
+            {...way}
+          />
         ))}
       </Items>
     </Group>
-  );
-}
-
-/** What starts or calls something is installed only once the person has seen what. */
-function Offer({ offer, look, install, isBusy }: OfferActions & { offer: OfferedPlugin }) {
-  const [reach, setReach] = useState<string[]>([]);
-  const begin = async () => {
-    const found = await look(offer);
-    if (found?.length === 0) install(offer);
-    else setReach(found ?? []);
-  };
-  return (
-    <Item name={offer.name} detail={[describe(offer.brings), ...reach].join("\n")}>
-      <button
-        type="button"
-        disabled={isBusy}
-        onClick={() => (reach.length > 0 ? install(offer) : void begin())}
-      >
-        {reach.length > 0 ? "Install with these" : "Install"}
-      </button>
-    </Item>
   );
 }
 
@@ -257,14 +227,6 @@ function readPreview(value: unknown): Preview {
     digest: text(digest),
     warnings: texts(warnings),
   };
-}
-
-function readReach(reach: unknown): string[] {
-  const { programs, addresses } = record(reach);
-  return [
-    ...texts(programs).map((program) => `Starts ${program}`),
-    ...texts(addresses).map((address) => `Calls ${address}`),
-  ];
 }
 
 const KINDS = new Map([["mcp", "MCP server"]]);
