@@ -224,7 +224,7 @@ test("a double click sends once and stops nothing; what has not arrived when the
   const { page } = await openServedPage();
   await page.type("/slow 600000");
   await click(page, "Send");
-  await until("the agent works", () => page.evaluate(`document.querySelector("[aria-label=Stop]") !== null`));
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
   await click(page, "Stop", 2);
   await hold(page, "/prompt_async");
   await page.type("And then?");

@@ -35,7 +35,7 @@ test("in the desktop app a person opens a folder, sends a prompt, allows a write
   expect(await readFile(join(folder, "plan.md"), "utf8")).toBe("Tulips first");
 });
 
-test("the address that the start prints signs one browser in, for as long as its tab", async () => {
+test("the address that the start prints signs one browser in, once", async () => {
   const env = { TIDEWELL_WEB_ROOT: PAGE, TIDEWELL_WEB_BOOTSTRAP_TOKEN: "0" };
   const program = await startProgram({ env });
   const [address = ""] = /http\S+\?code=\S+/.exec(program.output.stdout) ?? [];

@@ -100,7 +100,7 @@ async function showWorkspaceWarning({ desk }: Components, { error }: { error: st
   await desk.messageBox({
     type: "warning",
     message: "Velmora could not prepare its default folder",
-    detail: `Velmora is open without a workspace. Use Add workspace in the sidebar to choose another folder.\n\n${error}`,
+    detail: `Velmora is open without a workspace. Choose one with "Open a folder".\n\n${error}`,
     buttons: ["Continue"],
   });
 }

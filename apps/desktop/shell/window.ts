@@ -154,7 +154,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   async prepare(): Promise<void> {
     this.scale = Number(await this.page.run("devicePixelRatio"));
     this.host.displayScale = this.scale;
-    if (this.host.headless) await this.page.setSize(this.#size.width, this.#size.height);
+    // Before there is anything to click on, which would move away under the pointer.
+    await this.setBounds(this.#size);
   }
 
   async show(): Promise<void> {

@@ -1,6 +1,7 @@
 // Lets programs on this computer drive the page as a person would. The agent itself is among them, so nothing here
 // answers a permission request or an approval: those are for the person alone.
 import type { Automations } from "./model/automations.ts";
+import { requestsHere } from "./model/requests.ts";
 import type { State, Store } from "./model/state.ts";
 import type { Workbench } from "./model/workbench.ts";
 import { record, text } from "./server/values.ts";
@@ -133,13 +134,14 @@ function automationActions(automations: Automations): [string, Action][] {
 }
 
 function describe(state: State): Result {
-  const { phase, workspaceId, workspaces, conversationId, conversations, busy, permissions } = state;
+  const { phase, workspaceId, workspaces, conversationId, conversations, busy, permissions, questions } =
+    state;
   return {
     phase: phase.name,
     workspace: workspaces.find(({ id }) => id === workspaceId) ?? null,
     conversation: conversations.find(({ id }) => id === conversationId) ?? null,
     isWorking: busy.has(conversationId),
     /** The agent waits for the person. */
-    isWaiting: permissions.some((request) => request.conversationId === conversationId),
+    isWaiting: requestsHere([...permissions, ...questions], state).length > 0,
   };
 }

@@ -1,5 +1,6 @@
 // Puts the page together and keeps it in step with its state.
 import { render } from "preact";
+import { watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
 import { FileActions } from "./files/file-actions.ts";
 import type { DesktopBridge } from "./host/bridge.ts";
@@ -10,6 +11,7 @@ import { Automations } from "./model/automations.ts";
 import { showBrand } from "./model/brand.ts";
 import { Browser } from "./model/browser.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
+import { followHistory } from "./model/history.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
 import { closeOrphanedTabs } from "./model/orphaned-tabs.ts";
@@ -29,7 +31,7 @@ function start(): void {
   const desktop = window.__TIDEWELL_DESKTOP__;
   const host = desktop ? createDesktopHost(desktop) : createBrowserHost(window);
   const store = createStore();
-  const memory = createMemory(localStorage);
+  const memory = createMemory(localStorage, () => location.reload());
   const workbench = new Workbench(host, store, memory);
   // Without a server that is asked when it is there.
   const afterConnect = () => requireSignIn(settings).catch(() => {});
@@ -52,12 +54,14 @@ function start(): void {
 
   document.title = host.appName;
   window.__tidewellControl = createControlSurface(store, workbench, automations);
+  if (!desktop) followHistory(store, workbench, memory);
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
   if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench, store));
   const browser = desktop && new Browser(desktop, store, memory);
   const engineOf = (id: string) => workbench.engineOf(id);
   if (desktop) closeOrphanedTabs(store, engineOf, desktop.browser);
+  watchFocus(document.body);
   drawOnChange({
     appName: host.appName,
     store,

@@ -1,6 +1,9 @@
 // A card for something that the person decides on.
 import type { ComponentChildren } from "preact";
+import { keepFocus } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
+
+export { returnToComposer } from "./focus.ts";
 
 interface CardProps {
   title: string;
@@ -15,9 +18,6 @@ export const ignoreRepeatedClick = (event: MouseEvent) => {
   if (event.detail > 1) event.stopPropagation();
 };
 
-/** Puts the cursor back where the person writes, after a card, the settings or the terminal. */
-export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
-
 export function Card({ title, text, details = [], body, children }: CardProps) {
   return (
     <section class="card" aria-label={title}>
@@ -25,8 +25,8 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
       {text && <p>{plainText(text)}</p>}
       {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
       {body}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for its buttons */}
-      <div class="buttons" onClickCapture={ignoreRepeatedClick} onClick={returnToComposer}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: for its buttons */}
+      <div class="buttons" onClickCapture={ignoreRepeatedClick} onMouseDown={keepFocus}>
         {children}
       </div>
     </section>

@@ -3,7 +3,8 @@ import { useState } from "preact/hooks";
 import type { Memory } from "../model/memory.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Ask, Question } from "../server/shapes.ts";
-import { Card, returnToComposer } from "./card.tsx";
+import { Card } from "./card.tsx";
+import { returnToComposer } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
 
 interface Draft {
@@ -36,7 +37,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
   const decide = async (act: Promise<boolean>) => {
     if (await act) memory.keep(name, "");
   };
-  const answer = () => isComplete && void decide(workbench.answerQuestion(question, answers));
+  const answer = () => isComplete && void decide(workbench.answers.answerQuestion(question, answers));
   return (
     <Card
       title={asks.length > 1 ? "The agent has questions" : "The agent has a question"}
@@ -54,7 +55,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
       <button type="button" class="primary" disabled={!isComplete} onClick={answer}>
         Answer
       </button>
-      <button type="button" onClick={() => void decide(workbench.skipQuestion(id))}>
+      <button type="button" onClick={() => void decide(workbench.answers.skipQuestion(id))}>
         Skip
       </button>
     </Card>

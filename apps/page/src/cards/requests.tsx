@@ -1,6 +1,7 @@
 // Cards for what waits for the person's decision. None of them takes the keyboard: whoever is writing must not
 // allow something by the next Enter.
 import type { Memory } from "../model/memory.ts";
+import { requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Approval, PermissionRequest } from "../server/shapes.ts";
@@ -14,6 +15,11 @@ const ASKS = new Map([
   ["bash", "The agent wants to run a command"],
   ["read", "The agent wants to read a file"],
   ["external_directory", "The agent wants to work outside this folder"],
+  ["doom_loop", "The agent has done the same several times. Should it go on?"],
+  ["task", "The agent wants to hand over a part of the work"],
+  ["webfetch", "The agent wants to read a page of the web"],
+  ["websearch", "The agent wants to search the web"],
+  ["skill", "The agent wants to use a skill"],
 ]);
 
 interface Props {
@@ -23,15 +29,14 @@ interface Props {
 }
 
 export function Requests({ state, workbench, memory }: Props) {
-  const { conversationId, permissions, questions } = state;
-  const isHere = (request: { conversationId: string }) => request.conversationId === conversationId;
+  const { permissions, questions } = state;
   return (
     <div class="requests" aria-live="polite">
       <Approvals state={state} workbench={workbench} />
-      {permissions.filter(isHere).map((request) => (
+      {requestsHere(permissions, state).map((request) => (
         <PermissionCard key={request.id} request={request} workbench={workbench} />
       ))}
-      {questions.filter(isHere).map((question) => (
+      {requestsHere(questions, state).map((question) => (
         <QuestionCard key={question.id} question={question} workbench={workbench} memory={memory} />
       ))}
     </div>
@@ -51,21 +56,21 @@ export function Approvals({ state, workbench }: { state: State; workbench: Workb
 
 function PermissionCard({ request, workbench }: { request: PermissionRequest; workbench: Workbench }) {
   const { id, permission, patterns, always } = request;
-  const title = ASKS.get(permission) ?? `The agent asks for "${plainText(permission)}"`;
+  const title = ASKS.get(permission) ?? `The agent wants to use "${plainText(permission)}"`;
   const scope = always.map(plainText).join(", ");
   return (
     <Card title={title} details={patterns}>
-      <button type="button" class="primary" onClick={() => void workbench.reply(id, "once")}>
+      <button type="button" class="primary" onClick={() => void workbench.answers.reply(id, "once")}>
         Allow once
       </button>
       <button
         type="button"
         title={scope && `Allows without asking: ${scope}`}
-        onClick={() => void workbench.reply(id, "always")}
+        onClick={() => void workbench.answers.reply(id, "always")}
       >
         Always allow{scope && scope !== "*" && <code class="scope">{scope}</code>}
       </button>
-      <button type="button" onClick={() => void workbench.reply(id, "reject")}>
+      <button type="button" onClick={() => void workbench.answers.reply(id, "reject")}>
         Reject
       </button>
     </Card>
@@ -83,10 +88,10 @@ function ApprovalCard(props: { approval: Approval; state: State; workbench: Work
       text={nameChange(summary)}
       details={details ? [...paths, "", details] : paths}
     >
-      <button type="button" class="primary" onClick={() => void workbench.decide(id, "allow")}>
+      <button type="button" class="primary" onClick={() => void workbench.answers.decide(id, "allow")}>
         Allow
       </button>
-      <button type="button" onClick={() => void workbench.decide(id, "deny")}>
+      <button type="button" onClick={() => void workbench.answers.decide(id, "deny")}>
         Deny
       </button>
     </Card>

@@ -31,7 +31,7 @@ export class FileActions {
   }
 
   applications(name: string): Promise<DesktopApplication[]> {
-    return this.#desktop.invokeDesktop("__getApplicationsForFile", name);
+    return this.#desktop.invokeDesktop("__getApplicationsForFile", name).catch(() => []);
   }
 
   /** `act` answers what went wrong. */

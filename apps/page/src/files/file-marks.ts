@@ -17,6 +17,25 @@ export function fileNamedBy(text: string): string | undefined {
   return DOCUMENT.test(name) || SOURCE.test(name) ? name : undefined;
 }
 
+/**
+ * The file to which a link leads: a path, below the workspace's folder or from the root, or a "file:" address. Undefined
+ * for all else, and for the folders of other computers, which must not learn of it.
+ */
+export function fileLinkedBy(address: string): string | undefined {
+  const [path = ""] = address.replace(/^file:\/\/(localhost)?(?=\/)/i, "").split(/[?#]/);
+  let name: string;
+  try {
+    name = decodeURIComponent(path).replace(/(:\d+){1,2}$/, "");
+  } catch {
+    return undefined;
+  }
+  // "/C:/notes.md" in an address.
+  name = name.replace(/^\/(?=[a-z]:[\\/])/i, "");
+  const isElsewhere = /^[\\/]{2}/.test(name) || /^[a-z][a-z\d+.-]+:/i.test(name);
+  const isReadable = name.length <= MAX_LENGTH && !/[\p{Cc}*?<>|]/u.test(name);
+  return name && !isElsewhere && isReadable ? name : undefined;
+}
+
 /** For an element that stands for the file. */
 export function fileMark(path: string | undefined): Record<string, string> {
   if (!path || !canOpenFiles) return {};

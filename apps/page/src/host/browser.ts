@@ -2,17 +2,18 @@
 import { createClient } from "../server/client.ts";
 import { type Host, TokenMissing } from "./host.ts";
 
-const TOKEN = "velmora:token";
+/** Not among what the page remembers, which is copied. */
+const TOKEN = "velmora-token";
 
-/** A typed token, or one that came for a one-time code, is kept for as long as the browser's tab. */
+/** A typed token, or one that came for a one-time code, signs in all tabs of the browser. */
 export function createBrowserHost(window: Window): Host {
-  const { location, sessionStorage, __TIDEWELL_BOOTSTRAP__ } = window;
+  const { location, localStorage, __TIDEWELL_BOOTSTRAP__ } = window;
   if (new URLSearchParams(location.search).has("code")) {
-    if (__TIDEWELL_BOOTSTRAP__) sessionStorage.setItem(TOKEN, __TIDEWELL_BOOTSTRAP__.token);
+    if (__TIDEWELL_BOOTSTRAP__) localStorage.setItem(TOKEN, __TIDEWELL_BOOTSTRAP__.token);
     window.history.replaceState(null, "", location.pathname);
   }
   const address = () => {
-    const token = sessionStorage.getItem(TOKEN) || __TIDEWELL_BOOTSTRAP__?.token;
+    const token = localStorage.getItem(TOKEN) || __TIDEWELL_BOOTSTRAP__?.token;
     if (!token) throw new TokenMissing("This page needs an access token.");
     return { baseUrl: location.origin, token };
   };
@@ -22,6 +23,7 @@ export function createBrowserHost(window: Window): Host {
     openFolder: (path) => createClient(address()).addWorkspace(path),
     select: async () => {},
     openLink: async (url) => void open(url, "_blank", "noopener"),
-    signIn: (token) => sessionStorage.setItem(TOKEN, token),
+    signIn: (token) => localStorage.setItem(TOKEN, token),
+    restsWhenHidden: true,
   };
 }

@@ -28,7 +28,12 @@ export interface Host {
   notify?(title: string, body: string): Promise<void>;
   /** Starts server and engine once more after a failure. Absent where the page can only wait for them. */
   restart?(): Promise<void>;
-  /** Takes a token that the person has typed. Absent where none is needed. */
+  /**
+   * A page that nobody sees gives its connection back: browsers make only a few to each server, and every page keeps
+   * one for the engine's events.
+   */
+  restsWhenHidden?: boolean;
+  /** Takes a token that the person has typed. An empty one forgets it. Absent where none is needed. */
   signIn?(token: string): void;
 }
 

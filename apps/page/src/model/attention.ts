@@ -36,7 +36,7 @@ export class Attention {
 
   async look(): Promise<void> {
     const { store } = this.#needs;
-    const { workspaces, workspaceId, phase, automations } = store.get();
+    const { workspaces, workspaceId, phase, automations, elsewhere: before } = store.get();
     if (phase.name !== "ready") return;
     const { running } = automations;
     const others = workspaces.filter(
@@ -44,10 +44,14 @@ export class Attention {
     );
     const found = await Promise.all(
       others.map(
-        async ({ id, name }) => [id, await this.#activity(id, name).catch(() => undefined)] as const,
+        // Without an answer it stays as it was, and is asked again.
+        async ({ id, name }) =>
+          [id, await this.#activity(id, name).catch(() => before.get(id) ?? "unknown")] as const,
       ),
     );
-    const elsewhere = new Map(found.flatMap(([id, activity]) => (activity ? [[id, activity]] : [])));
+    const elsewhere = new Map(
+      found.flatMap(([id, activity]) => (activity && activity !== "unknown" ? [[id, activity]] : [])),
+    );
     for (const [id, activity] of found) this.#remember(id, activity !== undefined);
     if (!isSame(elsewhere, store.get().elsewhere)) store.set({ elsewhere });
   }

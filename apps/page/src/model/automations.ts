@@ -1,5 +1,6 @@
 // The organisation's Automations that run on this computer, as the desktop app tells of them.
 import type { DesktopBridge } from "../host/bridge.ts";
+import { createRefresher } from "../server/refresher.ts";
 import type { Store } from "./state.ts";
 
 /** The sign of conversations that an Automation has begun. */
@@ -21,7 +22,9 @@ export class Automations {
   }
 
   watch(): void {
-    const read = () => void this.#read().catch(() => {});
+    // Tried again by itself when it fails.
+    const { now } = createRefresher(() => this.#read(), 0);
+    const read = () => void now().catch(() => {});
     this.#desktop.automationRunner.onCredentialRejected(read);
     window.addEventListener("tidewell:automation-runner:activity", read);
     read();

@@ -1,9 +1,8 @@
 // What was on the page when it was left, to be read while the engine is still starting. All of it is read anew then.
 import type { Conversation, Message, Workspace } from "../server/shapes.ts";
-import type { Memory } from "./memory.ts";
+import { LAST_STATE, type Memory } from "./memory.ts";
 import type { State, Store } from "./state.ts";
 
-const NAME = "last-state";
 const MESSAGES = 12;
 const CONVERSATIONS = 40;
 /** Storage is small, and reading it delays the first picture. */
@@ -20,7 +19,7 @@ interface LastState {
 }
 
 export function showLastState(store: Store, memory: Memory): void {
-  const kept = memory.recall(NAME);
+  const kept = memory.recall(LAST_STATE);
   const last: LastState | undefined = kept ? JSON.parse(kept) : undefined;
   if (last?.version === 1) {
     const { version: _, ...state } = last;
@@ -31,8 +30,8 @@ export function showLastState(store: Store, memory: Memory): void {
     clearTimeout(timer);
     timer = undefined;
     const state = store.get();
-    if (state.phase.name === "ready") memory.keep(NAME, print(state));
-    if (state.phase.name === "no-folder") memory.keep(NAME, "");
+    if (state.phase.name === "ready") memory.keep(LAST_STATE, print(state));
+    if (state.phase.name === "no-folder") memory.keep(LAST_STATE, "");
   };
   store.subscribe(() => {
     timer ??= setTimeout(keep, PAUSE_MS);

@@ -7,6 +7,8 @@ import { LAST_MODEL, type Memory, modelOf } from "./memory.ts";
 import { isOfOrganisation } from "./provider-names.ts";
 import type { Store } from "./state.ts";
 
+const LOOK_LIMIT_MS = 2_000;
+
 export interface NamedModel extends ModelChoice {
   name: string;
 }
@@ -23,7 +25,9 @@ export async function findSubstitute(
   engine: Pick<EngineClient, "providers"> | undefined,
   wanted: ModelChoice,
 ): Promise<NamedModel | undefined> {
-  const known = (await engine?.providers().catch(() => [])) ?? [];
+  // A slow engine keeps no message back for it.
+  const giveUp = new Promise<Provider[]>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS, []));
+  const known = (await Promise.race([engine?.providers().catch(() => []), giveUp])) ?? [];
   const usable = known.filter(({ isConnected, models }) => isConnected !== false && models.length > 0);
   const isItsProvider = ({ id }: Provider) => id === wanted.providerID;
   const isThere = usable.some(

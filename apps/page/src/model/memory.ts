@@ -1,4 +1,5 @@
 // What the page knows again after a reload: where the person was, and what they were writing.
+import { createBackup } from "./backup.ts";
 
 export interface Memory {
   recall(name: string): string;
@@ -7,13 +8,19 @@ export interface Memory {
 }
 
 const PREFIX = "velmora:";
+/** What was on the page when it was left. */
+export const LAST_STATE = "last-state";
 
-export function createMemory(storage: Storage): Memory {
+/** `onRestored` hears that the storage was older than its backup, and has become as that is. Without it there is none. */
+export function createMemory(storage: Storage, onRestored?: () => void): Memory {
   /** What the storage has no room for lasts as long as the page. */
   const large = new Map<string, string>();
+  const noteChange = onRestored && createBackup(storage, () => namesIn(storage), onRestored);
+  const recall = (name: string) => large.get(name) ?? storage.getItem(PREFIX + name) ?? "";
   return {
-    recall: (name) => large.get(name) ?? storage.getItem(PREFIX + name) ?? "",
+    recall,
     keep(name, value) {
+      if (recall(name) === value) return;
       large.delete(name);
       try {
         if (value) storage.setItem(PREFIX + name, value);
@@ -21,8 +28,14 @@ export function createMemory(storage: Storage): Memory {
       } catch {
         large.set(name, value);
       }
+      if (name !== LAST_STATE) noteChange?.();
     },
   };
+}
+
+/** The last state is left out: large, written often, and read anew in any case. */
+function namesIn(storage: Storage): string[] {
+  return Object.keys(storage).filter((key) => key.startsWith(PREFIX) && key !== PREFIX + LAST_STATE);
 }
 
 /** Each conversation has a draft of its own, and so has the one that has not begun. */
@@ -41,6 +54,12 @@ export const LAST_MODEL = "model";
 /** Above what is there. */
 export function addToDraft(memory: Memory, draft: string, text: string): void {
   memory.keep(draft, [text, memory.recall(draft)].filter(Boolean).join("\n\n"));
+}
+
+/** The conversation is deleted. */
+export function forgetDraft(memory: Memory, draft: string): void {
+  memory.keep(draft, "");
+  memory.keep(modelOf(draft), "");
 }
 
 /** What is being written goes on in another conversation, with its model. */

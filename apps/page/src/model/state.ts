@@ -35,6 +35,15 @@ export interface ConnectOffer {
   requiresSignIn: boolean;
 }
 
+export interface Sending {
+  /** Each has its own. */
+  id: number;
+  conversationId: string;
+  text: string;
+  files: readonly string[];
+  after: string;
+}
+
 /** A file that goes with the next prompt. */
 export interface Attachment {
   id: string;
@@ -59,8 +68,10 @@ export interface State {
   hasBegunHere: boolean;
   messages: readonly Message[];
   hasEarlier: boolean;
+  /** The message at which the engine has stopped without an end; nobody is at it any more. */
+  standstill: string;
   /** A prompt on its way to the engine. `after` is the last message before it. */
-  sending?: { conversationId: string; text: string; files: readonly string[]; after: string } | undefined;
+  sending?: Sending | undefined;
   attachments: readonly Attachment[];
   /** Counts the drafts that have changed other than by the person's typing. */
   changedDrafts: number;
@@ -98,6 +109,7 @@ export const NO_CONVERSATIONS = {
   hasBegunHere: false,
   messages: [],
   hasEarlier: false,
+  standstill: "",
   sending: undefined,
   busy: new Set<string>(),
   permissions: [],

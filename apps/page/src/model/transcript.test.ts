@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message } from "../server/shapes.ts";
-import { mergeMessages, withoutFirstParts } from "./transcript.ts";
+import { findOpenEnd, mergeMessages, newestToRead, withoutFirstParts } from "./transcript.ts";
 
 const message = (id: string, ...texts: string[]): Message => ({
   id,
@@ -12,7 +12,7 @@ const ids = (messages: readonly Message[]) => messages.map(({ id }) => id).join(
 test("new messages join the known ones, and only what changed is a new object", () => {
   const known = { messages: [message("a"), message("b", "1"), message("c", "1", "2")], hasEarlier: true };
   const fresh = [message("b", "1"), message("c", "1", "2 and more"), message("d")];
-  const merged = mergeMessages(known, fresh, 3);
+  const merged = mergeMessages(known, fresh, false);
   expect(ids(merged.messages)).toBe("abcd");
   expect(merged.hasEarlier).toBe(true);
   expect(merged.messages[1]).toBe(known.messages[1]);
@@ -21,13 +21,13 @@ test("new messages join the known ones, and only what changed is a new object", 
 });
 
 test.each([
-  ["fewer than asked for are all there are", "abc", "bc", 8, "bc", false],
-  ["too many came to join on", "abc", "xyz", 3, "xyz", true],
-  ["earlier ones were asked for", "cd", "abcd", 4, "abcd", true],
-  ["one was taken back and another written", "abcd", "bce", 3, "abce", false],
-])("%s", (_, known, fresh, limit, expected, hasEarlier) => {
+  ["fewer than asked for are all there are", "abc", "bc", true, "bc", false],
+  ["too many came to join on", "abc", "xyz", false, "xyz", true],
+  ["earlier ones were asked for", "cd", "abcd", false, "abcd", true],
+  ["one was taken back and another written", "abcd", "bce", false, "abce", false],
+])("%s", (_, known, fresh, isAll, expected, hasEarlier) => {
   const toMessages = (text: string) => [...text].map((id) => message(id));
-  const merged = mergeMessages({ messages: toMessages(known), hasEarlier: false }, toMessages(fresh), limit);
+  const merged = mergeMessages({ messages: toMessages(known), hasEarlier: false }, toMessages(fresh), isAll);
   expect(ids(merged.messages)).toBe(expected);
   expect(merged.hasEarlier).toBe(hasEarlier);
 });
@@ -40,4 +40,14 @@ test("the first parts are cut across messages", () => {
       .map((part) => (part.kind === "text" ? part.text : ""))
       .join("");
   expect([0, 1, 2, 4, 5, 6].map(texts)).toEqual(["123456", "23456", "3456", "56", "6", ""]);
+});
+
+test("an answer is read on until it has its end, however much the person has sent since", () => {
+  const sent = [..."123456789"].map((id): Message => ({ ...message(id), role: "user" }));
+  const running: Message = { ...message("b"), isUnfinished: true };
+  const messages = [message("a"), running, ...sent];
+  expect(newestToRead(messages)).toBeGreaterThan(sent.length);
+  expect(findOpenEnd(messages)).toBe(running);
+  expect(findOpenEnd([message("a"), ...sent])).toBe(sent.at(-1));
+  expect(findOpenEnd([running, ...sent, message("c")])).toBeUndefined();
 });

@@ -7,11 +7,27 @@ export interface Transcript {
   hasEarlier: boolean;
 }
 
-/** `fresh` holds the newest messages, at most `limit` of them. */
-export function mergeMessages(known: Transcript, fresh: readonly Message[], limit: number): Transcript {
+/** More than come between two looks. */
+const NEWEST = 8;
+
+/** So many of the newest messages may have changed or come since: those from the last answer on. */
+export function newestToRead(messages: readonly Message[]): number {
+  const last = messages.findLastIndex(({ role }) => role === "assistant");
+  return messages.length - Math.max(last, 0) + NEWEST;
+}
+
+/** The message at which the conversation stands still without an end; nothing when the last one is answered. */
+export function findOpenEnd(messages: readonly Message[]): Message | undefined {
+  const answer = messages.findLast(({ role }) => role === "assistant");
+  const last = messages.at(-1);
+  return answer?.isUnfinished ? answer : last?.role === "user" ? last : undefined;
+}
+
+/** `fresh` holds the newest messages; all there are if `isAll`. */
+export function mergeMessages(known: Transcript, fresh: readonly Message[], isAll: boolean): Transcript {
   const earlier = new Map(known.messages.map((message) => [message.id, message]));
   const merged = fresh.map((message) => reuse(earlier.get(message.id), message));
-  if (fresh.length < limit) return { messages: merged, hasEarlier: false };
+  if (isAll) return { messages: merged, hasEarlier: false };
   const seam = known.messages.findIndex(({ id }) => id === fresh[0]?.id);
   // So much has come meanwhile that the known ones no longer join on.
   if (seam < 0) return { messages: merged, hasEarlier: true };
@@ -27,6 +43,7 @@ function reuse(old: Message | undefined, message: Message): Message {
   const isUnchanged =
     parts.length === old.parts.length &&
     parts.every((part, index) => part === old.parts[index]) &&
+    message.isUnfinished === old.isUnfinished &&
     message.failure?.name === old.failure?.name &&
     message.failure?.message === old.failure?.message;
   return isUnchanged ? old : { ...message, parts };

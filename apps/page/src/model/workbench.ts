@@ -6,27 +6,36 @@ import {
   type Client,
   createClient,
   type EngineClient,
-  type PermissionReply,
   type Prompt,
 } from "../server/client.ts";
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
-import type { ModelChoice, Question } from "../server/shapes.ts";
+import type { ModelChoice, Workspace } from "../server/shapes.ts";
 import { fileUrl, reason } from "../server/values.ts";
+import { Answers } from "./answers.ts";
 import { Attachments } from "./attachments.ts";
-import { replaceLost, tellSubstitute } from "./lost-model.ts";
-import { addToDraft, draftOf, type Memory, moveDraft } from "./memory.ts";
-import { SentPrompts } from "./sent-prompts.ts";
-import { type Attachment, NO_CONVERSATIONS, type Phase, type Store } from "./state.ts";
+import { noteLeft, settleLeft } from "./left-prompt.ts";
+import { type NamedModel, replaceLost, tellSubstitute } from "./lost-model.ts";
+import { addToDraft, draftOf, forgetDraft, type Memory, moveDraft } from "./memory.ts";
+import { type Delivery, SentPrompts } from "./sent-prompts.ts";
+import { type Attachment, NO_CONVERSATIONS, type Notice, type Phase, type Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
 
 const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 3000;
-const APPROVALS_MS = 2000;
-const WORKSPACES_MS = 4000;
+/** Programs that wait for a decision are refused after half a minute. */
+const APPROVALS_MS = 5000;
+const WORKSPACES_MS = 20_000;
 const WORKSPACE = "workspace";
 
 export class Workbench {
   readonly attachments: Attachments;
+  readonly answers = new Answers({
+    attempt: (act) => this.#attempt(act),
+    engine: () => this.#feed?.engine,
+    client: () => this.#client,
+    readRequests: async () => this.#feed?.readRequests(),
+    readApprovals: () => this.#readApprovals(),
+  });
   readonly #host: Host;
   readonly #store: Store;
   readonly #memory: Memory;
@@ -40,8 +49,13 @@ export class Workbench {
   #wake = () => {};
   /** The next connection is to be made without a pause, as the person waits for it. */
   #isHurried = false;
-  /** The requests that the person has answered. */
-  readonly #decided = new Set<string>();
+  /** Why the open conversation could not be read. */
+  #readFailure: Notice | undefined;
+  #lastSending = 0;
+  /** The prompts that the engine has not accepted yet. */
+  readonly #coming = new Set<Delivery>();
+  /** For a lost model of the message before; settled by now, or what the next one waits for. */
+  #substitute: Promise<NamedModel | undefined> = Promise.resolve(undefined);
   /** The host is starting the server; no answer counts before that is done. */
   #starting: Promise<void> | undefined;
 
@@ -50,14 +64,18 @@ export class Workbench {
     this.#store = store;
     this.#memory = memory;
     this.#sent = new SentPrompts(memory);
+    store.subscribe(() => this.#withdrawFailure());
     this.#chosenWorkspace = memory.recall(WORKSPACE);
     this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
   }
 
   /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
   async run(): Promise<never> {
+    // What was shown last stays, whatever the server puts first.
+    this.#chosenWorkspace ||= this.#store.get().workspaceId;
     setInterval(() => void this.#readApprovals(), APPROVALS_MS);
     setInterval(() => void this.#readWorkspaces(), WORKSPACES_MS);
+    document.addEventListener("visibilitychange", () => this.#onVisibility());
     let retryMs = FIRST_RETRY_MS;
     for (;;) {
       try {
@@ -70,6 +88,13 @@ export class Workbench {
       await this.#pause(retryMs);
       retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
     }
+  }
+
+  /** What has changed meanwhile is there when the person looks again. */
+  #onVisibility(): void {
+    if (document.hidden && this.#host.restsWhenHidden) this.#feed?.end();
+    void this.#readApprovals();
+    void this.#readWorkspaces();
   }
 
   async #connect(onReady: () => void): Promise<void> {
@@ -87,34 +112,49 @@ export class Workbench {
     const wanted = [this.#chosenWorkspace, activeId, items[0]?.id ?? ""];
     const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
     if (workspaceId !== this.#store.get().workspaceId) {
-      this.#sent.turnAway();
+      this.#turnAway();
       const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
       this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId });
     }
-    this.#store.set({ workspaces: items });
+    this.#store.set({ workspaces: inKnownOrder(items, this.#store.get().workspaces) });
     if (this.#isHurried) return;
     this.#chosenWorkspace = workspaceId;
+    if (this.#host.restsWhenHidden) await untilShown();
+    if (this.#isHurried) return;
+    // What begins by itself on the server, such as an Automation, works in the folder that the person sees.
+    if (this.#store.get().isOwner && workspaceId !== activeId)
+      this.#client.activate(workspaceId).catch(() => {});
     this.#feed = new WorkspaceFeed(this.#client.engine(workspaceId), this.#store, (id) =>
       this.#leaveGone(id),
     );
     await this.#feed.follow(() => {
       onReady();
       performance.mark("page: ready");
+      void this.#settleLeft();
       const { phase, notice } = this.#store.get();
       // What failed for want of a connection can be tried again now.
       this.#store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? undefined : notice });
     });
   }
 
+  async #settleLeft(): Promise<void> {
+    const engine = this.#feed?.engine;
+    if (engine && (await settleLeft(this.#memory, engine).catch(() => false)))
+      this.#store.set({ changedDrafts: this.#store.get().changedDrafts + 1 });
+  }
+
   #phaseAfter(error: unknown): Phase {
     const status = error instanceof Refusal ? error.status : undefined;
-    const wasRefused = status === 401;
-    if (error instanceof TokenMissing || (wasRefused && this.#host.signIn)) {
+    const { phase } = this.#store.get();
+    const wasRefused = status === 401 || (phase.name === "needs-token" && phase.wasRefused);
+    // The page may carry a newer one than the browser has kept.
+    if (error instanceof Refusal && error.code === "unauthorized") this.#host.signIn?.("");
+    if (error instanceof TokenMissing || (status === 401 && this.#host.signIn)) {
       return { name: "needs-token", wasRefused };
     }
     // The server serves already, its engine not yet.
     if (status === 503) return { name: "starting" };
-    const before = this.#store.get().phase.name;
+    const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";
     return { name: isLost ? "lost" : "failed", reason: reason(error) };
   }
@@ -228,12 +268,35 @@ export class Workbench {
     await this.#attempt(() => this.#startWith(async () => this.#host.restart?.()));
   }
 
+  /** What is on its way to a conversation that has not begun is out of sight from now on. */
+  #turnAway(): void {
+    this.#sent.turnAway();
+    for (const delivery of this.#coming) if (!delivery.conversationId) this.#coming.delete(delivery);
+  }
+
   /** An empty id begins a new conversation. */
   async openConversation(id: string, hasBegunHere = false): Promise<void> {
-    this.#sent.turnAway();
-    this.#memory.keep(`conversation:${this.#store.get().workspaceId}`, id);
-    this.#store.set({ conversationId: id, hasBegunHere, messages: [], hasEarlier: false });
-    await this.#attempt(async () => this.#feed?.readMessages());
+    this.#turnAway();
+    const { workspaceId, sending } = this.#store.get();
+    this.#memory.keep(`conversation:${workspaceId}`, id);
+    this.#store.set({
+      conversationId: id,
+      hasBegunHere,
+      messages: [],
+      hasEarlier: false,
+      // What begins another conversation is no part of this one.
+      sending: sending?.conversationId ? sending : undefined,
+    });
+    const isRead = await this.#attempt(async () => this.#feed?.readMessages());
+    if (!isRead) this.#readFailure = this.#store.get().notice;
+  }
+
+  /** The feed tries again by itself; what has been read then needs no excuse. */
+  #withdrawFailure(): void {
+    const { notice, messages } = this.#store.get();
+    if (!notice || notice !== this.#readFailure || messages.length === 0) return;
+    this.#readFailure = undefined;
+    this.#store.set({ notice: undefined });
   }
 
   /** Opens the conversation that the first prompt has created. What was typed since moves along. */
@@ -245,6 +308,7 @@ export class Workbench {
   /** The open conversation was deleted by somebody else. */
   #leaveGone(id: string): void {
     this.#moveDraft(id, "");
+    this.#sent.forgetConversation(id);
     void this.openConversation("");
     void this.#host.leaveConversation?.(id).catch(() => {});
     this.#store.set({ notice: { tone: "info", text: "This conversation was deleted." } });
@@ -273,33 +337,49 @@ export class Workbench {
     await this.#attempt(async () => this.#feed?.showEarlier());
   }
 
-  /** False when the prompt didn't reach the engine. */
-  async send(prompt: Prompt): Promise<boolean> {
+  /** False when the prompt didn't reach the engine. `onLeave` is called if the page is left before it has. */
+  async send(prompt: Prompt, onLeave = () => {}): Promise<boolean> {
     const feed = this.#feed;
+    const id = ++this.#lastSending;
     const isSent = await this.#attempt(async () => {
       if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
       const { conversationId, messages, signIn, workspaceId } = this.#store.get();
       if (signIn === "unchecked") throw new Error("Your sign-in is being checked. Try again in a moment.");
       if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
       const files = (prompt.files ?? []).map(({ name }) => name);
-      const sending = { text: prompt.text, files, after: messages.at(-1)?.id ?? "" };
-      this.#store.set({ sending: { conversationId, ...sending } });
+      const after = messages.at(-1)?.id ?? "";
+      this.#store.set({ sending: { id, conversationId, text: prompt.text, files, after } });
+      const draft = draftOf(workspaceId, conversationId);
+      const leave = () => {
+        onLeave();
+        noteLeft(this.#memory, draft, delivery);
+      };
+      const onAccepted = () => window.removeEventListener("pagehide", leave);
+      window.addEventListener("pagehide", leave);
+      const delivery: Delivery = { conversationId, goesTo: "", prompt, after, isStopped: false, onAccepted };
+      this.#coming.add(delivery);
       // Without a choice the engine takes the conversation's last one.
-      const wanted = prompt.model ?? messages.findLast(({ model }) => model)?.model;
-      const model = wanted && (await this.#replaceLost(draftOf(workspaceId, conversationId), wanted));
-      const created = await this.#sent.send(
-        feed.engine,
-        conversationId,
-        model ? { ...prompt, model } : prompt,
-      );
+      const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
+      // One after the other: messages must not overtake each other here.
+      this.#substitute = this.#substitute.then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined));
+      const model = await this.#substitute;
+      if (model) delivery.prompt = { ...prompt, model };
+      const created = await this.#sent.send(feed.engine, delivery).finally(() => {
+        onAccepted();
+        this.#coming.delete(delivery);
+      });
       if (created) {
-        this.#store.set({ sending: { conversationId: created, ...sending } });
+        // What has followed at once goes there, too.
+        for (const one of this.#coming) one.conversationId ||= created;
+        const { sending } = this.#store.get();
+        if (sending) this.#store.set({ sending: { ...sending, conversationId: created } });
         await this.#enterCreated(created);
       }
       if (model) tellSubstitute(this.#store, model);
       await feed.catchUp().catch(() => {});
     });
-    this.#store.set({ sending: undefined });
+    // Another one may be on its way by now.
+    if (this.#store.get().sending?.id === id) this.#store.set({ sending: undefined });
     return isSent;
   }
 
@@ -363,13 +443,27 @@ export class Workbench {
       // Left first: otherwise the page reports that the open conversation was deleted by somebody else.
       if (this.#store.get().conversationId === id) await this.openConversation("");
       await this.#feed?.engine.remove(id);
+      this.#forget(id);
       await this.#host.leaveConversation?.(id);
       await this.#feed?.readConversations();
     });
   }
 
+  /** Nothing that the person has written there is kept. */
+  #forget(id: string): void {
+    const { workspaceId, questions } = this.#store.get();
+    const draft = draftOf(workspaceId, id);
+    this.#sent.forgetConversation(id);
+    forgetDraft(this.#memory, draft);
+    this.attachments.remove(this.#store.get().attachments.filter((one) => one.draft === draft));
+    for (const question of questions)
+      if (question.conversationId === id) this.#memory.keep(`answer:${question.id}`, "");
+  }
+
   async stop(): Promise<void> {
     const { conversationId, busy } = this.#store.get();
+    for (const delivery of this.#coming)
+      if (delivery.conversationId === conversationId) delivery.isStopped = true;
     if (!busy.has(conversationId)) return;
     await this.#attempt(async () => {
       await this.#feed?.engine.stop(conversationId);
@@ -383,49 +477,13 @@ export class Workbench {
     await this.#attempt(async () => this.#client?.engine(running.workspaceId).stop(running.sessionId));
   }
 
-  /** Once: the card stays for a moment, and a further click on it would find nothing to decide. */
-  async #decide(id: string, act: () => Promise<void>): Promise<boolean> {
-    if (this.#decided.has(id)) return false;
-    this.#decided.add(id);
-    const isDecided = await this.#attempt(() =>
-      act().catch((error) => {
-        // Somebody else has answered it already.
-        if (!(error instanceof Refusal) || error.status !== 404) throw error;
-      }),
-    );
-    if (!isDecided) this.#decided.delete(id);
-    return isDecided;
-  }
-
-  async reply(permissionId: string, reply: PermissionReply): Promise<void> {
-    await this.#answer(permissionId, async () => this.#feed?.engine.reply(permissionId, reply));
-  }
-
-  answerQuestion(question: Question, answers: string[][]): Promise<boolean> {
-    return this.#answer(question.id, async () => this.#feed?.engine.answer(question, answers));
-  }
-
-  skipQuestion(id: string): Promise<boolean> {
-    return this.#answer(id, async () => this.#feed?.engine.skip(id));
-  }
-
-  async #answer(requestId: string, act: () => Promise<void>): Promise<boolean> {
-    const isDecided = await this.#decide(requestId, act);
-    await this.#feed?.readRequests().catch(() => {});
-    return isDecided;
-  }
-
-  async decide(approvalId: string, reply: "allow" | "deny"): Promise<void> {
-    await this.#decide(approvalId, async () => this.#client?.decide(approvalId, reply));
-    await this.#readApprovals();
-  }
-
   /** Others add and remove workspaces, too. */
   async #readWorkspaces(): Promise<void> {
     const { phase, workspaces } = this.#store.get();
     const client = this.#client;
     if (phase.name !== "ready" || !client || document.hidden) return;
-    const { items } = await client.workspaces().catch(() => ({ items: workspaces }));
+    const found = await client.workspaces().catch(() => ({ items: workspaces }));
+    const items = inKnownOrder(found.items, workspaces);
     const now = this.#store.get();
     if (client !== this.#client || now.phase.name !== "ready" || now.workspaces !== workspaces) return;
     if (JSON.stringify(items) === JSON.stringify(workspaces)) return;
@@ -443,4 +501,15 @@ export class Workbench {
     const waiting = await this.#client.approvals().catch(() => approvals);
     if (waiting.length > 0 || approvals.length > 0) this.#store.set({ approvals: waiting });
   }
+}
+
+/** The server puts first what was chosen last; in a menu each has its place, below those that are new. */
+function inKnownOrder(items: readonly Workspace[], known: readonly Workspace[]): Workspace[] {
+  const placeOf = ({ id }: Workspace) => known.findIndex((one) => one.id === id);
+  return [...items].sort((one, other) => placeOf(one) - placeOf(other));
+}
+
+async function untilShown(): Promise<void> {
+  while (document.hidden)
+    await new Promise((resolve) => document.addEventListener("visibilitychange", resolve, { once: true }));
 }

@@ -3,35 +3,46 @@
 import { type EngineClient, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
+import type { Conversation, Message } from "../server/shapes.ts";
 import type { State, Store } from "./state.ts";
-import { mergeMessages } from "./transcript.ts";
+import { findOpenEnd, mergeMessages, newestToRead } from "./transcript.ts";
 
 const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
-/** More than come between two looks. */
-const NEWEST_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 60;
 const LIST_PAUSE_MS = 200;
-/** While the agent works, for an event that got lost. */
+/** While something is open, for an event that got lost. */
 const CHECK_MS = 4000;
+/** When nothing is, one look in so many is enough. */
+const REST = 10;
 
 export class WorkspaceFeed {
   readonly engine: EngineClient;
   readonly #store: Store;
   readonly #onGone: (conversationId: string) => void;
   readonly #ended = new AbortController();
-  readonly #transcript = createRefresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
-  readonly #activity = createRefresher(() => this.#readActivity(), LIST_PAUSE_MS);
-  readonly #requests = createRefresher(() => this.#readRequests(), 0);
-  readonly #conversations = createRefresher(() => this.#readConversations(), LIST_PAUSE_MS);
+  readonly #transcript = this.#refresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
+  readonly #activity = this.#refresher(() => this.#readActivity(), LIST_PAUSE_MS);
+  readonly #requests = this.#refresher(() => this.#readRequests(), 0);
+  readonly #conversations = this.#refresher(() => this.#readConversations(), LIST_PAUSE_MS);
   #wantedMessages = 0;
   #wantedConversations = CONVERSATIONS;
+  /** Leads to what came before this message. */
+  #earlier = { messageId: "", cursor: "" };
+  #checks = 0;
 
   /** `onGone` hears that the open conversation is there no longer. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
     this.engine = engine;
     this.#store = store;
     this.#onGone = onGone;
+  }
+
+  /** What comes after the end belongs to a workspace that is no longer shown. */
+  #refresher(read: () => Promise<void>, pauseMs: number) {
+    return createRefresher(async () => {
+      if (!this.#ended.signal.aborted) await read();
+    }, pauseMs);
   }
 
   /** Returns when the stream ends; fails when there is none. `onOpen` hears that all is read. */
@@ -63,8 +74,19 @@ export class WorkspaceFeed {
   }
 
   async showEarlier(): Promise<void> {
-    this.#wantedMessages = this.#store.get().messages.length + FIRST_MESSAGES;
-    await this.#transcript.now();
+    const { conversationId, messages } = this.#store.get();
+    const { messageId, cursor } = this.#earlier;
+    if (!cursor || messages[0]?.id !== messageId) {
+      this.#wantedMessages = messages.length + FIRST_MESSAGES;
+      return this.#transcript.now();
+    }
+    const earlier = await this.engine.history(conversationId, FIRST_MESSAGES, cursor);
+    const now = this.#store.get();
+    // Asked twice, or the conversation has changed meanwhile.
+    if (now.conversationId !== conversationId || now.messages[0]?.id !== messageId) return;
+    const all = [...earlier.messages, ...now.messages];
+    this.#earlier = { messageId: all[0]?.id ?? "", cursor: earlier.cursor };
+    this.#set({ messages: all, hasEarlier: earlier.cursor !== "" });
   }
 
   async showOlderConversations(): Promise<void> {
@@ -101,27 +123,48 @@ export class WorkspaceFeed {
   }
 
   #check(): void {
-    if (this.#store.get().busy.size === 0) return;
-    this.#activity.soon();
-    this.#transcript.soon();
+    const { busy, messages, conversationId, standstill } = this.#store.get();
+    const openEnd = findOpenEnd(messages)?.id;
+    const isOpen = busy.size > 0 || (openEnd !== undefined && openEnd !== standstill);
+    this.#checks = isOpen ? 0 : this.#checks + 1;
+    if (this.#checks % REST !== 0) return;
     this.#requests.soon();
+    if (openEnd && !busy.has(conversationId)) void this.#findStandstill(openEnd).catch(() => {});
+    else {
+      this.#activity.soon();
+      this.#transcript.soon();
+    }
+  }
+
+  /** Idle before and after a look at an answer without an end: nobody is at it any more. */
+  async #findStandstill(openEnd: string): Promise<void> {
+    const { conversationId } = this.#store.get();
+    await this.#activity.now();
+    await this.#transcript.now();
+    await this.#activity.now();
+    const now = this.#store.get();
+    if (now.conversationId !== conversationId || now.busy.has(conversationId) || now.sending) return;
+    if (findOpenEnd(now.messages)?.id === openEnd) this.#set({ standstill: openEnd });
   }
 
   async #readTranscript(): Promise<void> {
-    const { conversationId, messages, hasEarlier } = this.#store.get();
-    // After the end it is another workspace's conversation.
-    if (!conversationId || this.#ended.signal.aborted) return;
+    const { conversationId, messages: before } = this.#store.get();
+    if (!conversationId) return;
     const wanted = this.#wantedMessages;
-    const limit = wanted || (messages.length === 0 ? FIRST_MESSAGES : NEWEST_MESSAGES);
-    const fresh = await this.engine.messages(conversationId, limit).catch((error: unknown) => {
+    const limit = wanted || (before.length === 0 ? FIRST_MESSAGES : newestToRead(before));
+    const fresh = await this.engine.history(conversationId, limit).catch((error: unknown) => {
       if (isGone(error)) return undefined;
       throw error;
     });
-    if (this.#store.get().conversationId !== conversationId) return;
-    if (this.#ended.signal.aborted) return;
+    const { messages, hasEarlier, ...now } = this.#store.get();
+    if (now.conversationId !== conversationId || this.#ended.signal.aborted) return;
     if (!fresh) return this.#onGone(conversationId);
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
-    this.#set(mergeMessages({ messages, hasEarlier }, fresh, limit));
+    const merged = mergeMessages({ messages, hasEarlier }, fresh.messages, fresh.isBeginning);
+    const [first] = merged.messages;
+    if (first && first.id === fresh.messages[0]?.id)
+      this.#earlier = { messageId: first.id, cursor: fresh.cursor };
+    if (hasEarlier !== merged.hasEarlier || !isSameList(messages, merged.messages)) this.#set(merged);
   }
 
   /** Who works; and the list of conversations whenever that changes, as their order may have. */
@@ -137,16 +180,29 @@ export class WorkspaceFeed {
 
   async #readConversations(): Promise<void> {
     const { items, hasOlder } = await this.engine.conversations(this.#wantedConversations);
-    this.#set({ conversations: items, hasOlderConversations: hasOlder });
+    const known = new Map(this.#store.get().conversations.map((one) => [one.id, one]));
+    const conversations = items.map((item) => reuse(known.get(item.id), item));
+    this.#set({ conversations, hasOlderConversations: hasOlder });
   }
 
   async #readRequests(): Promise<void> {
     const [permissions, questions] = await Promise.all([this.engine.permissions(), this.engine.questions()]);
-    this.#set({ permissions, questions });
+    const before = this.#store.get();
+    const isNews =
+      JSON.stringify([permissions, questions]) !== JSON.stringify([before.permissions, before.questions]);
+    if (isNews) this.#set({ permissions, questions });
   }
 
-  /** What comes after the end belongs to a workspace that is no longer shown. */
   #set(change: Partial<State>): void {
     if (!this.#ended.signal.aborted) this.#store.set(change);
   }
+}
+
+function isSameList(one: readonly Message[], other: readonly Message[]): boolean {
+  return one.length === other.length && one.every((message, index) => message === other[index]);
+}
+
+/** What has not changed need not be drawn again. */
+function reuse(old: Conversation | undefined, now: Conversation): Conversation {
+  return old && JSON.stringify(old) === JSON.stringify(now) ? old : now;
 }

@@ -1,5 +1,5 @@
 // Talks to the local server, and through it to the engine of one workspace.
-import { ask, Refusal, type ServerAddress, send } from "./request.ts";
+import { ANSWER_LIMIT_MS, ask, Refusal, readJson, type ServerAddress, send } from "./request.ts";
 import {
   type Approval,
   type Conversation,
@@ -17,7 +17,7 @@ import {
   readWorkspace,
   type Workspace,
 } from "./shapes.ts";
-import { list, record, text } from "./values.ts";
+import { isRecord, list, record, text } from "./values.ts";
 
 const UPLOAD_LIMIT_MS = 600_000;
 /** Disks take 255 bytes, and most scripts need three for a letter. */
@@ -39,9 +39,21 @@ export interface AttachedFile {
   url: string;
 }
 
+/** A stretch of a conversation. */
+export interface History {
+  /** Oldest first. */
+  messages: Message[];
+  /** Nothing came before them. */
+  isBeginning: boolean;
+  /** Leads to what came before, if the engine has such a mark. */
+  cursor: string;
+}
+
 export interface Client {
   workspaces(): Promise<{ items: Workspace[]; activeId: string }>;
   addWorkspace(folderPath: string): Promise<string>;
+  /** Makes it the one in which the server does what names none. */
+  activate(workspaceId: string): Promise<void>;
   /** Whether the token may add folders and decide on the writes of others. */
   isOwner(): Promise<boolean>;
   approvals(): Promise<Approval[]>;
@@ -59,6 +71,8 @@ export interface EngineClient {
   create(title: string): Promise<Conversation>;
   /** The newest ones, oldest first. */
   messages(conversationId: string, limit: number): Promise<Message[]>;
+  /** The newest ones, or the newest of those before the cursor. */
+  history(conversationId: string, limit: number, cursor?: string): Promise<History>;
   /** The conversations in which the agent works. */
   busy(): Promise<Set<string>>;
   prompt(conversationId: string, prompt: Prompt): Promise<void>;
@@ -88,6 +102,7 @@ export function createClient(address: ServerAddress): Client {
     async addWorkspace(folderPath) {
       return text(record(await post("/workspaces/local", { folderPath })).activeId);
     },
+    activate: async (id) => void (await post(`/workspaces/${encodeURIComponent(id)}/activate`)),
     async isOwner() {
       const { actor } = record(await get("/whoami"));
       return record(actor).scope === "owner";
@@ -127,7 +142,21 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const mount = `/workspace/${encodeURIComponent(workspaceId)}/opencode`;
   const get = (path: string) => ask(address, "GET", `${mount}${path}`);
   const post = (path: string, body?: unknown) => ask(address, "POST", `${mount}${path}`, { body });
+  /** Without a limit: what is accepted late is done all the same. */
+  const deliver = (path: string, body: unknown) =>
+    ask(address, "POST", `${mount}${path}`, { body, limitMs: Number.POSITIVE_INFINITY });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
+  const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
+    const query = new URLSearchParams({ limit: String(limit), ...(cursor && { cursor }) });
+    const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+    const response = await send(address, "GET", `${mount}${session(id)}/message?${query}`, { signal });
+    const found = list(await readJson(response));
+    return {
+      messages: found.flatMap(readMessage),
+      isBeginning: found.length < limit,
+      cursor: response.headers.get("X-Next-Cursor") ?? "",
+    };
+  };
   return {
     async conversations(limit) {
       const found = list(await get(`/session?limit=${limit}`));
@@ -138,16 +167,21 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       if (!created) throw new Error("The engine opened no conversation.");
       return created;
     },
-    messages: async (id, limit) =>
-      list(await get(`${session(id)}/message?limit=${limit}`)).flatMap(readMessage),
-    busy: async () => new Set(Object.keys(record(await get("/session/status")))),
+    messages: async (id, limit) => (await history(id, limit)).messages,
+    history,
+    async busy() {
+      const status = await get("/session/status");
+      // Nothing readable is not "idle".
+      if (!isRecord(status)) throw new Error("The engine doesn't say what it is doing.");
+      return new Set(Object.keys(status).filter((id) => record(status[id]).type !== "idle"));
+    },
     async prompt(id, { text, files = [], model }) {
       const command = await findCommand(address, workspaceId, text);
       if (command) {
         // A command takes no files, but the agent can read them where they lie.
         const paths = files.map(({ url }) => decodeURIComponent(new URL(url).pathname));
         const words = [command.arguments, ...paths].filter(Boolean).join("\n");
-        return void (await post(`${session(id)}/command`, { ...command, arguments: words, model }));
+        return void (await deliver(`${session(id)}/command`, { ...command, arguments: words, model }));
       }
       const attached = files.map(({ name, type, url }) => ({
         type: "file",
@@ -155,7 +189,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
         filename: name,
         url,
       }));
-      await post(`${session(id)}/prompt_async`, { parts: [{ type: "text", text }, ...attached], model });
+      await deliver(`${session(id)}/prompt_async`, { parts: [{ type: "text", text }, ...attached], model });
     },
     rename: async (id, title) =>
       void (await ask(address, "PATCH", `${mount}${session(id)}`, { body: { title } })),

@@ -15,13 +15,14 @@ test("a task never runs twice at once, and a call during a run is followed by an
   expect(ends).toHaveLength(2);
 });
 
-test("after a failure the task runs again", async () => {
+test("a task that has failed is tried again by itself until it succeeds, and at once when it is wanted", async () => {
   let runs = 0;
   const refresher = createRefresher(async () => {
     runs += 1;
-    if (runs === 1) throw new Error("no");
+    if (runs < 3) throw new Error("no");
   }, 0);
   await expect(refresher.now()).rejects.toThrow("no");
-  refresher.soon();
   await expect.poll(() => runs).toBe(2);
+  refresher.soon();
+  await expect.poll(() => runs, { timeout: 900 }).toBe(3);
 });

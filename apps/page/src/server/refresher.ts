@@ -1,4 +1,5 @@
-// Runs a task again and again on demand: never twice at once, and never faster than its last run allows.
+// Runs a task again and again on demand: never twice at once, and never faster than its last run allows. One that has
+// failed is tried again by itself.
 
 export interface Refresher {
   /** Runs the task soon. Calls that come together are one. */
@@ -7,12 +8,18 @@ export interface Refresher {
   now(): Promise<void>;
 }
 
+const FIRST_RETRY_MS = 500;
+const LAST_RETRY_MS = 16_000;
+
 /** A task that takes long leaves the page as much time again. */
 export function createRefresher(task: () => Promise<void>, pauseMs: number): Refresher {
   let running: Promise<void> | undefined;
   let next: Promise<void> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the timer ends. */
+  let due = 0;
   let lastMs = 0;
+  let retryMs = FIRST_RETRY_MS;
 
   const run = async () => {
     clearTimeout(timer);
@@ -21,6 +28,11 @@ export function createRefresher(task: () => Promise<void>, pauseMs: number): Ref
     running = task();
     try {
       await running;
+      retryMs = FIRST_RETRY_MS;
+    } catch (error) {
+      runIn(retryMs);
+      retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
+      throw error;
     } finally {
       running = undefined;
       lastMs = performance.now() - began;
@@ -36,16 +48,15 @@ export function createRefresher(task: () => Promise<void>, pauseMs: number): Ref
       });
     return next;
   };
-  return {
-    now,
-    soon: () => {
-      timer ??= setTimeout(
-        () => {
-          timer = undefined;
-          now().catch(() => {});
-        },
-        Math.max(pauseMs, lastMs),
-      );
-    },
+  const runIn = (ms: number) => {
+    const end = performance.now() + ms;
+    if (timer !== undefined && due <= end) return;
+    clearTimeout(timer);
+    due = end;
+    timer = setTimeout(() => {
+      timer = undefined;
+      now().catch(() => {});
+    }, ms);
   };
+  return { now, soon: () => runIn(Math.max(pauseMs, lastMs)) };
 }

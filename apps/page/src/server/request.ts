@@ -1,5 +1,6 @@
 // One request to the local server, and what can come of it.
 import { isRecord, text } from "./values.ts";
+import { serverText } from "./words.ts";
 
 export interface ServerAddress {
   /** Without a slash at its end. */
@@ -24,12 +25,13 @@ export class Refusal extends Error {
 /** No answer at all: the server has ended, or is just starting again. */
 export class Unreachable extends Error {}
 
-const ANSWER_LIMIT_MS = 30_000;
+export const ANSWER_LIMIT_MS = 30_000;
 
 export interface RequestOptions {
   /** A record is sent as JSON. */
   body?: unknown;
   headers?: Record<string, string>;
+  /** Infinity for what must not be given up, as it might be done all the same. */
   limitMs?: number;
 }
 
@@ -41,10 +43,14 @@ export async function ask(
   { body, headers, limitMs = ANSWER_LIMIT_MS }: RequestOptions = {},
 ): Promise<unknown> {
   const response = await send(address, method, path, {
-    signal: AbortSignal.timeout(limitMs),
+    ...(Number.isFinite(limitMs) && { signal: AbortSignal.timeout(limitMs) }),
     headers,
     ...(body instanceof FormData ? { body } : body !== undefined && { json: JSON.stringify(body) }),
   });
+  return readJson(response);
+}
+
+export async function readJson(response: Response): Promise<unknown> {
   const answer = await response.text().catch(explainSilence);
   try {
     return answer.trim() ? JSON.parse(answer) : undefined;
@@ -58,19 +64,21 @@ export async function send(
   method: string,
   path: string,
   init: {
-    signal: AbortSignal;
+    signal?: AbortSignal;
     body?: FormData;
     json?: string | undefined;
     headers?: Record<string, string> | undefined;
   },
 ): Promise<Response> {
-  const { signal, json, body = json ?? null } = init;
+  const { signal = null, json, body = json ?? null } = init;
   const headers = {
     Authorization: `Bearer ${token}`,
     ...(json !== undefined && { "Content-Type": "application/json" }),
     ...init.headers,
   };
-  const response = await fetch(`${baseUrl}${path}`, { method, headers, body, signal }).catch(explainSilence);
+  // Conversations don't belong into the browser's cache, which would write each piece of an answer to the disk.
+  const request = { method, headers, body, signal, cache: "no-store" } as const;
+  const response = await fetch(`${baseUrl}${path}`, request).catch(explainSilence);
   if (!response.ok) throw await readRefusal(response);
   return response;
 }
@@ -88,9 +96,6 @@ async function readRefusal(response: Response): Promise<Refusal> {
     .then((body): unknown => JSON.parse(body))
     .catch(() => undefined);
   const { code, message } = isRecord(answer) ? answer : {};
-  const told =
-    code === "opencode_unreachable"
-      ? "The engine doesn't answer."
-      : text(message) || `The local server refused (${response.status}).`;
+  const told = serverText(text(code), text(message)) || `The local server refused (${response.status}).`;
   return new Refusal(response.status, text(code), told);
 }

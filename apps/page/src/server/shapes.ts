@@ -11,6 +11,8 @@ export interface Conversation {
   id: string;
   title: string;
   updated: number;
+  /** The conversation that has given it a part of its work. */
+  parentId?: string;
 }
 
 export interface Message {
@@ -20,6 +22,8 @@ export interface Message {
   /** That was to answer a person's message. */
   model?: ModelChoice;
   failure?: Failure;
+  /** An answer that has no end yet. */
+  isUnfinished?: true;
 }
 
 export interface Failure {
@@ -111,23 +115,31 @@ export function readWorkspace(value: unknown): Workspace[] {
 }
 
 export function readConversation(value: unknown): Conversation[] {
-  const { id, title, time } = record(value);
+  const { id, title, time, parentID } = record(value);
   const { created, updated, archived } = record(time);
   if (!text(id) || archived) return [];
-  return [{ id: text(id), title: text(title), updated: number(updated) || number(created) }];
+  return [
+    {
+      id: text(id),
+      title: text(title),
+      updated: number(updated) || number(created),
+      ...(text(parentID) && { parentId: text(parentID) }),
+    },
+  ];
 }
 
 export function readMessage(value: unknown): Message[] {
   const { info, parts } = record(value);
-  const { id, role, error, model } = record(info);
+  const { id, role, error, model, time } = record(info);
   if (!text(id) || (role !== "user" && role !== "assistant")) return [];
-  const read = list(parts).flatMap(readPart);
+  const isUnfinished = role === "assistant" && !isRecord(error) && !number(record(time).completed);
   const { providerID, modelID } = record(model);
   return [
     {
-      ...{ id: text(id), role, parts: read },
+      ...{ id: text(id), role, parts: list(parts).flatMap(readPart) },
       ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
       ...(isRecord(error) && { failure: readFailure(error) }),
+      ...(isUnfinished && { isUnfinished }),
     },
   ];
 }

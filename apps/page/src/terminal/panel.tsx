@@ -1,6 +1,6 @@
 // The workspace's shell below the conversation.
 import { useEffect, useRef, useState } from "preact/hooks";
-import { returnToComposer } from "../cards/card.tsx";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Workspace } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
@@ -11,7 +11,12 @@ export function useTerminalPanel(terminals: Terminals | undefined): [isOpen: boo
   const [isOpen, setOpen] = useState(terminals?.isPanelOpen ?? false);
   const toggle = () =>
     setOpen((before) => {
-      if (terminals) terminals.isPanelOpen = !before;
+      if (terminals) {
+        terminals.isPanelOpen = !before;
+        terminals.isCalled = !before;
+      }
+      // From the button; whoever is writing somewhere goes on there.
+      if (before && !document.activeElement?.matches("input, textarea")) returnToComposer();
       return !before;
     });
   useEffect(() => {
@@ -44,7 +49,8 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
     const show = async () => {
       const screen = await terminals.open(workspace);
       if (!isShown || !place.current) return;
-      hide = screen.show(place.current);
+      hide = screen.show(place.current, terminals.isCalled);
+      terminals.isCalled = false;
       const exitCode = await screen.exit;
       if (!isShown) return;
       // A person who has worked in it has ended it, whatever its last command's exit code.
@@ -58,7 +64,10 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
       hide();
     };
   }, [workspace.id, start]);
-  useEffect(() => returnToComposer, []);
+  const startAgain = () => {
+    terminals.isCalled = true;
+    setStart(start + 1);
+  };
 
   return (
     <section class="terminal-panel" aria-label="Terminal">
@@ -76,11 +85,20 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
           <Icon name="down" />
         </button>
       </header>
-      <div class="terminal-place" ref={place} />
+      <div
+        class="terminal-place"
+        ref={place}
+        onFocusIn={() => {
+          terminals.hasKeys = true;
+        }}
+        onFocusOut={() => {
+          terminals.hasKeys = false;
+        }}
+      />
       {problem && (
         <p class="notice notice-error" role="alert">
           <span>{problem}</span>
-          <button type="button" autofocus onClick={() => setStart(start + 1)}>
+          <button type="button" autofocus onClick={startAgain}>
             Start again
           </button>
         </p>

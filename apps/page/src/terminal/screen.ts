@@ -63,13 +63,13 @@ export class TerminalScreen {
     this.#isReadingAgain = false;
   }
 
-  /** Fills the place and takes the keys, until the returned function is called. */
-  show(place: HTMLElement): () => void {
+  /** Fills the place until the returned function is called, and takes the keys if they are meant for it. */
+  show(place: HTMLElement, takesKeys: boolean): () => void {
     place.append(this.#element);
     if (!this.#terminal.element) this.#terminal.open(this.#element);
     const watcher = new ResizeObserver(() => this.#fit.fit());
     watcher.observe(place);
-    this.#terminal.focus();
+    if (takesKeys) this.#terminal.focus();
     return () => {
       watcher.disconnect();
       this.#element.remove();

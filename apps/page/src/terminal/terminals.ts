@@ -12,11 +12,14 @@ export class Terminals {
   readonly #screens = new Map<string, Promise<TerminalScreen>>();
   /** Settles once the desktop has sent the output of shells that were started before this page was loaded. */
   readonly #caughtUp: Promise<void>;
+  /** The person has just asked for the terminal, or was in it when the page was left, and is going to type there. */
+  isCalled: boolean;
 
   /** `memory` lasts as long as the window. */
   constructor(desktop: DesktopTerminals, memory: Memory) {
     this.#desktop = desktop;
     this.#memory = memory;
+    this.isCalled = memory.recall("terminal-keys") !== "";
     desktop.onExit(({ terminalId, exitCode }) => {
       void this.#screens.get(terminalId)?.then((screen) => screen.end(exitCode));
       this.#screens.delete(terminalId);
@@ -32,6 +35,10 @@ export class Terminals {
 
   get isPanelOpen(): boolean {
     return this.#memory.recall("terminal-panel") !== "";
+  }
+
+  set hasKeys(hasKeys: boolean) {
+    this.#memory.keep("terminal-keys", hasKeys ? "here" : "");
   }
 
   set isPanelOpen(isOpen: boolean) {

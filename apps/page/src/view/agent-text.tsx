@@ -1,10 +1,11 @@
 // What the agent says. Until there has been time to read it as Markdown it stands there as it was written.
-import { useMemo } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import { LongText, sizeOf } from "./long-text.tsx";
 import { renderMarkdown } from "./markdown.ts";
 import { type Reading, readMarkdown } from "./reading.ts";
 import { useSoon } from "./soon.ts";
 import { type Block, divide, type Piece } from "./text-blocks.ts";
+import { updateHtml } from "./update-html.ts";
 
 export function AgentText({ text }: { text: string }) {
   const { value: reading, ...events } = useSoon<Reading | undefined>(text, (before) =>
@@ -58,12 +59,16 @@ function PieceView({
     const html = renderMarkdown(tokens);
     return html && columns ? withColumns(html, columns) : html;
   });
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (place.current && html !== undefined) updateHtml(place.current, html);
+  }, [html]);
   const shared = {
     class: goesOn ? "piece goes-on" : "piece",
     style: sizeOf(source),
     ...events,
   };
-  // With a key of its own: the renderer must not reuse an element whose content was set as HTML.
+  // With a key of its own: the renderer must not reuse an element whose content isn't its own.
   if (html === undefined) {
     return (
       <div key="source" {...shared}>
@@ -71,7 +76,7 @@ function PieceView({
       </div>
     );
   }
-  return <div key="html" {...shared} dangerouslySetInnerHTML={{ __html: html }} />;
+  return <div key="html" ref={place} {...shared} />;
 }
 
 /** Only the first piece has a head. */

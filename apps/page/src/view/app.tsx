@@ -1,6 +1,6 @@
 // The whole page.
-import { useEffect, useState } from "preact/hooks";
-import { returnToComposer } from "../cards/card.tsx";
+import { useEffect, useLayoutEffect, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
 import { Requests } from "../cards/requests.tsx";
@@ -194,5 +194,14 @@ function SidebarShade({ close }: { close: () => void }) {
     window.addEventListener("keydown", onKey, true);
     return () => window.removeEventListener("keydown", onKey, true);
   }, []);
+  // Nor does the keyboard reach what lies under it. The bar above stays, with the button that closes it.
+  useLayoutEffect(() => {
+    const covered = document.querySelectorAll<HTMLElement>("main > :not(header)");
+    const cover = (isCovered: boolean) => {
+      for (const element of covered) element.inert = isCovered;
+    };
+    cover(matchMedia(NARROW).matches);
+    return () => cover(false);
+  });
   return <div class="sidebar-shade" onClick={close} aria-hidden="true" />;
 }

@@ -17,7 +17,7 @@ interface Props {
 }
 
 export function Composer({ draftName, state, memory, workbench, openSettings }: Props) {
-  const { phase, workspaceId, busy, conversationId, changedDrafts } = state;
+  const { phase, workspaceId, busy, conversationId, sending, changedDrafts } = state;
   const { attachments } = workbench;
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
@@ -57,15 +57,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     write("");
     attachments.remove(files);
     const takeBack = () => workbench.takeBack(draftName, text, files);
-    // The page may be left before the engine has it.
-    window.addEventListener("pagehide", takeBack);
-    const isSent = await workbench.send({
-      text,
-      files: files.flatMap(({ file }) => file ?? []),
-      model: choice,
-    });
-    window.removeEventListener("pagehide", takeBack);
-    if (!isSent) takeBack();
+    const prompt = { text, files: files.flatMap(({ file }) => file ?? []), model: choice };
+    if (!(await workbench.send(prompt, takeBack))) takeBack();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
@@ -79,10 +72,17 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     event.preventDefault();
     add(pasted);
   };
-  const showsStop = busy.has(conversationId) && isEmpty;
+  const isWorking = busy.has(conversationId) || sending?.conversationId === conversationId;
+  const showsStop = isWorking && isEmpty;
   return (
     <form
       class="composer"
+      onMouseDown={(event) => {
+        if (event.target instanceof Element && event.target.closest("button, textarea, input, li, .menu"))
+          return;
+        event.preventDefault();
+        field.current?.focus();
+      }}
       onSubmit={(event) => {
         event.preventDefault();
         void (showsStop ? workbench.stop() : submit());
@@ -94,6 +94,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       <textarea
         ref={field}
         rows={1}
+        // The browser would keep the text in files of its own, beyond the reach of this page.
+        autocomplete="off"
         value={draft}
         dir="auto"
         aria-label="Message"

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { explainFailure } from "./failure-words.ts";
+import { failureText } from "./failure-words.ts";
 
 it.each([
   [
@@ -12,7 +12,8 @@ it.each([
   ["UnknownError", "ENOSPC: no space left on device, write", /^The disk is full/],
   ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
   ["UnknownError", "The disk is full", /^The disk is full$/],
-  ["OddError", "", /^OddError$/],
+  ["OddError", "", /^The agent could not answer \(OddError\)/],
+  ["MessageOutputLengthError", "", /in parts/],
 ])("%s: %s", (name, message, words) => {
-  expect(explainFailure({ name, message })).toMatch(words);
+  expect(failureText({ name, message })).toMatch(words);
 });

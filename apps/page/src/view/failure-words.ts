@@ -1,9 +1,22 @@
-// What a person reads when a message has failed, with what to do where that is known.
+// What a person reads when an answer has ended early, with what to do where that is known. Engines and models have names
+// for it, or send a whole web page.
 import type { Failure } from "../server/shapes.ts";
+import { readable } from "../server/words.ts";
+
+/** The engine ended in the middle of the task, and nothing has gone on since. */
+export const INTERRUPTED = "TaskInterruptedError";
+export const STOPPED = "MessageAbortedError";
+
+const NAMED = new Map([
+  [INTERRUPTED, "Interrupted"],
+  [STOPPED, "Stopped"],
+  ["MessageOutputLengthError", "The answer became too long. Ask for it in parts."],
+  ["PromptLostError", "The last message didn't reach the agent. Send it again."],
+]);
 
 const CHOOSE = "choose another model below the message field";
 
-const KNOWN: readonly (readonly [signs: RegExp, words: string])[] = [
+const SIGNS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/ModelNotFound|model not found/i, `This model is gone. Please ${CHOOSE}, and send the message again.`],
   [
     /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key/i,
@@ -24,7 +37,11 @@ const KNOWN: readonly (readonly [signs: RegExp, words: string])[] = [
   ],
 ];
 
-export function explainFailure({ name, message }: Failure): string {
-  const known = KNOWN.find(([signs]) => signs.test(`${name} ${message}`));
-  return known?.[1] ?? (message || name || "The agent could not answer.");
+export function failureText({ name, message }: Failure): string {
+  const known = NAMED.get(name) ?? SIGNS.find(([signs]) => signs.test(`${name} ${message}`))?.[1];
+  if (known) return known;
+  const told = readable(message) || name;
+  // A word without a blank is a name for programs.
+  if (/\s/.test(told)) return told;
+  return `The agent could not answer${told && ` (${told})`}. Try again, or ${CHOOSE}.`;
 }

@@ -1,7 +1,7 @@
 // Turns the agent's text into HTML that can do nothing but be read. What it may hold is listed; all else is dropped.
 import DOMPurify from "dompurify";
 import type { Token } from "marked";
-import { fileMark, fileNamedBy } from "../files/file-marks.ts";
+import { fileLinkedBy, fileMark, fileNamedBy } from "../files/file-marks.ts";
 import { toHtml } from "./reading.ts";
 
 const TAGS =
@@ -19,15 +19,19 @@ const RULES = {
 };
 
 const purifier = DOMPurify(window);
+/** The page must not go to a link's file, so its address is gone when the link has been made safe. */
+const linkedFiles = new WeakMap<Element, string>();
+purifier.addHook("beforeSanitizeAttributes", (element) => {
+  const file = element.tagName === "A" && fileLinkedBy(element.getAttribute("href") ?? "");
+  if (file) linkedFiles.set(element, file);
+});
 purifier.addHook("afterSanitizeAttributes", (element) => {
   // With its marks at the side where its text begins.
   if (element.tagName === "UL" || element.tagName === "OL") element.setAttribute("dir", "auto");
-  // A link to a file has lost its address, as the page must not go there.
-  const isLink = element.tagName === "A" && !element.hasAttribute("href") && !element.querySelector("code");
-  if (isLink || (element.tagName === "CODE" && !element.closest("pre, a[href]"))) {
-    const mark = fileMark(fileNamedBy(element.textContent));
-    for (const [name, value] of Object.entries(mark)) element.setAttribute(name, value);
-  }
+  const isName = element.tagName === "CODE" && !element.closest("pre, a");
+  // The address of a link decides, whatever its text says.
+  const file = isName ? fileNamedBy(element.textContent) : linkedFiles.get(element);
+  for (const [name, value] of Object.entries(fileMark(file))) element.setAttribute(name, value);
   if (element.tagName !== "A" || !element.hasAttribute("href")) return;
   element.setAttribute("target", "_blank");
   element.setAttribute("rel", "noopener noreferrer");

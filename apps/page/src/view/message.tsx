@@ -5,27 +5,31 @@ import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import type { Failure, Message, Part } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
-import { explainFailure } from "./failure-words.ts";
+import { failureText, INTERRUPTED, STOPPED } from "./failure-words.ts";
 import { LongText } from "./long-text.tsx";
 import { ToolStep } from "./tool-step.tsx";
 
-/** The engine ended in the middle of the task, and nothing has gone on since. */
-export const INTERRUPTED = "TaskInterruptedError";
+interface Props {
+  message: Message;
+  /** Nobody is at it any more, whether it has an end or not. */
+  isOver: boolean;
+}
 
-export function MessageView({ message }: { message: Message }) {
-  const { role, parts, failure } = message;
+export function MessageView({ message, isOver }: Props) {
+  const { role, parts, isUnfinished } = message;
+  const failure = isUnfinished && isOver ? { name: INTERRUPTED, message: "" } : message.failure;
   if (role === "user") {
     const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
     const files = parts.flatMap((part) => (part.kind === "file" ? [part.name] : []));
     return <UserMessage text={texts.join("\n")} files={files} />;
   }
   return (
-    <div class="answer">
+    <article class="answer" aria-label="The agent">
       {parts.map((part) => (
-        <PartView key={part.id} part={part} />
+        <PartView key={part.id} part={part} isCut={isAtWork(part) && (isOver || !isUnfinished)} />
       ))}
       {failure && <FailureView failure={failure} />}
-    </div>
+    </article>
   );
 }
 
@@ -33,7 +37,7 @@ export function UserMessage({ text, files }: { text: string; files: readonly str
   // Written in the person's place, to have a task go on.
   if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
   return (
-    <div class="prompt" dir="auto">
+    <article class="prompt" dir="auto" aria-label="You">
       <LongText text={text} />
       {files.length > 0 && (
         <ul class="sent-files">
@@ -44,31 +48,29 @@ export function UserMessage({ text, files }: { text: string; files: readonly str
           ))}
         </ul>
       )}
-    </div>
+    </article>
   );
 }
 
 /** Drawn again only when the part is another one: long answers have thousands of them. */
-function PartView({ part }: { part: Part }) {
+function PartView({ part, isCut }: { part: Part; isCut: boolean }) {
   return useMemo(() => {
     if (part.kind === "text") return <AgentText text={part.text} />;
     if (part.kind === "file") return null;
     return (
       <>
-        <ToolStep part={part} />
+        <ToolStep part={part} isCut={isCut} />
         <AppOfTool part={part} />
       </>
     );
-  }, [part]);
+  }, [part, isCut]);
+}
+
+function isAtWork(part: Part): boolean {
+  return part.kind === "tool" && (part.status === "running" || part.status === "pending");
 }
 
 function FailureView({ failure }: { failure: Failure }) {
-  const { name } = failure;
-  if (name === "MessageAbortedError") return <p class="stopped">Stopped</p>;
-  if (name === INTERRUPTED) return <p class="stopped">Interrupted</p>;
-  return (
-    <p class="failure" role="alert">
-      {explainFailure(failure)}
-    </p>
-  );
+  const isQuiet = failure.name === STOPPED || failure.name === INTERRUPTED;
+  return <p class={isQuiet ? "stopped" : "failure"}>{failureText(failure)}</p>;
 }

@@ -1,8 +1,10 @@
 // Workspaces and conversations.
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { RunningAutomation } from "../cards/automations.tsx";
-import { ignoreRepeatedClick, returnToComposer } from "../cards/card.tsx";
+import { ignoreRepeatedClick } from "../cards/card.tsx";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
+import { waitingFor } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
@@ -17,12 +19,21 @@ interface Props {
   openSettings: () => void;
 }
 
-export function Sidebar({ state, workbench, openConversation, openSettings }: Props) {
+/** Drawn again only for what it shows: each piece of an answer changes the page's state. */
+export function Sidebar(props: Props) {
+  const { state } = props;
+  const shown = [state.conversations, state.conversationId, state.hasOlderConversations, state.automations];
+  const marks = [state.busy, state.permissions, state.questions, state.elsewhere];
+  const places = [state.workspaces, state.workspaceId, state.isOwner];
+  return useMemo(() => <Content {...props} />, [...shown, ...marks, ...places]);
+}
+
+function Content({ state, workbench, openConversation, openSettings }: Props) {
   const { conversations, conversationId, busy, permissions, questions } = state;
   const [named, setNamed] = useState("");
-  const waiting = new Set([...permissions, ...questions].map((request) => request.conversationId));
-  const badgeOf = ({ id }: Conversation) =>
-    waiting.has(id) ? "waiting" : busy.has(id) ? "working" : undefined;
+  const waiting = new Set(
+    [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
+  );
   const newest = [...conversations].sort((one, other) => other.updated - one.updated);
   return (
     <nav class="sidebar" id="sidebar" aria-label="Workspaces and conversations">
@@ -33,36 +44,18 @@ export function Sidebar({ state, workbench, openConversation, openSettings }: Pr
       <RunningAutomation state={state} workbench={workbench} />
       <ul class="conversations">
         {newest.map((conversation) => (
-          <li key={conversation.id}>
-            {named === conversation.id ? (
-              <TitleField
-                title={conversation.title}
-                done={(title) => {
-                  setNamed("");
-                  if (title) void workbench.renameConversation(conversation.id, title);
-                }}
-              />
-            ) : (
-              <>
-                <button
-                  type="button"
-                  aria-current={conversation.id === conversationId ? "true" : undefined}
-                  title={conversation.title}
-                  onClick={() => openConversation(conversation.id)}
-                >
-                  <span class="title" dir="auto">
-                    {conversation.title || "Untitled"}
-                  </span>
-                  <Badge kind={badgeOf(conversation)} />
-                </button>
-                <ConversationMenu
-                  conversation={conversation}
-                  workbench={workbench}
-                  rename={() => setNamed(conversation.id)}
-                />
-              </>
-            )}
-          </li>
+          <Row
+            key={conversation.id}
+            conversation={conversation}
+            isOpen={conversation.id === conversationId}
+            badge={
+              waiting.has(conversation.id) ? "waiting" : busy.has(conversation.id) ? "working" : undefined
+            }
+            isNamed={named === conversation.id}
+            setNamed={setNamed}
+            workbench={workbench}
+            open={openConversation}
+          />
         ))}
         {state.hasOlderConversations && (
           <li>
@@ -76,6 +69,51 @@ export function Sidebar({ state, workbench, openConversation, openSettings }: Pr
         <Icon name="settings" /> Settings
       </button>
     </nav>
+  );
+}
+
+interface RowProps {
+  conversation: Conversation;
+  isOpen: boolean;
+  badge: "waiting" | "working" | undefined;
+  /** The person is giving it another title. */
+  isNamed: boolean;
+  /** Of the conversation that gets another title. */
+  setNamed: (id: string) => void;
+  workbench: Workbench;
+  open: (id: string) => void;
+}
+
+function Row({ conversation, isOpen, badge, isNamed, setNamed, workbench, open }: RowProps) {
+  const { id, title } = conversation;
+  const rename = (title: string) => {
+    setNamed("");
+    if (title) void workbench.renameConversation(id, title);
+  };
+  return useMemo(
+    () => (
+      <li>
+        {isNamed ? (
+          <TitleField title={title} done={rename} />
+        ) : (
+          <>
+            <button
+              type="button"
+              aria-current={isOpen ? "true" : undefined}
+              title={title}
+              onClick={() => open(id)}
+            >
+              <span class="title" dir="auto">
+                {title || "Untitled"}
+              </span>
+              <Badge kind={badge} />
+            </button>
+            <ConversationMenu conversation={conversation} workbench={workbench} rename={() => setNamed(id)} />
+          </>
+        )}
+      </li>
+    ),
+    [conversation, isOpen, badge, isNamed],
   );
 }
 
@@ -162,6 +200,8 @@ function TitleField({ title, done }: { title: string; done: (title: string) => v
         if (event.isComposing) return;
         if (event.key !== "Enter" && event.key !== "Escape") return;
         event.stopPropagation();
+        // The message field, which has the focus next, would take the key as well.
+        event.preventDefault();
         finish(event.key === "Enter" ? event.currentTarget.value : title);
         returnToComposer();
       }}

@@ -11,9 +11,11 @@ const STATES: Record<ToolPart["status"], string> = {
   error: "failed",
 };
 
-export function ToolStep({ part }: { part: ToolPart }) {
+/** `isCut`: it has no end, and nobody is at it any more. */
+export function ToolStep({ part, isCut }: { part: ToolPart; isCut: boolean }) {
   const [isOpen, setOpen] = useState(false);
-  const { tool, status, subject, file, input, output } = part;
+  const { tool, subject, file, input, output } = part;
+  const status = isCut ? "error" : part.status;
   return (
     <div class={`step step-${status}`}>
       {/* The button fills the line; the name of a file lies above it and opens the file's own menu. */}

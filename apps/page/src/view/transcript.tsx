@@ -2,11 +2,14 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
+import { requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Message } from "../server/shapes.ts";
-import { INTERRUPTED, MessageView, UserMessage } from "./message.tsx";
+import { INTERRUPTED } from "./failure-words.ts";
+import { MessageView, UserMessage } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
+import { Spoken } from "./spoken.tsx";
 
 const AT_END_PX = 60;
 
@@ -20,10 +23,9 @@ interface Props {
 
 /** One for each conversation. */
 export function Transcript({ state, workbench }: Props) {
-  const { phase, workspaceId, conversationId, messages, hasEarlier, sending, busy, permissions, questions } =
-    state;
+  const { phase, workspaceId, conversationId, messages, hasEarlier, sending, busy } = state;
   const scroller = useRef<HTMLDivElement>(null);
-  const content = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLElement>(null);
   const isFollowing = useRef(true);
   const lastTop = useRef(0);
   /** How far from the end the person was before earlier messages came in above. */
@@ -77,12 +79,15 @@ export function Transcript({ state, workbench }: Props) {
       },
     [address?.baseUrl, address?.token, workspaceId, conversationId],
   );
-  const isWaiting = [...permissions, ...questions].some((one) => one.conversationId === conversationId);
+  const isWaiting = requestsHere([...state.permissions, ...state.questions], state).length > 0;
   const isBusy = phase.name === "ready" && busy.has(conversationId) && !isWaiting;
-  const isWorking = sending !== undefined || isBusy;
+  const isWorking = sending?.conversationId === conversationId || isBusy;
+  const answer = messages.findLast(({ role }) => role === "assistant");
+  const isStandingStill = answer !== undefined && answer.id === state.standstill && !busy.has(conversationId);
+  const failure = isStandingStill ? INTERRUPTED : messages.at(-1)?.failure?.name;
   return (
     <div class="transcript" ref={scroller} onScroll={noteScroll} data-session-surface-id={conversationId}>
-      <div class="column" ref={content} role="log" aria-label="Conversation">
+      <section class="column" ref={content} aria-label="Conversation">
         {(isCut || hasEarlier) && (
           <button type="button" class="earlier" onClick={goBack}>
             Show earlier messages
@@ -90,19 +95,20 @@ export function Transcript({ state, workbench }: Props) {
         )}
         <AppsPlace.Provider value={apps}>
           {shown.map((message) => (
-            <Entry key={message.id} message={message} />
+            <Entry key={message.id} message={message} isOver={isStandingStill || message.id !== answer?.id} />
           ))}
         </AppsPlace.Provider>
         {sending?.conversationId === conversationId && !hasArrived(sending.after, messages) && (
           <UserMessage text={sending.text} files={sending.files} />
         )}
-        {!isWorking && <TryAgain failure={messages.at(-1)?.failure?.name} workbench={workbench} />}
+        {!isWorking && <TryAgain failure={failure} workbench={workbench} />}
         {isWorking && (
           <p class="working">
             <span class="working-dot" aria-hidden="true" /> Working
           </p>
         )}
-      </div>
+      </section>
+      <Spoken messages={messages} isNew={state.hasBegunHere} />
       {isAway && (
         <button type="button" class="to-end" aria-label="Go to the newest message" onClick={toEnd}>
           <Icon name="down" />
@@ -134,6 +140,6 @@ function TryAgain({ failure, workbench }: { failure: string | undefined; workben
   );
 }
 
-function Entry({ message }: { message: Message }) {
-  return useMemo(() => <MessageView message={message} />, [message]);
+function Entry({ message, isOver }: { message: Message; isOver: boolean }) {
+  return useMemo(() => <MessageView message={message} isOver={isOver} />, [message, isOver]);
 }

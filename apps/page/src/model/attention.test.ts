@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { EngineClient } from "../server/client.ts";
+import { Attention } from "./attention.ts";
+import { createStore } from "./state.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("a workspace in which the agent works is asked again after a failure, and the person hears that it waits", async () => {
+  vi.stubGlobal("document", { hasFocus: () => false });
+  const store = createStore();
+  const workspaces = ["here", "there"].map((id) => ({ id, name: id, path: `/${id}` }));
+  store.set({ phase: { name: "ready" }, workspaces, workspaceId: "here" });
+  const kept = new Map([["at-work", "there"]]);
+  const memory = {
+    recall: (name: string) => kept.get(name) ?? "",
+    keep: (name: string, value: string) => void kept.set(name, value),
+  };
+  let permissions = async (): Promise<{ id: string }[]> => [];
+  const engine: Partial<EngineClient> = { busy: async () => new Set(["a"]), questions: async () => [] };
+  const told: string[] = [];
+  const attention = new Attention({
+    store,
+    memory,
+    engineOf: () => Object.assign(engine, { permissions: () => permissions() }) as EngineClient,
+    notify: async (_, body) => void told.push(body),
+  });
+  const look = async () => {
+    await attention.look();
+    return store.get().elsewhere.get("there");
+  };
+  expect(await look()).toBe("working");
+  permissions = async () => {
+    throw new Error("no");
+  };
+  expect(await look()).toBe("working");
+  permissions = async () => [{ id: "request" }];
+  expect(await look()).toBe("waiting");
+  expect(told).toEqual(["It waits for an answer in there."]);
+});

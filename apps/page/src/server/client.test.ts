@@ -1,0 +1,32 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { createClient } from "./client.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+function engineThatAnswers(answer: unknown) {
+  const asked: RequestInit[] = [];
+  vi.stubGlobal("fetch", async (_: string, options: RequestInit) => {
+    asked.push(options);
+    return Response.json(answer);
+  });
+  return { asked, engine: createClient({ baseUrl: "http://127.0.0.1:1", token: "t" }).engine("ws") };
+}
+
+test("only who works is busy, and an answer that can't be read is not 'nobody'", async () => {
+  const status = { a: { type: "busy" }, b: { type: "idle" }, c: { type: "retry" } };
+  expect([...(await engineThatAnswers(status).engine.busy())]).toEqual(["a", "c"]);
+  await expect(engineThatAnswers([]).engine.busy()).rejects.toThrow();
+});
+
+test("nothing of a conversation goes into the browser's cache", async () => {
+  const { asked, engine } = engineThatAnswers([]);
+  await engine.messages("a", 1);
+  expect(asked.map(({ cache }) => cache)).toEqual(["no-store"]);
+});
+
+test("a conversation knows from whom it has its work", async () => {
+  const { engine } = engineThatAnswers([{ id: "part", title: "", parentID: "main", time: { created: 1 } }]);
+  expect((await engine.conversations(5)).items).toEqual([
+    { id: "part", title: "", updated: 1, parentId: "main" },
+  ]);
+});

@@ -1,0 +1,52 @@
+// What others answer for programs, in words for people.
+import { isRecord, text } from "./values.ts";
+
+/** The server's own texts, which other programs rely on. */
+const SERVER = new Map([
+  ["Viewer tokens are read-only", "You may only read here."],
+  ["Insufficient token scope", "Your access token doesn't allow this."],
+  ["Server is read-only", "This server was started so that nothing can be changed."],
+  ["Workspace not found", "This folder isn't in the list any more."],
+  ["Workspace is not authorized", "The server may not work in this folder."],
+  ["Session not found", "This conversation is not there any more."],
+  ["The OpenCode engine is starting", "The engine is starting."],
+  ["OpenCode base URL is missing for this workspace", "This folder has no engine."],
+  ["OpenCode returned an empty response", "The engine gave no answer. Try again."],
+  ["OpenCode request failed", "The engine couldn't do this. Try again."],
+  ["Unexpected server error", "Something went wrong in the local server. Try again."],
+  ["File exceeds upload limit", "The file is too large to be attached."],
+  ["Workspace inbox is disabled", "Files can't be attached on this server."],
+  ["The signed-in account changed. Retry the action.", "Another account is signed in now. Try again."],
+]);
+
+const MAX_LENGTH = 600;
+
+export function serverText(code: string, message: string): string {
+  if (code === "opencode_unreachable") return "The engine doesn't answer.";
+  return SERVER.get(message) ?? readable(message);
+}
+
+/** Some providers answer with a whole web page, or with JSON in which a sentence is hidden. */
+export function readable(message: string): string {
+  const told = /<(!doctype|html|head|body)\b/i.test(message) ? textOfPage(message) : textInJson(message);
+  return told.length > MAX_LENGTH ? `${told.slice(0, MAX_LENGTH).trimEnd()}…` : told;
+}
+
+function textOfPage(html: string): string {
+  const before = html.slice(0, html.search(/<(!doctype|html|head|body)\b/i)).trim();
+  const [, title = ""] = /<(?:title|h1)[^>]*>([^<]*)/i.exec(html) ?? [];
+  const told = title.replace(/&\w+;/g, " ").replace(/\s+/g, " ").trim();
+  return [before, told && `The provider answered: "${told}".`].filter(Boolean).join(" ");
+}
+
+function textInJson(message: string): string {
+  const start = message.indexOf("{");
+  if (start < 0) return message;
+  try {
+    const answer: unknown = JSON.parse(message.slice(start));
+    const inner = isRecord(answer) && isRecord(answer.error) ? answer.error : answer;
+    return (isRecord(inner) && text(inner.message)) || message;
+  } catch {
+    return message;
+  }
+}

@@ -1,0 +1,60 @@
+// What a screen reader says of the conversation: each new sentence of the agent, once. The conversation itself is no
+// live region, as that would read out all of it when it is opened, and a paragraph anew with each word.
+import { useRef } from "preact/hooks";
+import type { Message } from "../server/shapes.ts";
+import { failureText } from "./failure-words.ts";
+
+const SENTENCES = /[\s\S]*(?:[.!?:…][)"*_]*\s|\n)/;
+/** What was said long ago can go. */
+const KEPT = 30;
+
+interface Props {
+  messages: readonly Message[];
+  /** All of it has come while the person was here. */
+  isNew: boolean;
+}
+
+/** One for each conversation. */
+export function Spoken({ messages, isNew }: Props) {
+  /** By message, how much of its text is said. Nothing before the conversation has been read. */
+  const said = useRef<Map<string, number>>(undefined);
+  const lines = useRef<{ key: string; text: string }[]>([]);
+  if (!said.current && messages.length > 0) {
+    said.current = new Map(isNew ? [] : messages.map((message) => [message.id, textOf(message).length]));
+  }
+  const known = said.current ?? new Map<string, number>();
+  // Those before the last known one have come in above.
+  const latest = messages.slice(
+    Math.max(
+      0,
+      messages.findLastIndex(({ id }) => known.has(id)),
+    ),
+  );
+  for (const message of latest) {
+    const text = textOf(message);
+    const start = known.get(message.id) ?? 0;
+    const rest = text.slice(start);
+    const next = message.isUnfinished ? (SENTENCES.exec(rest)?.[0] ?? "") : rest;
+    known.set(message.id, start + next.length);
+    if (message.role === "user" || !next.trim()) continue;
+    const line = { key: `${message.id}-${start}`, text: `${start === 0 ? "The agent: " : ""}${plain(next)}` };
+    lines.current = [...lines.current, line].slice(-KEPT);
+  }
+  return (
+    <div class="unseen" role="log" aria-label="New from the agent">
+      {lines.current.map(({ key, text }) => (
+        <p key={key}>{text}</p>
+      ))}
+    </div>
+  );
+}
+
+function textOf({ parts, failure }: Message): string {
+  const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
+  return [...texts, ...(failure ? [failureText(failure)] : [])].join("\n");
+}
+
+/** Without the signs of Markdown, and with the names of links alone. */
+function plain(text: string): string {
+  return text.replace(/\[([^\]]*)\]\([^)]*\)/g, "$1").replace(/[*_`#>|]+/g, "");
+}

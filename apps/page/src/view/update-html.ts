@@ -1,0 +1,35 @@
+// Brings an element to new HTML by changing only what is different. A text that is being written on stays marked where
+// the person has marked it.
+
+/** `html` must be safe already. */
+export function updateHtml(place: Element, html: string): void {
+  const next = document.createElement("template");
+  next.innerHTML = html;
+  updateChildren(place, next.content);
+}
+
+function updateChildren(place: ParentNode, next: ParentNode): void {
+  const old = [...place.childNodes];
+  const now = [...next.childNodes];
+  for (const [index, node] of now.entries()) {
+    const before = old[index];
+    if (!before) place.append(node);
+    else if (before instanceof Text && node instanceof Text) updateText(before, node.data);
+    else if (before instanceof Element && node instanceof Element && isSameTag(before, node))
+      updateChildren(before, node);
+    else before.replaceWith(node);
+  }
+  for (const node of old.slice(now.length)) node.remove();
+}
+
+/** What stands before the first difference is left alone. */
+function updateText(text: Text, next: string): void {
+  const { data } = text;
+  let same = 0;
+  while (same < data.length && data[same] === next[same]) same++;
+  if (same < data.length || same < next.length) text.replaceData(same, data.length - same, next.slice(same));
+}
+
+function isSameTag(one: Element, other: Element): boolean {
+  return one.cloneNode(false).isEqualNode(other.cloneNode(false));
+}

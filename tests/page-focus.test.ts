@@ -1,0 +1,125 @@
+// The keys and the marked text stay where the person has put them.
+import { mkdir } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { expect, test } from "vitest";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { startDesktop } from "./support/desktop.ts";
+import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+async function openServedPage() {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  return { program, page };
+}
+
+const message = (page: BrowserPage) => page.evaluate(`document.querySelector(".composer textarea").value`);
+const focused = (page: BrowserPage) => page.evaluate("document.activeElement.ariaLabel");
+const writes = (page: BrowserPage) =>
+  until("the message has the keys", async () => (await focused(page)) === "Message");
+
+test("with the terminal open, whoever turns to another folder writes a message there, not a command", async () => {
+  const folder = join(await temporaryFolder(), "garden");
+  await mkdir(folder);
+  const desktop = await startDesktop({
+    answers: [{ kind: "open-dialog", answer: [folder] }],
+    env: { SHELL: "/bin/sh" },
+  });
+  const page = await desktop.page();
+  const terminals = `document.querySelectorAll(".terminal-place .xterm-rows").length`;
+  await isReady(page);
+  await page.press("Ctrl+`");
+  await until("the terminal has the keys", async () => (await focused(page)) === "Terminal input");
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  await shows(page, "What shall we do in garden?");
+  await isReady(page);
+  await until("its terminal is there", async () => (await page.evaluate(terminals)) === 1);
+  await ask(page, "Tulips");
+  await shows(page, "You wrote: Tulips");
+  const { items } = Object(await serverWorkspaces(page));
+  expect(items[0].path).toBe(folder);
+  await click(page, "garden");
+  await clickElement(
+    page,
+    "the first folder",
+    `document.querySelector("#workspaces .menu-row:not(:has([aria-current])) button")`,
+  );
+  await shows(page, "Velmora Chat");
+  await until("the server works in the folder on the screen", async () =>
+    Object(await serverWorkspaces(page)).items[0].path.endsWith("Velmora Chat"),
+  );
+});
+
+async function serverWorkspaces(page: BrowserPage) {
+  await page.evaluate(`{
+    globalThis.listed = undefined;
+    __TIDEWELL_DESKTOP__.invokeDesktop("tidewellServerInfo").then(async ({ baseUrl, ownerToken }) => {
+      const headers = { Authorization: "Bearer " + ownerToken };
+      globalThis.listed = await (await fetch(baseUrl + "/workspaces", { headers })).json();
+    });
+  }`);
+  return until(() => page.evaluate("globalThis.listed"));
+}
+
+test("after a new title, an answer or a click beside the text the next words are the message's", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/ask Tulips or roses?");
+  await fill(page, "Tulips or roses?", "Both");
+  await page.press("Enter");
+  await writes(page);
+  await click(page, "More for /ask Tulips or roses?");
+  await click(page, "Rename");
+  await until("the title has the keys", async () => (await focused(page)) === "Title");
+  await page.type("Flowers");
+  await page.press("Enter");
+  await writes(page);
+  expect(await message(page)).toBe("");
+  await shows(page, "Flowers");
+  await clickElement(page, "the free part of the message box", `document.querySelector(".composer-bar")`);
+  await page.type("Roses");
+  expect(await message(page)).toBe("Roses");
+});
+
+test("an answer to the agent leaves the cursor in what is being written", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/write ../a.txt text");
+  await shows(page, "The agent wants to work outside this folder");
+  await page.type("And ");
+  await click(page, "Allow once");
+  await shows(page, "The agent wants to change a file");
+  await page.type("then?");
+  expect(await message(page)).toBe("And then?");
+});
+
+test("text that the person has marked stays marked while the answer goes on", async () => {
+  const { page } = await openServedPage();
+  // Each look at the engine finds a few more words.
+  await page.evaluate(`{
+    const { fetch } = globalThis;
+    let words = 2;
+    globalThis.fetch = async (url, options) => {
+      const answer = await fetch(url, options);
+      if (!String(url).includes("/message?")) return answer;
+      const messages = await answer.json();
+      words += 3;
+      const text = "The **first** words, and " + "more words. ".repeat(words);
+      const info = { id: "running", role: "assistant", time: { created: 1 } };
+      return Response.json([...messages.filter(({ info }) => info.role === "user"), { info, parts: [{ id: "p", type: "text", text }] }]);
+    };
+  }`);
+  await ask(page, "/slow 600000");
+  const length = `document.querySelector(".answer .text")?.textContent.length ?? 0`;
+  await until("the answer has begun", async () => Number(await page.evaluate(length)) > 0);
+  await page.evaluate(`getSelection().selectAllChildren(document.querySelector(".answer strong"))`);
+  const before = Number(await page.evaluate(length));
+  await until("it has gone on", async () => Number(await page.evaluate(length)) > before + 60);
+  expect(await page.evaluate("getSelection().toString()")).toBe("first");
+  const said = `[...document.querySelectorAll("[role=log] p")].map((line) => line.textContent).join("")`;
+  expect(await page.evaluate(said)).toMatch(
+    /^The agent: The first words, and more words\. (more words\. )+$/,
+  );
+});

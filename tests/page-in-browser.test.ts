@@ -1,0 +1,44 @@
+// The app's page in a web browser, whose tabs share one server.
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import { openPage } from "./support/browser.ts";
+import { ask, click, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+const TIDEWELL_WEB_ROOT = resolve("apps/page/dist");
+
+test("the printed address signs in the whole browser, and its tabs don't hold each other up", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT, TIDEWELL_WEB_BOOTSTRAP_TOKEN: "0" } });
+  const [address = ""] = /http\S+\?code=\S+/.exec(program.output.stdout) ?? [];
+  const page = await openPage(address);
+  await isReady(page);
+  await page.evaluate("globalThis.tabs = []");
+  for (let count = 1; count <= 8; count++) {
+    const expression = `void tabs.push(open(location.origin))`;
+    await page.command("Runtime.evaluate", { expression, userGesture: true });
+    await until(`tab ${count} is ready`, () =>
+      page.evaluate(`tabs.at(-1)?.__tidewellControl?.snapshot().phase === "ready"`),
+    );
+  }
+  // Whoever comes back finds the conversation as it is now.
+  await page.command("Page.bringToFront", {});
+  await ask(page, "Still there?");
+  await shows(page, "You wrote: Still there?");
+});
+
+test("'Back' leads to the conversation before", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await ask(page, "First");
+  await shows(page, "You wrote: First");
+  await click(page, "New conversation");
+  await ask(page, "Second");
+  await shows(page, "You wrote: Second");
+  await page.evaluate("history.back()");
+  await shows(page, "You wrote: First");
+  await page.evaluate("history.forward()");
+  await shows(page, "You wrote: Second");
+  expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Message");
+});

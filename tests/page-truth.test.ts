@@ -1,0 +1,145 @@
+// What the page shows of a conversation is what the engine has, whatever gets lost between them.
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { ask, click, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+async function openServedPage() {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  const engine = `/workspace/${program.ids[0]}/opencode`;
+  const control = (verb: string, body: object) => program.call("POST", `${engine}/__dev/${verb}`, { body });
+  return { program, page, engine, control };
+}
+
+const works = (page: BrowserPage) =>
+  until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+const send = (page: BrowserPage, text: string) =>
+  page.evaluate(`void __tidewellControl.execute("prompt.send", { text: ${JSON.stringify(text)} })`);
+const openSteps = (page: BrowserPage) =>
+  page.evaluate(`document.querySelectorAll(".step .working-dot").length`);
+
+test("a task whose engine was killed is interrupted, and stays so when the next one begins", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "/task 600000");
+  await until("a step is at work", async () => (await openSteps(page)) === 1);
+  for (const { pid } of await program.engines()) process.kill(pid, "SIGKILL");
+  await shows(page, "Interrupted");
+  expect(await openSteps(page)).toBe(0);
+  await click(page, "Try again");
+  await shows(page, "You wrote: Continue");
+  await ask(page, "/slow 600000");
+  await works(page);
+  await shows(page, "Interrupted");
+  expect(await openSteps(page)).toBe(0);
+});
+
+test("an answer appears although the reads at its end have failed", async () => {
+  const { page, control } = await openServedPage();
+  await ask(page, "/slow 1000");
+  await works(page);
+  await control("fail", { path: "/session/*/message", times: 5 });
+  await shows(page, "This is the development engine.");
+});
+
+test("an answer is read to its end, however many messages wait behind it", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/slow 3000");
+  await works(page);
+  for (let count = 1; count <= 12; count++) await send(page, `Number ${count}`);
+  await until("the last one is answered", () =>
+    page.evaluate(`[...document.querySelectorAll(".answer")].at(-1)?.textContent.includes("Number 12")`),
+  );
+  expect(await page.evaluate(`document.querySelector(".answer").textContent`)).toMatch(/busy: 3000/);
+});
+
+test("a message that is accepted late is sent, once", async () => {
+  const { program, page, control } = await openServedPage();
+  await page.evaluate(`{
+    const { timeout } = AbortSignal;
+    AbortSignal.timeout = (ms) => timeout(ms / 20);
+  }`);
+  await control("hold", { path: "/session/*/prompt_async", ms: 4000 });
+  await ask(page, "Good morning");
+  await shows(page, "You wrote: Good morning");
+  expect(await page.evaluate(`document.querySelector(".composer textarea").value`)).toBe("");
+  const calls = await program.engineCalls();
+  expect(calls.filter(({ path }) => path.endsWith("/prompt_async"))).toHaveLength(1);
+});
+
+test.each([
+  ["that begins the conversation", []],
+  ["behind another one", ["/slow 600000"]],
+])("a stop reaches a message on its way, %s", async (_, before) => {
+  const { page, control } = await openServedPage();
+  for (const text of before) {
+    await ask(page, text);
+    await works(page);
+  }
+  await control("hold", { path: "/session/*/prompt_async" });
+  await ask(page, "/slow 599999");
+  await until("it is on its way", () =>
+    page.evaluate(`[...document.querySelectorAll(".prompt")].at(-1)?.innerText === "/slow 599999"`),
+  );
+  await click(page, "Stop");
+  await control("release", {});
+  const stopped = `[...document.querySelectorAll(".answer")].filter((one) => one.innerText === "Stopped").length`;
+  await until("all are stopped", async () => (await page.evaluate(stopped)) === before.length + 1);
+  await until("nobody works", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
+});
+
+test("an answer to the agent that didn't arrive can be given again", async () => {
+  const { page, control } = await openServedPage();
+  await ask(page, "/write note.txt text");
+  await shows(page, "The agent wants to change a file");
+  await control("fail", { method: "POST", path: "/permission/*/reply", status: 500 });
+  await click(page, "Allow once");
+  await until("the failure is told", () => page.evaluate(`document.querySelector(".notice-error") !== null`));
+  await click(page, "Allow once");
+  await shows(page, "Wrote note.txt.");
+});
+
+test("earlier messages come piece by piece", async () => {
+  const { program, page, engine } = await openServedPage();
+  const { body: session } = await program.call("POST", `${engine}/session`, { body: { title: "Long" } });
+  for (let count = 1; count <= 60; count++) {
+    const parts = [{ type: "text", text: `Number ${count}.` }];
+    await program.call("POST", `${engine}/session/${session.id}/message`, { body: { parts } });
+  }
+  await page.evaluate(`void __tidewellControl.execute("conversation.open", { id: "${session.id}" })`);
+  const count = async () => page.evaluate(`document.querySelectorAll(".prompt").length`);
+  await until(async () => (await count()) === 20);
+  await click(page, "Show earlier messages");
+  await until(async () => (await count()) === 40);
+  await click(page, "Show earlier messages");
+  await until(async () => (await count()) === 60);
+  expect(await page.evaluate(`document.querySelector(".earlier")`)).toBeNull();
+  const texts = `[...document.querySelectorAll(".prompt")].map((prompt) => prompt.textContent)`;
+  expect(await page.evaluate(texts)).toEqual(
+    Array.from({ length: 60 }, (_, index) => `Number ${index + 1}.`),
+  );
+  const reads = (await program.engineCalls()).filter(({ path }) => path === `/session/${session.id}/message`);
+  const limits = reads.flatMap(({ method, query }) =>
+    method === "GET" ? Object(Object.fromEntries(query)).limit : [],
+  );
+  expect(Math.max(...limits.map(Number))).toBe(40);
+});
+
+test("a message that the engine got while the page was left is no draft any more", async () => {
+  const { program, page, control } = await openServedPage();
+  await ask(page, "Good morning");
+  await shows(page, "You wrote: Good morning");
+  await control("hold", { path: "/session/*/prompt_async", ms: 1500 });
+  await ask(page, "Good evening");
+  await until("it is on its way", async () =>
+    (await program.engineCalls()).some(({ body }) => JSON.stringify(body).includes("Good evening")),
+  );
+  await page.reload();
+  await shows(page, "You wrote: Good evening");
+  await until("the draft is empty", () =>
+    page.evaluate(`document.querySelector(".composer textarea")?.value === ""`),
+  );
+});
