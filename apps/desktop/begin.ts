@@ -32,7 +32,7 @@ export async function beginApp(env = process.env): Promise<Beginning | undefined
   const installation = readInstallation();
   const identity = resolveIdentity(installation, processBlankSlateProfile, env);
   if (env.VELMORA_BROWSER_TRACE === "1") installCallTrace();
-  const app = await prepareShell(installation, identity, env);
+  const app = prepareShell(installation, identity, env);
   const early: Launch[] = [];
   const stopKeeping = app.on("second-instance", (launch) => void early.push(launch));
   const beginning: Beginning = {

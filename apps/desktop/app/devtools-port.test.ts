@@ -1,20 +1,32 @@
 import { describe, expect, it } from "vitest";
-import { chooseDevToolsPort, extraSwitches } from "./devtools-port.ts";
+import { devToolsPort, extraSwitches } from "./devtools-port.ts";
+import { resolveIdentity } from "./identity.ts";
+import { readInstallation } from "./installation.ts";
+import { prepareShell } from "./prepare-shell.ts";
 
 describe("the DevTools port", () => {
   it.each([
     ["9300", 9300],
     [" 9300x", 9300],
     ["65536", 0],
-    ["abc", 9225],
-    ["0", 9225],
-    [undefined, 9225],
-  ])("%s gives %s", async (wanted, port) => {
-    expect(await chooseDevToolsPort(wanted, async (candidate) => candidate === 9225)).toBe(port);
+    ["abc", 0],
+    ["-1", 0],
+    ["0", 0],
+    [undefined, 0],
+  ])("%s gives %s", (wanted, port) => {
+    expect(devToolsPort(wanted)).toBe(port);
   });
 
-  it("is none when all are taken", async () => {
-    expect(await chooseDevToolsPort("", async () => false)).toBe(0);
+  it.each([
+    ["9300", "9300"],
+    [undefined, undefined],
+  ])("of the variable %s is open for the built-in browser alone, never for the window", (wanted, port) => {
+    const env: NodeJS.ProcessEnv = { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: wanted };
+    const installation = readInstallation();
+    const app = prepareShell(installation, resolveIdentity(installation, null, env), env);
+    expect(app.switchesFor("persist:tidewell-browser").get("remote-debugging-port")).toBe(port);
+    expect(app.switchesFor("app").has("remote-debugging-port")).toBe(false);
+    expect(env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT).toBe(port ?? "0");
   });
 });
 

@@ -1,21 +1,13 @@
 // Where tools on this machine may drive the built-in browser, and further switches for Chromium.
-import { createServer } from "node:net";
 import type { SwitchTarget } from "../shell/index.ts";
 
-const PORTS = [9223, 9224, 9225, 9226, 9227];
 const MAX_PORT = 65_535;
 const HOST = "127.0.0.1";
 
-/** 0 when there is none. */
-export async function chooseDevToolsPort(
-  wanted: string | undefined,
-  isFree: (port: number) => Promise<boolean> = canListen,
-): Promise<number> {
+/** 0 for none. Whoever reaches the port has the browser with all its logins, and it asks for no password. */
+export function devToolsPort(wanted: string | undefined): number {
   const port = Number.parseInt(wanted?.trim() ?? "", 10);
-  if (port > MAX_PORT) return 0;
-  if (port > 0) return port;
-  for (const candidate of PORTS) if (await isFree(candidate)) return candidate;
-  return 0;
+  return port > 0 && port <= MAX_PORT ? port : 0;
 }
 
 export function devToolsSwitches(port: number): Switch[] {
@@ -46,12 +38,4 @@ export function addSwitches(
   target?: SwitchTarget,
 ): void {
   for (const [name, value] of switches) app.appendSwitch(name, value, target);
-}
-
-function canListen(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const server = createServer();
-    server.once("error", () => resolve(false));
-    server.listen(port, HOST, () => server.close(() => resolve(true)));
-  });
 }

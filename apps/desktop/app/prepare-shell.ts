@@ -1,23 +1,19 @@
 // The shell's name, folders and switches: none of them can be changed once it is ready.
 import { parseFlag } from "@tidewell/base/env.ts";
 import { type App, createApp } from "../shell/index.ts";
-import { addSwitches, chooseDevToolsPort, devToolsSwitches, extraSwitches } from "./devtools-port.ts";
+import { addSwitches, devToolsPort, devToolsSwitches, extraSwitches } from "./devtools-port.ts";
 import type { Identity } from "./identity.ts";
 import type { Installation } from "./installation.ts";
 import { FAKE_MEDIA_SWITCHES } from "./media.ts";
 
-export async function prepareShell(
-  installation: Installation,
-  identity: Identity,
-  env: NodeJS.ProcessEnv,
-): Promise<App> {
+export function prepareShell(installation: Installation, identity: Identity, env: NodeJS.ProcessEnv): App {
   const { isPackaged, rootPath, version, launcher } = installation;
   const { launch, isDevMode } = identity;
   const app = createApp({ name: identity.appName, version, isPackaged, appPath: rootPath, launcher });
   app.setPath("userData", identity.userDataPath(app.path("appData")));
   if (launch.enabled || env.TIDEWELL_DESKTOP_USE_MOCK_KEYCHAIN === "1") app.appendSwitch("use-mock-keychain");
 
-  const port = await chooseDevToolsPort(env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT);
+  const port = devToolsPort(env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT);
   // Never for the app's own window: whoever reached its page there would have all that the page may do.
   addSwitches(app, devToolsSwitches(port), "browser");
   env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT = String(port);

@@ -159,17 +159,28 @@ it("still knows a login after a restart, and its tabs after a fall of the browse
   await expect.poll(() => cookie(tab)).toBe("login=ada");
 });
 
-it("saves a file beside one of the same name", async () => {
+it("saves a file beside one of the same name, and asks about those that nobody has asked for", async () => {
   const { host, panel } = await start();
   const folder = join(host.userData, "Downloads");
   const tab = await panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => tab.title).toBe("Page 1");
-  for (const name of ["note.txt", "note (1).txt"]) {
-    await tab.page?.run("location.href = '/file'");
-    await expect.poll(() => readFile(join(folder, name), "utf8").catch(() => "")).toBe("text");
-  }
-  await expect.poll(() => tab.download).toMatchObject({ name: "note.txt", state: "saved" });
-  expect(await readdir(folder)).toHaveLength(2);
+  const handOver = () => tab.page?.run("location.href = '/file'");
+  const isSaved = (name: string) =>
+    expect.poll(() => readFile(join(folder, name), "utf8").catch(() => "")).toBe("text");
+  // The address that the person has opened could have been the file's own.
+  await handOver();
+  await isSaved("note.txt");
+  await handOver();
+  expect((await answerCard(panel, true)).detail).toBe("note.txt");
+  await isSaved("note (1).txt");
+  await handOver();
+  await answerCard(panel, false);
+  await expect.poll(() => tab.approval).toBeNull();
+  await handOver();
+  await tab.page?.input.mouse({ type: "mousePressed", x: 1, y: 1, button: "left" });
+  await handOver();
+  await isSaved("note (2).txt");
+  expect(await readdir(folder)).toHaveLength(3);
 });
 
 it("hands links over to other programs only after a click and a yes, and the app's own to the app", async () => {
@@ -187,11 +198,17 @@ it("hands links over to other programs only after a click and a yes, and the app
   await expect.poll(() => opened).toEqual(["mailto:eve@site.test"]);
   const unseen = await panel.createTab(`${site.url}/2`, "two");
   await expect.poll(() => unseen.title).toBe("Page 2");
-  await unseen.page?.run(`location.href = "tidewell://open/0"`);
+  await unseen.page?.run(`location.href = "tidewell://open/0"`, { userGesture: true });
   await expect.poll(() => opened[1]).toBe("tidewell://open/0");
   expect(panel.front).toBe(tab);
-  await go("tidewell://open/1", false);
-  await expect.poll(() => opened[2]).toBe("tidewell://open/1");
-  await expect.poll(() => tab.page?.url).toBe("about:blank");
+  const unclicked = await panel.createTab(`${site.url}/3`, "one");
+  await expect.poll(() => unclicked.title).toBe("Page 3");
+  for (const [index, isAllowed] of [false, true].entries()) {
+    await unclicked.page?.run(`location.href = "tidewell://open/${index + 1}"`);
+    expect((await answerCard(panel, isAllowed)).detail).toBe(`tidewell://open/${index + 1}`);
+    await expect.poll(() => unclicked.approval).toBeNull();
+  }
+  await expect.poll(() => opened.slice(2)).toEqual(["tidewell://open/2"]);
+  await expect.poll(() => unclicked.page?.url).toBe("about:blank");
   expect(panel.front).toBeUndefined();
 });

@@ -1,10 +1,11 @@
 // What sites want of the person: answers, files, menus, other programs, room for a download. The person always sees
 // the tab when they decide.
 import { runDetachedTask } from "../app/process-resilience.ts";
+import type { Download, Page } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
 import type { BrowserApprovals } from "./approvals.ts";
 import { answerDialog } from "./dialogs.ts";
-import { takeDownload } from "./downloads.ts";
+import { safeFileName, takeDownload } from "./downloads.ts";
 import type { BrowserMenus } from "./menus.ts";
 import type { BrowserPlacement } from "./placement.ts";
 import type { BrowserSession } from "./session.ts";
@@ -51,7 +52,10 @@ export function serveSites(needs: SiteRequestNeeds): void {
     runDetachedTask("show page menu", () => menus.forPage(tab, facts, placement.pointInPage(facts)));
   });
   session.on("download", (download) => {
-    runDetachedTask("save download", () => takeDownload(download, tabs, needs.downloadsFolder()));
+    runDetachedTask("save download", async () => {
+      if (download.isUnasked && !(await mayHandOver(download, needs))) return download.cancel();
+      return takeDownload(download, tabs, needs.downloadsFolder());
+    });
   });
 
   /** One dialog at a time, however many a site asks for. */
@@ -71,7 +75,9 @@ export function serveSites(needs: SiteRequestNeeds): void {
 
   pages.on("other-program", ({ tab, url, userGesture }) => {
     if (DEEP_LINK.test(url)) {
-      needs.openDeepLink(tab, url);
+      runDetachedTask("open link to the app", async () => {
+        if (userGesture || (await mayLeadIntoApp(tab, url, approvals))) needs.openDeepLink(tab, url);
+      });
       return;
     }
     if (!userGesture) return;
@@ -80,10 +86,46 @@ export function serveSites(needs: SiteRequestNeeds): void {
         tabId: tab.tabId,
         title: "Open another program?",
         message: `${originOf(currentUrl(tab))} wants to open a link in another program.`,
-        detail: url.length > MAX_SHOWN ? `${url.slice(0, MAX_SHOWN)}…` : url,
+        detail: shortened(url),
         approveLabel: "Open",
       });
       if (isAgreed) await needs.openOutside(url);
     });
   });
+}
+
+/** After a sign-in, for instance, sites lead back by themselves. */
+function mayLeadIntoApp(tab: BrowserTab, url: string, approvals: BrowserApprovals): Promise<boolean> {
+  return approvals.confirm({
+    tabId: tab.tabId,
+    title: "Open this link in the app?",
+    message: `${originOf(currentUrl(tab))} wants to open a link in this app.`,
+    detail: shortened(url),
+    approveLabel: "Open",
+  });
+}
+
+/** The last document of a page whose files the person didn't want. */
+const unwanted = new WeakMap<Page, string>();
+
+async function mayHandOver(
+  { page, suggestedName }: Download,
+  { tabs, approvals }: SiteRequestNeeds,
+): Promise<boolean> {
+  const tab = page && tabs.ofPage(page);
+  const documentId = page?.mainFrame.documentId ?? "";
+  if (!tab || tab.approval || unwanted.get(page) === documentId) return false;
+  const isAgreed = await approvals.confirm({
+    tabId: tab.tabId,
+    title: "Save a file?",
+    message: `${originOf(currentUrl(tab))} wants to save a file that you haven't asked for.`,
+    detail: safeFileName(suggestedName),
+    approveLabel: "Save",
+  });
+  if (!isAgreed) unwanted.set(page, documentId);
+  return isAgreed;
+}
+
+function shortened(url: string): string {
+  return url.length > MAX_SHOWN ? `${url.slice(0, MAX_SHOWN)}…` : url;
 }

@@ -162,6 +162,7 @@ export interface Page extends Notices<PageEvents> {
   /** For documents from the next one on. */
   setScript(key: string, script: PageScript): void;
   readonly zoom: number;
+  /** Of all pages of its partition, and for its next start as well. */
   setZoom(factor: number): Promise<void>;
   /** `scale`: device pixels of a CSS pixel; the display's own when absent. */
   setSize(width: number, height: number, scale?: number): Promise<void>;

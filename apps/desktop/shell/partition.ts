@@ -54,6 +54,8 @@ export interface Download {
   suggestedName: string;
   /** The page that began it, when it is still there. */
   page?: Page;
+  /** No press or load accounts for it: the site hands it over by itself. */
+  isUnasked?: boolean;
   cancel(): Promise<void>;
   /** Where the finished file lies, under a name of the layer's own; fails when it was cancelled. */
   finished: Promise<string>;

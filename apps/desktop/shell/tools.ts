@@ -28,11 +28,17 @@ process.on("exit", () => {
 export function runTool(
   name: string,
   args: string[],
-  options: { input?: string; timeout?: number; onOutput?: (text: string) => void } = {},
+  options: {
+    input?: string;
+    timeout?: number;
+    onOutput?: (text: string) => void;
+    onStart?: (pid: number) => void;
+  } = {},
 ): Promise<Tool> {
   return new Promise((resolve, reject) => {
-    const child = spawn(name, args, { timeout: options.timeout ?? MAX_TIMER_MS });
+    const child = spawn(name, args, { timeout: options.timeout ?? MAX_TIMER_MS, env: environment() });
     running.add(child);
+    if (child.pid !== undefined) options.onStart?.(child.pid);
     child.on("close", () => running.delete(child));
     let stdout = "";
     let stderr = "";
@@ -48,6 +54,13 @@ export function runTool(
     child.stdin.on("error", () => {});
     child.stdin.end(options.input);
   });
+}
+
+/** Where the locale knows plain letters alone, these programs refuse every text that holds another. */
+function environment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isComplete = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || "");
+  return isComplete ? process.env : { ...process.env, LC_ALL: "C.UTF-8" };
 }
 
 /** On some desktops the command lasts as long as the program that it opened. */

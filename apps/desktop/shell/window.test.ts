@@ -1,7 +1,9 @@
+import { once } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import { type Site, startSite, type TestHost, testHost } from "./shell.fixture.ts";
 import { type AppWindow, createWindow } from "./window.ts";
 
@@ -151,6 +153,44 @@ describe("an app window", () => {
     const link = window.page.next("context-menu");
     await click("#plain");
     expect(await link).toMatchObject({ isEditable: false, linkUrl: `${site.url}/away` });
+  });
+
+  it("hears of right clicks before its page does, also after its shortcuts have changed", async () => {
+    const source = `addEventListener("contextmenu", (event) => event.stopImmediatePropagation(), true)`;
+    window.page.setScript("page's own", { world: "page", source });
+    window.setShortcuts({ other: "CommandOrControl+J" });
+    // `load` waits until the browser has the scripts.
+    await window.page.load(window.page.url);
+    const told = window.page.next("context-menu");
+    for (const type of ["mousePressed", "mouseReleased"] as const)
+      await window.page.input.mouse({ type, x: 5, y: 5, button: "right", clickCount: 1 });
+    await told;
+  });
+
+  it("takes no wish for a window from what is embedded in its page, and gives that no way around its policy", async () => {
+    const wanted: string[] = [];
+    window.page.on("new-window", ({ url }) => wanted.push(url));
+    await run(`new Promise((loaded) => {
+      const frame = document.createElement("iframe");
+      frame.src = "${site.url}/next";
+      frame.onload = () => loaded();
+      document.body.append(frame);
+    })`);
+    const frame = window.page.frames.find(({ url }) => url.endsWith("/next")) ?? window.page.mainFrame;
+    let connections = 0;
+    const other = createServer(() => connections++).listen(0, "127.0.0.1");
+    onTestFinished(() => void other.close());
+    await once(other, "listening");
+    const address = JSON.stringify(`http://127.0.0.1:${Object(other.address()).port}`);
+    await window.page.runInFrame(
+      frame,
+      `document.head.append(Object.assign(document.createElement("link"), { rel: "preconnect", href: ${address} }))`,
+    );
+    const open = `open("${site.url}/popup"); open("mailto:a@b.example"); typeof RTCPeerConnection`;
+    expect(await window.page.runInFrame(frame, open, { userGesture: true })).toBe("undefined");
+    await run(`open("${site.url}/own"); void 0`);
+    await expect.poll(() => wanted).toContain(`${site.url}/own`);
+    expect([wanted.length, connections]).toEqual([1, 0]);
   });
 
   it("stands beside others, and can be found through the DevTools port that a test asks for", async () => {

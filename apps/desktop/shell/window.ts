@@ -107,6 +107,7 @@ function windowScripts(dress: Dress): Record<string, PageScript> {
   return {
     window: windowScript(dress),
     tab: { world: SHELL_WORLD, source: callOf("tab-canvas.js") },
+    question: { world: SHELL_WORLD, source: callOf("question.js") },
     menu: { world: SHELL_WORLD, source: callOf("menu.js") },
     "menu-bar": menuBarScript({ menus: [], isVisible: false }),
     "context-menu": { world: SHELL_WORLD, source: callOf("context-menu.js") },
@@ -152,7 +153,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async prepare(): Promise<void> {
-    this.scale = Number(await this.page.run("devicePixelRatio"));
+    const [ratio, zoom] = await Promise.all([this.page.run("devicePixelRatio"), this.page.readZoom()]);
+    this.scale = Number(ratio) / zoom;
     this.host.displayScale = this.scale;
     // Before there is anything to click on, which would move away under the pointer.
     await this.setBounds(this.#size);

@@ -1,17 +1,6 @@
 // Settings that a running Chromium takes from an extension alone.
 import type { ProxyServer } from "../partition.ts";
-import type { ChromiumPage } from "./chromium-page.ts";
 import type { HelperExtension } from "./helper-extension.ts";
-
-export async function setZoom(helper: HelperExtension, page: ChromiumPage, factor: number): Promise<void> {
-  // Every page has a window of its own, so the window names the tab.
-  const { windowId } = await page.browserWindow();
-  await helper.run(`(async () => {
-    const [tab] = await chrome.tabs.query({ windowId: ${windowId} });
-    await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" });
-    await chrome.tabs.setZoom(tab.id, ${factor});
-  })()`);
-}
 
 export async function applyProxy(helper: HelperExtension, proxy: ProxyServer | null): Promise<void> {
   if (!proxy) {

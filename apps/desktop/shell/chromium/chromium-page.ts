@@ -4,11 +4,13 @@ import { Emitter } from "../emitter.ts";
 import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { type ContextPlace, evaluate, tellContext } from "./evaluation.ts";
+import { FileAllowance } from "./file-allowance.ts";
 import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
 import { InstalledScripts } from "./installed-scripts.ts";
 import { pageInput } from "./page-input.ts";
 import { PageLoads } from "./page-loads.ts";
 import { followDialogs, followFileChoosers } from "./page-questions.ts";
+import type { PageZoom } from "./page-zoom.ts";
 import type { Commands, WindowBounds } from "./protocol.ts";
 
 export interface ChromiumPageOptions {
@@ -16,8 +18,9 @@ export interface ChromiumPageOptions {
   session: Session;
   targetId: string;
   scripts: Iterable<[string, PageScript]>;
-  setZoom(page: ChromiumPage, factor: number): Promise<void>;
   isOutOfSight: boolean;
+  /** Of all pages of the process. */
+  pageZoom: PageZoom;
 }
 
 /** The layer's own world, for what a page must neither see nor forge. */
@@ -34,11 +37,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   isLoading = false;
   destroyed = false;
   zoom = 1;
+  readonly files = new FileAllowance();
   readonly #chromium: Chromium;
   readonly #frames: FrameTree;
   readonly #scripts: InstalledScripts;
-  readonly #setZoom: ChromiumPageOptions["setZoom"];
   readonly #isOutOfSight: boolean;
+  readonly #pageZoom: PageZoom;
   readonly #loads = new PageLoads();
   /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
   #ownLoads = 0;
@@ -54,9 +58,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#chromium = options.chromium;
     this.#frames = new FrameTree(options.targetId, options.session);
     this.#scripts = new InstalledScripts(options.scripts);
-    this.#setZoom = options.setZoom;
     this.#isOutOfSight = options.isOutOfSight;
-    this.input = pageInput(options.session);
+    this.#pageZoom = options.pageZoom;
+    this.input = pageInput(options.session, () => this.files.pressed());
     this.follow(options.session);
     this.#followMainFrame();
   }
@@ -96,11 +100,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === "toShell") this.#receive(session, payload, executionContextId);
     });
-    session.on("Page.windowOpen", ({ url, userGesture }) =>
-      this.emit("new-window", { url, userGesture, inBackground: false }),
-    );
+    // What is embedded in the app's own page leads nowhere by itself.
+    const mayOpen = this.#isOutOfSight || session === this.session;
+    session.on("Page.windowOpen", ({ url, userGesture }) => {
+      if (mayOpen) this.emit("new-window", { url, userGesture, inBackground: false });
+    });
     session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
-      if (disposition === "newTab" || disposition === "newWindow") {
+      if (mayOpen && (disposition === "newTab" || disposition === "newWindow")) {
         this.emit("new-window", { url, userGesture: true, inBackground: disposition === "newTab" });
       }
     });
@@ -138,6 +144,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     // Scripts set just before must be in the page when the browser, which does not wait for them, changes it.
     await withDeadline(SETTLE_MS, () => this.session.send("Runtime.enable")).catch(() => {});
     this.#ownLoads++;
+    this.files.opened();
     // Answered when the document begins to show; where its scripts then lead is no load of ours.
     const { loaderId, errorText } = await this.session.send("Page.navigate", { url }).finally(() => {
       this.#ownLoads--;
@@ -178,6 +185,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     options: { userGesture?: boolean; world?: string; sameDocument?: boolean } = {},
   ): Promise<unknown> {
     const { world = PAGE_WORLD, sameDocument = false, userGesture } = options;
+    if (userGesture) this.files.pressed();
     const isOnScreen = frame === this.mainFrame && world === PAGE_WORLD && !sameDocument;
     if (isOnScreen) return evaluate(this.session, script, { userGesture });
     const { session, uniqueContextId } = this.#context(frame, world);
@@ -199,9 +207,17 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async setZoom(factor: number): Promise<void> {
-    await this.#setZoom(this, factor);
+    if (factor !== this.zoom) await this.#pageZoom.set(factor);
     this.zoom = factor;
     this.emit("zoom", factor);
+  }
+
+  /** The one that the browser has remembered. */
+  async readZoom(): Promise<number> {
+    const { cssVisualViewport } = await this.session.send("Page.getLayoutMetrics");
+    const { zoom = 1 } = cssVisualViewport;
+    this.zoom = Number(zoom.toFixed(3));
+    return zoom;
   }
 
   async setSize(width: number, height: number, scale = 0): Promise<void> {
@@ -337,8 +353,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     });
     this.session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
       if (!isMain(frameId) || loaderId !== this.mainFrame.documentId) return;
-      // The browser forgets the zoom of a tab together with its document, and takes it again only now.
-      if (name === "DOMContentLoaded" && this.zoom !== 1) void this.#setZoom(this, this.zoom).catch(() => {});
       if (name !== "load") return;
       this.#loads.finish(loaderId);
       this.emit("loaded", undefined);

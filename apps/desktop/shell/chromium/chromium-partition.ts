@@ -19,7 +19,7 @@ import type {
   ResponseHeaders,
   ShellHost,
 } from "../partition.ts";
-import { applyBlockedPorts, applyProxy, setZoom } from "./browser-settings.ts";
+import { applyBlockedPorts, applyProxy } from "./browser-settings.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { ChromiumPage, SHELL_WORLD } from "./chromium-page.ts";
 import { Documents } from "./documents.ts";
@@ -27,6 +27,7 @@ import { followDownloads } from "./downloads.ts";
 import { PAGE_WORLD } from "./frames.ts";
 import { HelperExtension } from "./helper-extension.ts";
 import { APP_PARTITION, dataFolder, launchChromium, requestPage } from "./launch.ts";
+import { PageZoom, SETTINGS_PAGE } from "./page-zoom.ts";
 import type { ProtocolEvents, TargetInfo } from "./protocol.ts";
 import { RequestGate } from "./request-gate.ts";
 
@@ -36,6 +37,7 @@ const TOKEN = /tw-[0-9a-f]{24}/;
 interface Process {
   chromium: Chromium;
   helper: HelperExtension;
+  pageZoom: PageZoom;
   /** Where somebody decides on every request. */
   gate: RequestGate | undefined;
 }
@@ -52,11 +54,15 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   readonly name: string;
   readonly cookies: CookieStore;
   wasLost = false;
+  /** Of the running browser. */
+  processId: number | undefined;
   readonly #host: ShellHost;
   readonly #pages = new Map<string, ChromiumPage>();
   readonly #scripts = new Map<string, PageScript>();
   readonly #expected = new Map<string, ExpectedPage>();
   readonly #documents = new Documents();
+  /** The last page that asked for a window. */
+  #asking: ChromiumPage | undefined;
   #process: Promise<Process> | undefined;
   /** The page that opened together with Chromium, until `createPage` hands it out. */
   #firstPage: Promise<ChromiumPage> | undefined;
@@ -71,7 +77,12 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     this.#host = host;
     this.cookies = this.#cookieStore();
     this.setScript("guard", { world: SHELL_WORLD, source: callOf("guard.js", { isApp: this.#isApp }) });
-    if (this.#isApp) return;
+    if (this.#isApp) {
+      // What is embedded in the app's page could reach any host by it, past its content policy.
+      const source = "delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection;";
+      this.setScript("no-calls", { world: PAGE_WORLD, source });
+      return;
+    }
     this.setScript("tab", { world: SHELL_WORLD, source: callOf("tab.js") });
     this.setScript("context-menu", { world: SHELL_WORLD, source: callOf("context-menu.js") });
     // Its question would open where nobody sees it; sites then offer another way to sign in.
@@ -202,10 +213,16 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     // The app's first window opens together with Chromium; other partitions open pages on demand.
     const first = this.#isApp ? this.#expectPage({}, true) : undefined;
     const chromium = await launchChromium(this.name, this.#host, first?.token);
+    this.processId = chromium.pid;
     this.#firstPage = first?.arrived;
     const { decide } = this.#documents;
     const gate = decide && new RequestGate(chromium, decide);
-    const running = { chromium, helper: new HelperExtension(chromium), gate };
+    const running = {
+      chromium,
+      helper: new HelperExtension(chromium),
+      pageZoom: new PageZoom(chromium),
+      gate,
+    };
     void chromium.exited.then(() => this.#ended());
     this.#follow(running);
     try {
@@ -234,6 +251,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   #ended(): void {
     this.#process = undefined;
+    this.processId = undefined;
     this.wasLost = this.#pages.size > 0;
     // Before "closed" is told: its listeners may already ask the next process for pages.
     for (const { lost } of this.#expected.values()) lost(new Error("Chromium has ended"));
@@ -286,9 +304,9 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
-    const { chromium, helper } = running;
-    // Asked for by the user; no page can open one.
-    if (target.url.startsWith("devtools://")) {
+    const { chromium, pageZoom } = running;
+    // Asked for by this process; no page can open one.
+    if (target.url.startsWith("devtools://") || target.url === SETTINGS_PAGE) {
       void session.send("Runtime.runIfWaitingForDebugger");
       return;
     }
@@ -308,16 +326,23 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       targetId: target.targetId,
       scripts: [...this.#scripts, ...Object.entries(expected?.options.scripts ?? {})],
       isOutOfSight: !this.#isApp,
-      setZoom: (zoomed, factor) => setZoom(helper, zoomed, factor),
+      pageZoom,
     });
     this.#pages.set(page.id, page);
+    const opener = this.#pages.get(target.openerId ?? "");
+    // The browser does not always tell who has asked for a new window.
+    if (!expected) page.files.opener = (opener ?? this.#asking)?.files;
+    this.#asking = undefined;
+    page.on("new-window", () => {
+      this.#asking = page;
+    });
     if (this.#isApp && !this.#host.headless && !expected?.isFirst)
       void page.setBrowserWindow({ windowState: "minimized" }).catch(() => {});
     this.#prepare(running, session, page);
     const runs = session.send("Runtime.runIfWaitingForDebugger");
     // A load asked for earlier would overtake the scripts on their way into the new page.
     if (expected) void runs.then(() => expected.arrived(page)).catch(() => {});
-    else this.emit("page-opened", { page, opener: this.#pages.get(target.openerId ?? "") });
+    else this.emit("page-opened", { page, opener });
   }
 
   #frameAttached(running: Process, session: Session, page: ChromiumPage, target: TargetInfo): void {

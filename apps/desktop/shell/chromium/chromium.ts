@@ -7,6 +7,7 @@ import { setTimeout } from "node:timers/promises";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter, type Notices } from "../emitter.ts";
 import { parseMessage } from "./message.ts";
+import { clearOldLock } from "./profile-lock.ts";
 import type { Commands, ProtocolEvents, ProtocolMessage } from "./protocol.ts";
 
 export interface ChromiumOptions {
@@ -79,6 +80,7 @@ class ChromiumFailed extends Error {
 /** The process is on its way when this returns: the caller may then keep the thread busy. */
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   mkdirSync(options.dataDir, { recursive: true, mode: 0o700 });
+  clearOldLock(options.dataDir);
   const lastTry = Date.now() + LEAVE_MS;
   for (;;) {
     try {
@@ -115,6 +117,8 @@ const UNUSED_FEATURES = [
   ...["NetworkTimeServiceQuerying", "OptimizationHints", "BackForwardCache", "Prerender2"],
   // Pages below an address bar, which no window here has. They take more time to start than all the rest.
   ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup"],
+  // Would describe each form to its maker.
+  "AutofillServerCommunication",
 ];
 
 /** Switches whose values are lists: what the caller adds joins them, as Chromium reads only the last of each. */
@@ -124,6 +128,8 @@ function allSwitches(options: ChromiumOptions): Map<string, string | null> {
   const switches = new Map<string, string | null>([
     ["remote-debugging-pipe", null],
     ["user-data-dir", options.dataDir],
+    // Otherwise it lies elsewhere in the person's home, and stays there when the profile goes.
+    ["disk-cache-dir", options.dataDir],
     // After a crash Chromium would offer the pages of before.
     ["hide-crash-restore-bubble", null],
     ["no-first-run", null],

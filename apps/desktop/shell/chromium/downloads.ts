@@ -1,13 +1,14 @@
 // Files that pages hand over. They wait in a folder of the profile until someone has taken them.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { Download, Page } from "../partition.ts";
+import type { Download } from "../partition.ts";
 import type { Chromium } from "./chromium.ts";
+import type { ChromiumPage } from "./chromium-page.ts";
 
 export function followDownloads(
   chromium: Chromium,
   folder: string,
-  pageOf: (frameId: string) => Page | undefined,
+  pageOf: (frameId: string) => ChromiumPage | undefined,
   begun: (download: Download) => boolean,
 ): void {
   const running = new Map<string, { done(path: string): void; failed(): void }>();
@@ -17,6 +18,8 @@ export function followDownloads(
   chromium.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename }) => {
     const page = pageOf(frameId);
     const cancel = async () => {
+      // A small file may have arrived before it could be refused.
+      void finished.then((path) => rm(path, { force: true })).catch(() => {});
       await chromium.send("Browser.cancelDownload", { guid });
     };
     const finished = new Promise<string>((resolve, reject) => {
@@ -28,13 +31,11 @@ export function followDownloads(
       url,
       suggestedName: suggestedFilename,
       page,
+      isUnasked: !page?.files.take(),
       cancel,
       finished,
     });
-    if (isWanted) return;
-    void cancel();
-    // A small file may have arrived before it could be refused.
-    void finished.then((path) => rm(path, { force: true })).catch(() => {});
+    if (!isWanted) void cancel().catch(() => {});
   });
   chromium.on("Browser.downloadProgress", ({ guid, state, filePath }) => {
     if (state === "inProgress") return;

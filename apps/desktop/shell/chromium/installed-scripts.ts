@@ -32,7 +32,7 @@ export class InstalledScripts {
     for (const { identifiers } of this.#scripts.values()) identifiers.delete(session);
   }
 
-  /** For documents from the next one on. The script keeps its place among those of its world. */
+  /** For documents from the next one on. The script keeps its place: the first one also hears of events first. */
   set(key: string, script: PageScript): void {
     const previous = this.#scripts.get(key);
     if (previous?.script.world === script.world && previous.script.source === script.source) return;
@@ -40,7 +40,7 @@ export class InstalledScripts {
     this.#scripts.set(key, installed);
     const isNewWorld = script.world !== PAGE_WORLD && !this.#worlds.has(script.world);
     if (isNewWorld) this.#worlds.add(script.world);
-    const later = previous ? this.#after(key, script.world) : [];
+    const later = previous ? this.#after(key) : [];
     for (const session of this.#sessions) {
       if (previous) remove(session, previous);
       if (isNewWorld) addWorld(session, script.world);
@@ -52,12 +52,9 @@ export class InstalledScripts {
     }
   }
 
-  #after(key: string, world: string): Installed[] {
-    const entries = [...this.#scripts];
-    const at = entries.findIndex(([name]) => name === key);
-    return entries
-      .slice(at + 1)
-      .flatMap(([, installed]) => (installed.script.world === world ? installed : []));
+  #after(key: string): Installed[] {
+    const keys = [...this.#scripts.keys()];
+    return [...this.#scripts.values()].slice(keys.indexOf(key) + 1);
   }
 }
 

@@ -14,6 +14,7 @@ import {
   startChromium,
   switchArguments,
 } from "./chromium.ts";
+import { forbidConnectionsAhead } from "./preferences.ts";
 import { REQUEST_GATE_ID } from "./request-gate.ts";
 
 /** The partition whose pages are windows of the app; all others work out of sight. */
@@ -34,7 +35,8 @@ export async function launchChromium(
     // Otherwise Chromium starts a spare page process, which slows down the one that the first window waits for.
     const disabled = [switches.get("disable-features"), "SpareRendererForSitePerProcess"];
     switches.set("disable-features", disabled.filter(Boolean).join(","));
-    // No network process of its own: this partition loads little but the app's own page.
+    // No network process of its own: this partition loads little but the app's own page. An extension that filters
+    // requests would cut off all of them here.
     const enabled = [switches.get("enable-features"), "NetworkServiceInProcess2"];
     switches.set("enable-features", enabled.filter(Boolean).join(","));
   } else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
@@ -44,6 +46,7 @@ export async function launchChromium(
   if (!isApp && host.displayScale && !switches.has("force-device-scale-factor"))
     switches.set("force-device-scale-factor", String(host.displayScale));
   const dataDir = dataFolder(partition, host);
+  if (isApp) forbidConnectionsAhead(dataDir);
   if (firstPage) switches.set("app", startPage(host, firstPage));
   else switches.set("no-startup-window", null);
   return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });

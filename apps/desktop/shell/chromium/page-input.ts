@@ -3,12 +3,14 @@
 import type { EditCommand, KeyInput, MouseInput, PageInput } from "../page.ts";
 import type { Session } from "./chromium.ts";
 
-export function pageInput(session: Session): PageInput {
+export function pageInput(session: Session, onPress: () => void): PageInput {
   return {
     async mouse(input: MouseInput) {
+      if (input.type === "mousePressed") onPress();
       await session.send("Input.dispatchMouseEvent", input);
     },
     async key(input: KeyInput) {
+      if (input.type === "keyDown" || input.type === "rawKeyDown") onPress();
       await session.send("Input.dispatchKeyEvent", input);
     },
     async text(text: string) {

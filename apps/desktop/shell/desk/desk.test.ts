@@ -6,11 +6,13 @@ import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type App, createApp } from "../app.ts";
 import { closePartitions, openPartition } from "../open-partitions.ts";
+import type { Page } from "../page.ts";
 import { type AppWindow, createWindow } from "../window.ts";
 import { createDesk, type Desk } from "./desk.ts";
 import { askInWindow, showOwnBox } from "./own-box.ts";
 import type { MenuItem } from "./popup-menu.ts";
 import { powerEventOf } from "./power.ts";
+import { askIn } from "./window-box.ts";
 
 let folder: string;
 
@@ -81,6 +83,12 @@ describe("dialogs on a display", () => {
     await expect(desk().openDialog({})).rejects.toThrow("cannot open display");
   });
 
+  it("show notifications as they are written, whatever a folder in them is called", async () => {
+    const shown = await fakeTool("notify-send", "echo 1");
+    await desk().notify({ title: "Done", body: "<a href='x'>site</a> & \\n" });
+    expect((await shown()).slice(-3)).toEqual(["Done", "&lt;a href='x'&gt;site&lt;/a&gt; &amp; \\\\n", ""]);
+  });
+
   it("keep secrets under the password store's key", async () => {
     const store = `store='${join(folder, "secret")}'
       case "$1" in lookup) cat "$store" 2>/dev/null || exit 1;; store) cat > "$store";; esac`;
@@ -149,17 +157,33 @@ describe("without a display", () => {
     const open = async (count: number) => {
       const answer = askInWindow(box, host);
       const page = await vi.waitUntil(() => openPartition("app", host).pages[count], 10_000);
-      const read = () =>
-        page.run("[document.body.innerText.replace(/\\n+/g, '|'), document.activeElement.innerText]");
-      await expect.poll(read).toEqual(["Open <b>it</b>?|• x|Open it|Cancel", "Cancel"]);
+      await expect.poll(() => textsOf(page)).toEqual(["Open <b>it</b>?", "• x", "Open it", "Cancel"]);
       return { answer, page };
     };
     const agreed = await open(0);
-    await agreed.page.run("document.querySelector('button').click()");
+    await strike(agreed.page, "Tab", 9, SHIFT);
+    await strike(agreed.page, "Enter", 13);
     expect(await agreed.answer).toBe(0);
     const closed = await open(1);
     await closed.page.close();
     expect(await closed.answer).toBe(1);
+  });
+
+  it("asks over the window's page, which neither sees the question nor gets rid of it", async () => {
+    const box = { message: "Read logins?", buttons: ["Read", "Cancel"], defaultId: 1 };
+    const { page } = window;
+    const answer = askIn(window, box);
+    const isAsked = () => expect.poll(() => textsOf(page)).toContain("Read logins?");
+    await isAsked();
+    expect(await page.run("document.querySelector('tidewell-question').shadowRoot")).toBeNull();
+    await page.run("globalThis.keys = []; addEventListener('keydown', ({ key }) => keys.push(key)); void 0");
+    await strike(page, "Tab", 9);
+    expect(await page.run("keys")).toEqual([]);
+    await page.reload();
+    await isAsked();
+    await strike(page, "Escape", 27);
+    expect(await answer).toBe(1);
+    expect(await textsOf(page)).not.toContain("Read logins?");
   });
 
   it("takes an open box and its files away when the app quits", async () => {
@@ -254,3 +278,20 @@ describe("without a display", () => {
     }
   });
 });
+
+const SHIFT = 8;
+
+async function strike(page: Page, key: string, windowsVirtualKeyCode: number, modifiers = 0): Promise<void> {
+  const text = key === "Enter" ? "\r" : undefined;
+  const type = text ? "keyDown" : "rawKeyDown";
+  await page.input.key({ type, key, code: key, text, windowsVirtualKeyCode, modifiers });
+  await page.input.key({ type: "keyUp", key, code: key, windowsVirtualKeyCode, modifiers });
+}
+
+/** What a screen reader finds there, whoever has drawn it. */
+async function textsOf(page: Page): Promise<string[]> {
+  const { nodes } = await page.send("Accessibility.getFullAXTree");
+  return (Array.isArray(nodes) ? nodes : [])
+    .filter(({ role, ignored }) => !ignored && role.value === "StaticText")
+    .map(({ name }) => name.value);
+}

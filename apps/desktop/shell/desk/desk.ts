@@ -9,6 +9,7 @@ import type { AppWindow } from "../window.ts";
 import {
   buttonsOf,
   type MessageBox,
+  markup,
   type OpenDialog,
   type SaveDialog,
   showMessageBox,
@@ -20,6 +21,7 @@ import { type MenuItem, type Popup, popupMenu } from "./popup-menu.ts";
 import { watchPower } from "./power.ts";
 import { ScriptedDesk } from "./scripted-desk.ts";
 import { createSecureStorage, type SecureStorage } from "./secure-storage.ts";
+import { askIn, canAskIn } from "./window-box.ts";
 
 export interface DesktopNotification {
   title: string;
@@ -84,21 +86,20 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   }
 
   async messageBox(box: MessageBox): Promise<number> {
-    if (!this.#app.headless)
-      return (await hasTool("zenity")) ? showMessageBox(box, this.#app.appName) : showOwnBox(box, this.#app);
+    if (!this.#app.headless) return this.#showBox(box);
     const { buttons, cancelId } = buttonsOf(box);
     const answer = await this.#scripted.ask("message-box", box);
     return typeof answer === "number" && buttons[answer] !== undefined ? answer : cancelId;
   }
 
   async openDialog(dialog: OpenDialog): Promise<string[] | null> {
-    if (!this.#app.headless) return showOpenDialog(dialog);
+    if (!this.#app.headless) return showOpenDialog(dialog, this.#owner);
     const answer = await this.#scripted.ask("open-dialog", dialog);
     return Array.isArray(answer) ? answer.map(String) : null;
   }
 
   async saveDialog(dialog: SaveDialog): Promise<string | null> {
-    if (!this.#app.headless) return showSaveDialog(dialog);
+    if (!this.#app.headless) return showSaveDialog(dialog, this.#owner);
     const answer = await this.#scripted.ask("save-dialog", dialog);
     return typeof answer === "string" ? answer : null;
   }
@@ -139,6 +140,16 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
     this.#stopPower();
   }
 
+  async #showBox(box: MessageBox): Promise<number> {
+    if (await hasTool("zenity")) return showMessageBox(box, this.#app.appName, this.#owner);
+    const [window] = this.#app.windows;
+    return window && (await canAskIn(window)) ? askIn(window, box) : showOwnBox(box, this.#app);
+  }
+
+  get #owner(): number | undefined {
+    return openPartition("app", this.#app).processId;
+  }
+
   async #open(target: string): Promise<void> {
     if (this.#app.headless) await this.#scripted.note("open", { target });
     else await openWithSystem(target);
@@ -156,7 +167,7 @@ function showNotification(notification: DesktopNotification, appName: string): P
     "--action=default=Open",
     "--",
     title,
-    ...(body ? [body] : []),
+    ...(body ? [markup(body)] : []),
   ];
   return new Promise((resolve, reject) => {
     const onOutput = (text: string) => {

@@ -1,5 +1,6 @@
 // Dialogs of the Linux desktop, as arguments of zenity, and what its answers mean.
 import { runTool } from "../tools.ts";
+import { tieWindow } from "./x-window.ts";
 
 export interface MessageBox {
   type?: "none" | "info" | "question" | "warning" | "error";
@@ -43,9 +44,12 @@ const ICONS: Record<string, string> = {
   error: "dialog-error",
 };
 
-export async function showMessageBox(box: MessageBox, title: string): Promise<number> {
+/** The process whose window a dialog belongs to. */
+type Owner = number | undefined;
+
+export async function showMessageBox(box: MessageBox, title: string, owner: Owner): Promise<number> {
   const { buttons, cancelId, acceptId } = buttonsOf(box);
-  const { status, stdout, stderr } = await runTool("zenity", messageArguments(box, title));
+  const { status, stdout, stderr } = await runDialog(messageArguments(box, title), owner);
   failIfBroken(status, stderr);
   if (buttons.length <= 2) return status === 0 ? acceptId : cancelId;
   const chosen = buttons.indexOf(stdout.replace(/\n$/, ""));
@@ -55,7 +59,7 @@ export async function showMessageBox(box: MessageBox, title: string): Promise<nu
 function messageArguments(box: MessageBox, title: string): string[] {
   const { buttons, cancelId, acceptId } = buttonsOf(box);
   const text = [`<b>${markup(box.message)}</b>`, ...(box.detail ? [markup(box.detail)] : [])].join("\n\n");
-  const common = [`--title=${box.title || title}`, `--text=${text}`, "--width=460", "--modal"];
+  const common = [`--title=${box.title || title}`, `--text=${text}`, "--width=460"];
   const icon = `--icon-name=${ICONS[box.type ?? "none"]}`;
   if (buttons.length === 1) return ["--info", ...common, icon, `--ok-label=${buttons[0]}`];
   if (buttons.length > 2) {
@@ -75,27 +79,29 @@ export function buttonsOf(box: MessageBox): { buttons: string[]; cancelId: numbe
   return { buttons, cancelId, acceptId: buttons.length === 2 ? 1 - cancelId : 0 };
 }
 
-export async function showOpenDialog(dialog: OpenDialog): Promise<string[] | null> {
+export async function showOpenDialog(dialog: OpenDialog, owner: Owner): Promise<string[] | null> {
   const args = [
     ...fileArguments(dialog),
     ...(dialog.directories ? ["--directory"] : filterArguments(dialog.filters)),
     ...(dialog.multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
   ];
-  const chosen = await chooseFile(args);
+  const chosen = await chooseFile(args, owner);
   return chosen === null ? null : chosen.split(SEPARATOR);
 }
 
-export function showSaveDialog(dialog: SaveDialog): Promise<string | null> {
-  return chooseFile([
-    ...fileArguments(dialog),
-    "--save",
-    "--confirm-overwrite",
-    ...filterArguments(dialog.filters),
-  ]);
+export function showSaveDialog(dialog: SaveDialog, owner: Owner): Promise<string | null> {
+  const filters = filterArguments(dialog.filters);
+  return chooseFile([...fileArguments(dialog), "--save", "--confirm-overwrite", ...filters], owner);
 }
 
-async function chooseFile(args: string[]): Promise<string | null> {
-  const { status, stdout, stderr } = await runTool("zenity", args);
+function runDialog(args: string[], owner: Owner) {
+  // Its own way to do this doesn't work for files.
+  const onStart = (dialog: number) => void (owner && tieWindow(dialog, owner));
+  return runTool("zenity", ["--modal", ...args], { onStart });
+}
+
+async function chooseFile(args: string[], owner: Owner): Promise<string | null> {
+  const { status, stdout, stderr } = await runDialog(args, owner);
   failIfBroken(status, stderr);
   return status === 0 ? stdout.replace(/\n$/, "") || null : null;
 }
@@ -103,7 +109,6 @@ async function chooseFile(args: string[]): Promise<string | null> {
 function fileArguments({ title, defaultPath }: SaveDialog): string[] {
   return [
     "--file-selection",
-    "--modal",
     ...(title ? [`--title=${title}`] : []),
     ...(defaultPath ? [`--filename=${defaultPath}`] : []),
   ];
@@ -122,7 +127,7 @@ function anyCase(extension: string): string {
 }
 
 /** Texts are read as markup, after backslashes have been taken for escapes. */
-function markup(text: string): string {
+export function markup(text: string): string {
   return text
     .replaceAll("&", "&amp;")
     .replaceAll("<", "&lt;")

@@ -4,10 +4,10 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { closePartitions } from "../open-partitions.ts";
-import { callOf } from "../page-scripts.ts";
 import type { ShellHost } from "../partition.ts";
 import { createWindow, type WindowHost } from "../window.ts";
-import { buttonsOf, type MessageBox } from "./dialogs.ts";
+import type { MessageBox } from "./dialogs.ts";
+import { askIn } from "./window-box.ts";
 
 const SIZE = { width: 520, height: 340 };
 
@@ -39,12 +39,8 @@ async function takeAway(host: ShellHost): Promise<void> {
 }
 
 export async function askInWindow(box: MessageBox, host: WindowHost): Promise<number> {
-  const { buttons, acceptId, cancelId } = buttonsOf(box);
-  const { title, message, detail = "", defaultId = acceptId } = box;
-  const window = await createWindow({ host, title: title || host.appName, ...SIZE });
+  const window = await createWindow({ host, title: box.title || host.appName, ...SIZE });
   await window.page.load("data:text/html,<!doctype html>");
   await window.show();
-  const question = callOf("message-box.js", { message, detail, buttons, defaultId, cancelId });
-  // The call fails when the window is closed without an answer.
-  return Number(await window.page.run(question).catch(() => cancelId));
+  return askIn(window, box);
 }

@@ -42,8 +42,8 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
   const [height, setHeight] = useState(FIRST_HEIGHT);
   const [question, setQuestion] = useState<Question>();
   const [isOver, setOver] = useState(false);
-  const send = (message: object) =>
-    frame.current?.contentWindow?.postMessage(message, new URL(place.address.baseUrl).origin);
+  const sandbox = sandboxUrl(place, app);
+  const send = (message: object) => frame.current?.contentWindow?.postMessage(message, sandbox.origin);
   const tellRun = () => {
     const { input, result } = latestRun.current;
     send(notification("tool-input", { arguments: input }));
@@ -84,12 +84,7 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
   }, [run]);
   return (
     <div class="app">
-      <iframe
-        ref={frame}
-        src={sandboxUrl(place, app)}
-        title={`App of ${owner}`}
-        style={{ height: `${height}px` }}
-      />
+      <iframe ref={frame} src={sandbox.href} title={`App of ${owner}`} style={{ height: `${height}px` }} />
       {question && (
         <Card title={`The App of ${owner} wants to ${question.wish}`} details={[question.details]}>
           <button type="button" class="primary" onClick={() => question.answer(true)}>

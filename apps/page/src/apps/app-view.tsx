@@ -4,6 +4,7 @@ import { useContext, useEffect, useMemo, useRef, useState } from "preact/hooks";
 import type { ToolPart } from "../server/shapes.ts";
 import { AppFrame } from "./app-frame.tsx";
 import { type AppPlace, type McpApp, openApp, releaseApp } from "./mcp-app.ts";
+import { runOf } from "./tool-run.ts";
 
 /** Where Apps of the shown conversation live; nothing where none can be shown. */
 export const AppsPlace = createContext<{ place: AppPlace; openLink(url: string): Promise<void> } | undefined>(
@@ -20,10 +21,7 @@ export function AppOfTool({ part }: { part: ToolPart }) {
   const [openings, setOpenings] = useState(0);
   /** Null once it is known that there is none. */
   const [app, setApp] = useState<McpApp | null>();
-  const run = useMemo(
-    () => ({ input: parse(part.input), result: { content: [{ type: "text", text: part.output }] } }),
-    [part.input, part.output],
-  );
+  const run = useMemo(() => runOf(part), [part.input, part.output]);
   const name = `${shown?.place.workspaceId} ${part.tool}`;
   // Tools of servers are named after them.
   const mayHaveApp = part.status === "completed" && part.tool.includes("_") && showsApp.get(name) !== false;
@@ -34,7 +32,7 @@ export function AppOfTool({ part }: { part: ToolPart }) {
     });
     watcher.observe(place.current);
     return () => watcher.disconnect();
-  }, [mayHaveApp]);
+  }, [mayHaveApp, shown === undefined]);
   useEffect(() => {
     if (!shown || !isInSight) return;
     const opening = openIfAny(name, () => openApp(shown.place, { projectedToolName: part.tool }));
@@ -80,12 +78,4 @@ async function openIfAny(name: string, open: () => Promise<McpApp | undefined>):
     () => showsApp.delete(name),
   );
   return opening;
-}
-
-function parse(printed: string): unknown {
-  try {
-    return JSON.parse(printed);
-  } catch {
-    return {};
-  }
 }

@@ -75,9 +75,16 @@ export function callTool(place: AppPlace, app: McpApp, call: ToolCall): Promise<
   return post(place, "call", { serverName, resourceUri, launchId, sessionId, ...call }, TOOL_LIMIT_MS);
 }
 
-export function sandboxUrl({ address }: AppPlace, { csp }: McpApp): string {
+/**
+ * In the desktop's window each App has a host name of its own, and with it a process: one that hangs holds up no other,
+ * and ends with its frame.
+ */
+export function sandboxUrl({ address }: AppPlace, { csp, launchId }: McpApp): URL {
   const query = new URLSearchParams({ csp: JSON.stringify(csp), hostOrigin: window.origin });
-  return `${address.baseUrl}/mcp-apps/sandbox.html?${query}`;
+  const url = new URL(`${address.baseUrl}/mcp-apps/sandbox.html?${query}`);
+  if (window.location.protocol === "file:" && url.hostname === "127.0.0.1")
+    url.hostname = `${launchId}.localhost`;
+  return url;
 }
 
 const REFUSED = "The user has said no.";

@@ -45,7 +45,11 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
     },
 
     async openFolder(folderPath) {
-      const list = await desktop.invokeDesktop("workspaceCreate", { folderPath });
+      const list = await desktop.invokeDesktop("workspaceCreate", { folderPath }).catch((error: unknown) => {
+        if (!reason(error).endsWith(" was not opened.")) throw error;
+      });
+      // The person has decided against it.
+      if (!list) return undefined;
       const created = list.workspaces.find(({ id }) => id === list.selectedId);
       await start(created?.path ?? folderPath, list);
       return undefined;

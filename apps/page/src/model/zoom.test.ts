@@ -14,10 +14,10 @@ test("the page grows and shrinks by steps, and keeps its size for the next start
   await zoom.restore();
   // As a key that is held down asks.
   await Promise.all(["in", "in", "out", "reset", "out"].map((step) => zoom.change(step)));
-  expect(factors).toEqual([1.1, 1.25, 1.1, 1, 0.9]);
+  expect(factors).toEqual([1, 1.1, 1.25, 1.1, 1, 0.9]);
   await new Zoom(apply, memory).restore();
   expect(factors.at(-1)).toBe(0.9);
   kept.set("zoom", "3");
   await zoom.change("in");
-  expect(factors).toHaveLength(6);
+  expect(factors).toHaveLength(7);
 });

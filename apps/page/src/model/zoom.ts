@@ -14,8 +14,9 @@ export class Zoom {
     this.#memory = memory;
   }
 
+  /** The window remembers it too; should the two differ, this one counts. */
   async restore(): Promise<void> {
-    if (this.#factor !== 1) await this.#apply(this.#factor);
+    await this.#apply(this.#factor);
   }
 
   /** "in", "out" or "reset". */

@@ -56,12 +56,15 @@ function interactionBootstrap() {
     lastClickAt = NEVER;
     postToPort(ownPort, { id, approved });
   });
-  // The document has no address of its own: a link to a place in it would open the sandbox page in its stead.
+  // The document has no address of its own, and the frame would lose it: a link to a place in it leads there, one to the
+  // web is a wish that the user is asked about.
   listen(window, "click", (event) => {
-    const link = event.composedPath().find((target) => target.matches?.("a[href^='#'], area[href^='#']"));
-    if (!link || event.defaultPrevented) return;
+    const link = event.composedPath().find((target) => target.matches?.("a[href], area[href]"));
+    const address = link?.getAttribute("href").trim() ?? "";
+    if (!link || event.defaultPrevented || /^javascript:/i.test(address)) return;
     event.preventDefault();
-    window.location.hash = link.getAttribute("href");
+    if (address.startsWith("#")) window.location.hash = address;
+    else if (/^https?:\/\//i.test(address)) window.parent.postMessage({ method: "tidewell/link", url: address }, "*");
   });
   startPort(ownPort);
   window.parent.postMessage({ method: "tidewell/interaction-ready" }, "*", [proxyPort]);

@@ -4,6 +4,7 @@
   "use strict";
   const PROOF_LIMIT_MS = 1000;
   const USER_INTERACTION = "tidewell/userInteraction";
+  const LINK_REQUEST = "tidewell/link";
   const PLAIN_DOCTYPE = /^\s*<!doctype\s+html\s*>/i;
 
   const host = window.parent;
@@ -48,6 +49,7 @@
   function receiveFromHost({ origin, data }) {
     if (origin !== hostOrigin) return;
     if (data?.method === "ui/notifications/sandbox-resource-ready") showResource(data.params?.html);
+    else if (data?.id === LINK_REQUEST) return;
     else inner.contentWindow.postMessage(data, "*");
   }
 
@@ -62,6 +64,7 @@
     const { data } = event;
     if (data?.method === "tidewell/interaction-ready") acceptProofPort(event.ports);
     else if (data?.method === "tools/call") forwardToolCall(data);
+    else if (data?.method === "tidewell/link") askForLink(data.url);
     else host.postMessage(data, hostTargetOrigin);
   }
 
@@ -166,6 +169,12 @@
     } catch {
       complete("denied");
     }
+  }
+
+  /** The App has not asked, so it hears no answer. */
+  function askForLink(url) {
+    const request = { jsonrpc: "2.0", id: LINK_REQUEST, method: "ui/open-link", params: { url } };
+    host.postMessage(request, hostTargetOrigin);
   }
 
   function recordOf(value) {

@@ -1,0 +1,50 @@
+// Questions of the app over the page, in a tree that its scripts cannot reach. Only real input answers.
+() => {
+  const style = `
+    dialog { width: min(480px, calc(100vw - 32px)); max-height: calc(100vh - 32px); box-sizing: border-box; padding: 20px;
+      overflow: auto; border-radius: 12px; outline: none; font: 14px/1.45 system-ui, sans-serif;
+      color: light-dark(#1f2328, #e6e6e6); background: light-dark(#fff, #2b2b2e);
+      border: 1px solid light-dark(#0002, #fff3); box-shadow: 0 6px 24px #0004; }
+    dialog::backdrop { background: #0005; }
+    h1 { margin: 0 0 12px; font-size: 15px; }
+    h1, p { white-space: pre-wrap; overflow-wrap: anywhere; }
+    p { margin: 0 0 16px; }
+    footer { display: flex; flex-wrap: wrap; justify-content: end; gap: 8px; }
+    button { font: inherit; padding: 5px 14px; }`;
+  const make = (name, text = "") => Object.assign(document.createElement(name), { textContent: text });
+
+  const ask = ({ title, message, detail, buttons, defaultId, cancelId }) =>
+    new Promise((resolve) => {
+      const host = make("tidewell-question");
+      host.style.cssText = "all: initial; color-scheme: light dark;";
+      const root = host.attachShadow({ mode: "closed" });
+      // Not as an element: the page's content policy would stop it.
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(style);
+      root.adoptedStyleSheets = [sheet];
+      const answer = (event, id) => {
+        event.preventDefault();
+        if (!event.isTrusted) return;
+        host.remove();
+        resolve(id);
+      };
+      const row = make("footer");
+      for (const [index, label] of buttons.entries()) {
+        const button = make("button", label);
+        button.addEventListener("click", (event) => answer(event, index));
+        row.append(button);
+      }
+      const dialog = make("dialog");
+      dialog.setAttribute("role", "alertdialog");
+      dialog.setAttribute("aria-label", title);
+      dialog.append(make("h1", title), ...[message, detail].filter(Boolean).map((text) => make("p", text)), row);
+      dialog.addEventListener("cancel", (event) => answer(event, cancelId));
+      // The page would take these keys for its own.
+      for (const name of ["keydown", "keyup"]) host.addEventListener(name, (event) => event.stopPropagation());
+      root.append(dialog);
+      document.documentElement.append(host);
+      dialog.showModal();
+      row.children[defaultId]?.focus();
+    });
+  shell.on("question", ask);
+};

@@ -1,0 +1,26 @@
+// What Chromium takes from the file of its profile alone, and not from its command line.
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
+
+/** Of `net.network_prediction_options`: no connection ahead of a request. */
+const NEVER = 2;
+
+/** A page could tell any host something by such a connection, past its content policy. Chromium must not run yet. */
+export function forbidConnectionsAhead(dataDir: string): void {
+  const path = join(dataDir, "Default/Preferences");
+  const preferences = ensurePlainObject(parseJsonOrNothing(readOrEmpty(path)));
+  const net = ensurePlainObject(preferences.net);
+  if (net.network_prediction_options === NEVER) return;
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const next = { ...preferences, net: { ...net, network_prediction_options: NEVER } };
+  writeFileSync(path, JSON.stringify(next), { mode: 0o600 });
+}
+
+function readOrEmpty(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
+}

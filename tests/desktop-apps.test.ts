@@ -1,0 +1,71 @@
+// The desktop's window with an App in its conversation: what is embedded there leads nowhere by itself, comes back with the
+// page, and has its server however large the page is drawn.
+import { expect, test } from "vitest";
+import { startCloud } from "./support/cloud.ts";
+import { invoke, startDesktop } from "./support/desktop.ts";
+import { ask, clickElement, isReady, shows } from "./support/page.ts";
+import { until } from "./support/until.ts";
+
+/** Tells its server that it is there, or hangs if its tool was told so. A click on it is one on a link. */
+const APP = `<!doctype html>
+<a href="https://shop.example/" style="position:fixed;inset:0">Shop</a>
+<script>
+  const tell = (message) => parent.postMessage({ jsonrpc: "2.0", ...message }, "*");
+  addEventListener("message", ({ data: { id, method, params } }) => {
+    while (params?.arguments?.hang);
+    if (id === "hello") tell({ method: "ui/notifications/initialized" });
+    if (method === "ui/notifications/tool-result")
+      tell({ id: "call", method: "tools/call", params: { name: "app_only", arguments: { text: "here" } } });
+  });
+  tell({ id: "hello", method: "ui/initialize", params: { protocolVersion: "1" } });
+</script>`;
+
+test("an App outlives its links, a reload and others that hang, and reaches its server however large the page is", async () => {
+  const cloud = await startCloud();
+  cloud.control("set", { apps: { resources: { "ui://dev/show": { text: APP } } } });
+  const desktop = await startDesktop({ env: { TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1" } });
+  const page = await desktop.page();
+  await isReady(page);
+  const { baseUrl, ownerToken, hostToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const call = async (method: string, path: string, body?: object) => {
+    const headers = { authorization: `Bearer ${ownerToken}`, "x-tidewell-host-token": hostToken };
+    const answer = await fetch(baseUrl + path, { method, headers, body: body && JSON.stringify(body) });
+    return Object(await answer.json());
+  };
+  const [{ id }] = (await call("GET", "/workspaces")).items;
+  const config = { type: "remote", url: `${cloud.origin}/apps/mcp` };
+  const isAdded = call("POST", `/workspace/${id}/mcp`, { name: "apps", config });
+  const [approval] = await until(async () => {
+    const { items } = await call("GET", "/approvals");
+    return items.length > 0 && items;
+  });
+  await call("POST", `/approvals/${approval.id}`, { reply: "allow" });
+  await isAdded;
+
+  const timesHere = () => cloud.calls.filter(({ body }) => body?.params?.name === "app_only").length;
+  await ask(page, "/tool apps_show {}");
+  await until(() => timesHere() === 1);
+
+  const isLarger = async () => Number(await page.evaluate("devicePixelRatio")) > 1.05;
+  await page.evaluate(`dispatchEvent(new CustomEvent("tidewell:app:zoom", { detail: "in" }))`);
+  await until(isLarger);
+  await page.reload();
+  await isReady(page);
+  await until(() => timesHere() === 2);
+  expect(await isLarger()).toBe(true);
+
+  // The browser ignores clicks into another site's frame for half a second after it has moved.
+  await new Promise((done) => setTimeout(done, 1_000));
+  await clickElement(page, "the App", `document.querySelector(".app iframe")`);
+  await shows(page, "https://shop.example/");
+  expect(timesHere()).toBe(2);
+
+  const say = async (prompt: string) => {
+    await page.evaluate(`document.querySelector("[aria-label=Message]").focus()`);
+    await ask(page, prompt);
+  };
+  await say(`/tool apps_show {"hang":true}`);
+  await until(() => page.evaluate(`document.querySelectorAll(".app iframe").length === 2`));
+  await say("/tool apps_show {}");
+  await until(() => timesHere() === 3);
+});
