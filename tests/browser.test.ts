@@ -234,14 +234,14 @@ test("the agent finds a price, and for every click and text it asks", async () =
     new RegExp(`${role} ".*?" \\[(e\\d+)\\]`).exec(text)?.[1];
   const field = { observation: order.observation, ref: refOf(order, "textbox") };
   const typing = ask("type", { ...field, text: "Ada\u0008\u001b" });
-  await shows(page, "Type “Ada” into “Name”");
+  await shows(page, "Type this text into a field");
   await click(page, "Allow once");
   const typed = await typing;
   expect(typed.text).toContain('textbox "Name" [e1]: Ada');
 
   const send = { observation: typed.observation, ref: refOf(typed, "button") };
   const clicking = ask("click", send);
-  await shows(page, "Click “Send the order”");
+  await shows(page, "Send the order");
   await click(page, "Take over");
   expect(await clicking).toMatchObject({ ok: false, code: "paused", dispatched: false });
   expect(await ask("observe")).toMatchObject({ code: "paused" });
@@ -262,6 +262,40 @@ test("the agent finds a price, and for every click and text it asks", async () =
   await click(page, "Allow once");
   expect(await chasing).toMatchObject({ code: "stale_observation", dispatched: false });
   expect(await (await tabPage(port)).evaluate("document.title")).toBe("Trouble");
+});
+
+test("whatever opens, the person goes on writing, and the site covers nothing", async () => {
+  const { site, desktop, page } = await openApp();
+  await page.type("Good morning");
+  await page.press("Enter");
+  const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
+  const ask = await agentOf(desktop, sessionId);
+  /** The tab fills its place, and the message field is all there. */
+  const isInPlace = () =>
+    until(() =>
+      page.evaluate(`(() => {
+        const box = (selector) => document.querySelector(selector)?.getBoundingClientRect();
+        const [tab, place, field] = ["tidewell-tab", ".browser-place", ".composer"].map(box);
+        const isSame = tab && place && ["x", "y", "width", "height"].every((side) => Math.abs(tab[side] - place[side]) < 1);
+        const isApart = isSame && (field.right <= tab.left || field.top >= tab.bottom);
+        return isApart && field.left >= 0 && field.right <= innerWidth && field.bottom <= innerHeight;
+      })()`),
+    );
+  for (const width of [1180, 900, 640]) {
+    const size = { width, height: 600, deviceScaleFactor: 0, mobile: false };
+    await page.command("Emulation.setDeviceMetricsOverride", size);
+    await until(() => page.evaluate(`innerWidth === ${width}`));
+    await page.type("half a ");
+    expect(await ask("open", { url: site })).toMatchObject({ ok: true });
+    await isInPlace();
+    await page.type("word");
+    expect(await page.evaluate("document.activeElement.value")).toMatch(/half a word$/);
+    await page.reload();
+    await isInPlace();
+    await page.evaluate("__TIDEWELL_DESKTOP__.browser.closeAllTabs(), 0");
+    await until(() => page.evaluate('!document.querySelector("tidewell-tab, .browser")'));
+    await until(() => page.evaluate('document.activeElement?.ariaLabel === "Message"'));
+  }
 });
 
 test("what a person opens before a conversation has begun goes along with it", async () => {
@@ -298,7 +332,6 @@ test("what a person opens before a conversation has begun goes along with it", a
   await until(async () => (await width()) === before - 60);
   await page.reload();
   await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
-  await click(page, "Browser");
   await until(async () => (await width()) === before - 60);
 
   const tabsOf = async (id: unknown) => (await (await agentOf(desktop, id))("tabs")).tabs.length;

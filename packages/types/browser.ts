@@ -13,6 +13,8 @@ export interface BrowserApproval {
   id: string;
   title: string;
   message: string;
+  /** What the site calls the thing that the question is about. Kept apart: it may read like the app's own words. */
+  calledBySite?: { what: "this" | "the field"; name: string };
   detail: string;
   approveLabel: string;
   /** "Deny" when absent; null for a notice, which can only be closed. */

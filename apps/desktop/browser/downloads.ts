@@ -1,7 +1,7 @@
 // Files that sites hand over: into the person's own folder, and never in the place of another.
 import { constants } from "node:fs";
 import { copyFile, link, rm } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { basename, extname, join } from "node:path";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import type { Download } from "../shell/index.ts";
@@ -10,6 +10,8 @@ import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 const MAX_NAME_BYTES = 200;
 /** A site that hands over one file after the other, unasked, must not fill the disk. */
 const MAX_RUNNING = 10;
+/** How long the person is told of one. */
+const SHOWN_MS = { saved: 10_000, failed: 60_000 };
 const running = new WeakMap<BrowserTab, number>();
 
 export async function takeDownload(download: Download, tabs: BrowserTabs, folder: string): Promise<void> {
@@ -19,7 +21,12 @@ export async function takeDownload(download: Download, tabs: BrowserTabs, folder
   const tell = (state: "running" | "saved" | "failed", path: string | null = null) => {
     // A tab that was opened for the file alone closes at once.
     const shown = tab && tabs.remaining(tab);
-    if (shown) tabs.update(shown, { download: { name, path, state } });
+    if (!shown) return;
+    const news = { name: path ? basename(path) : name, path, state };
+    tabs.update(shown, { download: news });
+    if (state === "running") return;
+    const forget = () => shown.download === news && tabs.update(shown, { download: null });
+    setTimeout(forget, SHOWN_MS[state]).unref();
   };
   if (count >= MAX_RUNNING) {
     tell("failed");

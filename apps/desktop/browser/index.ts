@@ -9,12 +9,15 @@
 //                 `onResponseHeaders` are for other users of it. `prepare` runs before the first page is made.
 //   tab-pages.ts  pages of tabs: opened, followed, suspended, restored, closed
 //   placement.ts  where the tab in front is seen
+//   spoken-page.ts  what a screen reader finds there, where others see a picture
+//   fields.ts     calendars and suggestions of a site's fields
 //   approvals.ts  the one question that a tab may wait with: `confirm` for the agent, `ask` for the site
 //   agent/        the agent's door: `task-host.ts` checks and runs what it asks
 //   page-tools.ts the one place for tools that sites offer. `BrowserPanelOptions.createPageTools` gets a `PageToolsHost`
 //                 and gives the `PageTools`; the tab's fields for them are `webMcpRevision`, `webMcpToolCount`,
 //                 `webMcpTools` and `webMcpActivity`.
 //   proxy/        the browser's proxy, with its login
+import { isRecord } from "@tidewell/base/values.ts";
 import type { AppWindow, Bridge } from "../shell/index.ts";
 import { registerBrowserRequests } from "./page-requests.ts";
 import { BrowserPanel, type BrowserPanelOptions } from "./panel.ts";
@@ -46,15 +49,20 @@ export function createBrowserPanel(options: BrowserPanelOptions): Browser {
   const proxy = new ProxyControl(() => panel.session.ensureBrowserSession());
   const siteTools =
     (operation: string): TaskRequest =>
-    (args, { signal }) =>
-      panel.tasks.run({ sessionId: Object(args).sessionId, operation, args }, { signal });
+    async (args, { signal }) => {
+      if (!isRecord(args)) throw new Error("A request for site tools is a record");
+      return panel.tasks.run({ sessionId: args.sessionId, operation, args }, { signal });
+    };
   return {
     panel,
     registerIpc(bridge) {
       panel.connect(bridge);
       registerBrowserRequests(bridge, { panel, proxy, focus });
     },
-    registerWindowShortcuts: (window) => focus.register(window),
+    registerWindowShortcuts(window) {
+      focus.register(window);
+      panel.follow(window);
+    },
     closeFocusedBrowserTab: (host) => focus.closeFocusedBrowserTab(host),
     browserTask: (request, { signal }) => panel.tasks.run(request, { signal }),
     listWebMcpTools: siteTools("site_tools"),

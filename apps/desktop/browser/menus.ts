@@ -63,6 +63,19 @@ export class BrowserMenus {
     );
   }
 
+  /** What a field of the page suggests: values, each with the label that it may have. */
+  forField(
+    options: string[][],
+    point: { x: number; y: number },
+    choose: (value: string) => void,
+  ): Promise<void> {
+    const entries = options.map(([value = "", label = value]) => ({
+      label: label === value ? value : `${value}  ${label}`,
+      run: () => choose(value),
+    }));
+    return this.#show(entries, point);
+  }
+
   forPage(tab: BrowserTab, facts: ContextMenuFacts, point: { x: number; y: number }): Promise<void> {
     const { page } = tab;
     if (!page) return Promise.resolve();

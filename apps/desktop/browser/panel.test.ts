@@ -1,8 +1,9 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { type Site, startSite } from "../shell/shell.fixture.ts";
 import { answerCard, startBrowser, type TestBrowser } from "./browser.fixture.ts";
+import type { BrowserPanelOptions } from "./panel.ts";
 import type { BrowserTab } from "./tabs.ts";
 
 let site: Site;
@@ -22,6 +23,10 @@ beforeAll(async () => {
       const head = { "content-type": "text/html", "www-authenticate": 'Basic realm="Box"' };
       response.writeHead(isKnown ? 200 : 401, head).end(`<title>${isKnown ? "Inside" : "Refused"}</title>`);
     },
+    "/silent": () => {},
+    "/app": `<title>App</title><button>Settings</button>`,
+    "/fields": `<title>Fields</title><h1>Prices of tea</h1><input aria-label="Choose one" list="teas">
+      <datalist id="teas"><option>Green<option>Black</datalist>`,
     "/file": (_, response) =>
       response.writeHead(200, { "content-disposition": "attachment; filename=note.txt" }).end("text"),
     "/cookie": (_, response) =>
@@ -32,7 +37,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 
-async function start(options: { tabLimit?: number } = {}): Promise<TestBrowser> {
+async function start(options: Partial<BrowserPanelOptions> = {}): Promise<TestBrowser> {
   const started = await startBrowser(options);
   onTestFinished(started.remove);
   return started;
@@ -142,6 +147,108 @@ it("asks for the name and password that a site wants, and shows neither", async 
   expect(JSON.stringify([await ask("observe"), panel.state])).not.toContain("ada");
 });
 
+it("takes a question away with the page that asked it", async () => {
+  const { panel, ask } = await start();
+  const tab = await panel.createTab(`${site.url}/private`, "one");
+  await expect.poll(() => tab.approval?.wantsLogin).toBe(true);
+  panel.navigate(`${site.url}/1`);
+  await expect.poll(() => tab.title).toBe("Page 1");
+  expect(tab.approval).toBeNull();
+  const pressing = ask("press", { key: "x" });
+  await expect.poll(() => tab.approval).not.toBeNull();
+  panel.navigate(`${site.url}/2`);
+  expect(await pressing).toMatchObject({ code: "stale_observation", dispatched: false });
+  expect(tab.approval).toBeNull();
+});
+
+it("closes a tab for good while its page arrives", async () => {
+  const { panel } = await start();
+  const first = await panel.createTab(`${site.url}/0`, "one");
+  for (const moment of ["navigation-started", "navigated", "navigated", "navigated"] as const) {
+    const tab = await panel.createTab(`${site.url}/1`, "one");
+    await tab.page?.next(moment);
+    await panel.closeTab(tab);
+  }
+  const { targetInfos } = Object(await first.page?.send("Target.getTargets"));
+  const pages = targetInfos.filter(({ url }: { url: string }) => url.startsWith(site.url));
+  expect(pages.map(({ url }: { url: string }) => url)).toEqual([`${site.url}/0`]);
+});
+
+it("can be read again after a site that doesn't answer, once the person gives it back", async () => {
+  const { panel, ask } = await start();
+  await panel.createTab(`${site.url}/1`, "one");
+  const waiting = ask("navigate", { url: `${site.url}/silent` });
+  await expect.poll(() => site.hits).toContain("/silent");
+  panel.control.pause("one");
+  expect(await waiting).toMatchObject({ code: "paused" });
+  panel.control.resume("one");
+  expect(await ask("observe")).toMatchObject({ ok: true, title: "Page 1" });
+
+  panel.control.pause("one");
+  await panel.closeAllTabs();
+  // With the last tab, the button has gone that would let the agent go on.
+  expect(await ask("open", { url: `${site.url}/2` })).toMatchObject({ ok: true, title: "Page 2" });
+});
+
+it("tells its page of changes, whatever becomes of the clock", async () => {
+  const { panel } = await start();
+  const told: unknown[] = [];
+  panel.connect({ handle: () => {}, emit: (name) => told.push(name) > 0, setLoadValues: () => {} });
+  const change = async () => {
+    const before = told.length;
+    panel.setVisibleSession("one");
+    await expect.poll(() => told.length, { timeout: 5_000 }).toBeGreaterThan(before);
+  };
+  await change();
+  vi.spyOn(Date, "now").mockReturnValue(0);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await change();
+  await change();
+});
+
+it("is drawn in no page that hasn't asked for it", async () => {
+  const { panel, window } = await start();
+  panel.follow(window);
+  const tab = await panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => tab.title).toBe("Page 1");
+  await window.page.load(`${site.url}/2`);
+  expect(panel.front).toBeUndefined();
+});
+
+it("is heard by a screen reader, left with Tab, and shows what its fields suggest", async () => {
+  const labels: string[] = [];
+  const { panel, window } = await start({
+    showNativeContextMenu: async ({ items }) => {
+      labels.push(...items.flatMap((item) => (item.type === "item" ? item.label : [])));
+      return "1";
+    },
+  });
+  await window.page.load(`${site.url}/app`);
+  panel.show({ x: 100, y: 50, width: 600, height: 500 }, "one");
+  const tab = await panel.createTab(`${site.url}/fields`, "one");
+  const heard = async () => {
+    const { nodes } = await window.page.send("Accessibility.getFullAXTree");
+    return JSON.stringify(nodes);
+  };
+  await expect.poll(heard).toContain("Prices of tea");
+  expect(await heard()).toContain("Choose one");
+
+  const press = async (key: string, windowsVirtualKeyCode: number) => {
+    await window.page.input.key({ type: "rawKeyDown", key, code: key, windowsVirtualKeyCode });
+    await window.page.input.key({ type: "keyUp", key, code: key, windowsVirtualKeyCode });
+  };
+  const focused = () => window.page.run("document.activeElement.localName");
+  await window.page.run("document.querySelector('tidewell-tab').focus()");
+  await press("Tab", 9);
+  await expect.poll(() => tab.page?.run("document.activeElement.ariaLabel")).toBe("Choose one");
+  await press("ArrowDown", 40);
+  await expect.poll(() => tab.page?.run("document.activeElement.value")).toBe("Black");
+  expect(labels).toEqual(["Green", "Black"]);
+  expect(await focused()).toBe("tidewell-tab");
+  await press("Tab", 9);
+  await expect.poll(focused).toBe("button");
+});
+
 it("still knows a login after a restart, and its tabs after a fall of the browser", async () => {
   const { host, panel } = await start();
   const cookie = (tab: BrowserTab) => tab.page?.run("document.cookie").catch(() => "");
@@ -180,6 +287,7 @@ it("saves a file beside one of the same name, and asks about those that nobody h
   await tab.page?.input.mouse({ type: "mousePressed", x: 1, y: 1, button: "left" });
   await handOver();
   await isSaved("note (2).txt");
+  await expect.poll(() => tab.download).toMatchObject({ name: "note (2).txt", state: "saved" });
   expect(await readdir(folder)).toHaveLength(3);
 });
 

@@ -60,7 +60,7 @@ export class BrowserPanel {
   readonly #closed: { ownerSessionId: string; url: string }[] = [];
   #bridge: Bridge | undefined;
   #telling: NodeJS.Timeout | undefined;
-  #toldAt = 0;
+  #toldAt = -Infinity;
 
   constructor(options: BrowserPanelOptions) {
     this.#options = options;
@@ -133,6 +133,13 @@ export class BrowserPanel {
   /** The page of a new main window listens here. */
   connect(bridge: Bridge): void {
     this.#bridge = bridge;
+  }
+
+  /** A page that is loaded anew says itself where it wants the tab, if at all. */
+  follow({ page }: AppWindow): void {
+    page.on("navigated", ({ inPlace }) => {
+      if (!inPlace) this.hide();
+    });
   }
 
   get state(): BrowserState {
@@ -315,6 +322,7 @@ export class BrowserPanel {
       tabs.update(tab, { webMcpRevision, webMcpToolCount: 0, webMcpTools: [] });
       this.#pageTools.invalidateTab(tab.tabId);
     });
+    this.#pages.on("leaving", (tab) => this.#approvals.withdraw(tab));
     this.#pages.on("message", ({ tab, message }) => this.#pageTools.hear(tab, message));
     this.#pages.on("stopped", (tab) => this.#pageTools.pageStopped(tab.tabId));
     this.#pages.on("closed", (tab) => {
@@ -324,7 +332,11 @@ export class BrowserPanel {
       const { ownerSessionId, url } = tab;
       if (isWebLink(url)) this.#closed.push({ ownerSessionId, url });
       if (this.#closed.length > MAX_CLOSED) this.#closed.shift();
-      if (tabs.ownedBy(ownerSessionId).length === 0) this.emit("panel-closed", { ownerSessionId });
+      if (tabs.ownedBy(ownerSessionId).length === 0) {
+        // Without a tab nothing shows that the person has taken over, nor how to give the browser back.
+        this.control.resume(ownerSessionId);
+        this.emit("panel-closed", { ownerSessionId });
+      }
       this.#bringBack();
     });
   }
@@ -332,10 +344,10 @@ export class BrowserPanel {
   #changed(): void {
     this.#placement.refresh();
     if (this.#telling) return;
-    const wait = Math.max(TELL_MS, this.#toldAt + TELL_AGAIN_MS - Date.now());
+    const wait = Math.max(TELL_MS, this.#toldAt + TELL_AGAIN_MS - performance.now());
     this.#telling = setTimeout(() => {
       this.#telling = undefined;
-      this.#toldAt = Date.now();
+      this.#toldAt = performance.now();
       this.emit("state-changed", this.state);
     }, wait).unref();
   }

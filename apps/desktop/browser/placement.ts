@@ -2,7 +2,8 @@
 
 import { isRecord } from "@tidewell/base/values.ts";
 import type { BrowserBounds } from "@tidewell/types";
-import { type AppWindow, attachTabView, type Page, type TabView } from "../shell/index.ts";
+import { type AppWindow, attachTabView, type Page, type PickedField, type TabView } from "../shell/index.ts";
+import { speakPage } from "./spoken-page.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
 export interface PlacementNeeds {
@@ -21,7 +22,11 @@ export class BrowserPlacement {
   #sessionId: string | null = null;
   #bounds: BrowserBounds | undefined;
   #isShown = false;
-  #view: { window: AppWindow; page: Page; view: TabView; placed?: BrowserBounds } | undefined;
+  /** In the tab's own pixels. */
+  lastPress = { x: 0, y: 0 };
+  #view:
+    | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
+    | undefined;
 
   constructor(needs: PlacementNeeds) {
     this.#needs = needs;
@@ -77,6 +82,10 @@ export class BrowserPlacement {
     await this.#view?.view.paste(text);
   }
 
+  async pick(field: PickedField, onPick: (value: string) => void): Promise<void> {
+    await this.#view?.view.pick(field, onPick);
+  }
+
   /** Where a point of the tab lies in the window's page, in that page's own pixels. */
   pointInPage({ x, y }: { x: number; y: number }): { x: number; y: number } {
     const { x: left = 0, y: top = 0 } = this.#bounds ?? {};
@@ -90,18 +99,28 @@ export class BrowserPlacement {
     const { tab } = this;
     const page = tab?.approval || tab?.isCrashed || tab?.isNew ? undefined : tab?.page;
     if (this.#view && (this.#view.page !== page || this.#view.window !== window)) {
+      this.#view.end.abort();
       this.#view.view.detach().catch(() => {});
       this.#view = undefined;
     }
     if (!window || !tab || !page || !this.#bounds) return;
-    this.#view ??= {
-      window,
-      page,
-      view: this.#attach(window, page, { tabId: tab.tabId, onPress: () => this.#needs.onPress(tab) }),
-    };
+    this.#view ??= this.#open(window, tab, page);
     if (this.#view.placed === this.#bounds) return;
     this.#view.placed = this.#bounds;
     this.#view.view.place(this.#bounds).catch(() => {});
+  }
+
+  #open(window: AppWindow, tab: BrowserTab, page: Page) {
+    const view = this.#attach(window, page, {
+      tabId: tab.tabId,
+      onPress: ({ x, y }) => {
+        this.lastPress = { x, y };
+        this.#needs.onPress(tab);
+      },
+    });
+    const end = new AbortController();
+    void speakPage(page, view, end.signal);
+    return { window, page, view, end };
   }
 }
 

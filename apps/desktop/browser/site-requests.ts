@@ -1,11 +1,12 @@
 // What sites want of the person: answers, files, menus, other programs, room for a download. The person always sees
 // the tab when they decide.
 import { runDetachedTask } from "../app/process-resilience.ts";
-import type { Download, Page } from "../shell/index.ts";
+import { type Download, type Page, SHELL_WORLD } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
 import type { BrowserApprovals } from "./approvals.ts";
 import { answerDialog } from "./dialogs.ts";
 import { safeFileName, takeDownload } from "./downloads.ts";
+import { openField } from "./fields.ts";
 import type { BrowserMenus } from "./menus.ts";
 import type { BrowserPlacement } from "./placement.ts";
 import type { BrowserSession } from "./session.ts";
@@ -50,6 +51,10 @@ export function serveSites(needs: SiteRequestNeeds): void {
   pages.on("context-menu", ({ tab, facts }) => {
     if (!placement.isOnScreen(tab)) return;
     runDetachedTask("show page menu", () => menus.forPage(tab, facts, placement.pointInPage(facts)));
+  });
+  pages.on("message", ({ tab, message: { world, frame, name, value } }) => {
+    if (world !== SHELL_WORLD || name !== "field" || !tab.page || !placement.isOnScreen(tab)) return;
+    openField(value, tab.page, frame, needs);
   });
   session.on("download", (download) => {
     runDetachedTask("save download", async () => {

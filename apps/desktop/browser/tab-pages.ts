@@ -18,6 +18,8 @@ import { type BrowserTab, type BrowserTabs, currentUrl } from "./tabs.ts";
 export interface TabPageEvents {
   /** What was learnt of the tab's page no longer holds. */
   "navigation-started": BrowserTab;
+  /** The document is about to go, and with it whatever it has asked. */
+  leaving: BrowserTab;
   stopped: BrowserTab;
   /** The site leads to an address that is for another program. */
   "other-program": { tab: BrowserTab; url: string; userGesture: boolean };
@@ -130,11 +132,26 @@ export class TabPages extends Emitter<TabPageEvents> {
       const isHanging = await Promise.race([answer.then(() => false), sleep(HANGING_MS).then(() => true)]);
       if (!isHanging || tab.approval || tab.page !== page) return false;
       const next = await session.createPage();
+      // Closed, or led on by somebody else, while the browser was at it.
+      if (tab.page !== page) {
+        await this.#close(next);
+        return false;
+      }
       this.#follow(tab, next);
       tabs.update(tab, { page: next, canGoBack: false, canGoForward: false });
       await this.#close(page);
       return true;
     });
+  }
+
+  /** Whether another document is on its way. */
+  isLeaving({ page }: BrowserTab): boolean {
+    return page !== undefined && this.#leaving.has(page);
+  }
+
+  /** Gives up on a site that doesn't answer: until it does, nobody could read the page that is there. */
+  async stopWaiting(tab: BrowserTab): Promise<void> {
+    if (this.isLeaving(tab)) await tab.page?.stop();
   }
 
   async close(tab: BrowserTab): Promise<void> {
@@ -158,7 +175,7 @@ export class TabPages extends Emitter<TabPageEvents> {
 
   #adopt(page: Page, opener: Page | undefined): void {
     const { tabs, visibleSession } = this.#needs;
-    const isRecent = this.#asking && Date.now() - this.#asking.at < ASKING_MS;
+    const isRecent = this.#asking && performance.now() - this.#asking.at < ASKING_MS;
     const asking = isRecent ? this.#asking : undefined;
     this.#asking = undefined;
     const from = (opener && tabs.ofPage(opener)) ?? asking?.tab;
@@ -180,7 +197,10 @@ export class TabPages extends Emitter<TabPageEvents> {
       });
     on("title", (title) => tabs.update(tab, { title }));
     on("navigation-started", ({ isMainFrame, inPlace }) => {
-      if (isMainFrame && !inPlace) this.#leaving.add(page);
+      if (isMainFrame && !inPlace) {
+        this.#leaving.add(page);
+        this.emit("leaving", tab);
+      }
       if (isMainFrame || !inPlace) this.emit("navigation-started", tab);
     });
     on("navigated", ({ url, inPlace }) => {
@@ -211,13 +231,16 @@ export class TabPages extends Emitter<TabPageEvents> {
       this.emit("other-program", { tab, url, userGesture });
     });
     on("new-window", ({ inBackground }) => {
-      this.#asking = { tab, inBackground, at: Date.now() };
+      this.#asking = { tab, inBackground, at: performance.now() };
     });
     on("message", (message) => this.emit("message", { tab, message }));
     on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
     on("login", (login) => this.emit("login", { tab, login }));
     on("context-menu", (facts) => this.emit("context-menu", { tab, facts }));
-    on("crashed", () => tabs.update(tab, { isCrashed: true, isLoading: false }));
+    on("crashed", () => {
+      tabs.update(tab, { isCrashed: true, isLoading: false });
+      this.emit("leaving", tab);
+    });
     on("destroyed", () => this.#forget(tab));
     page.on("dialog", (dialog) => {
       if (this.#closing.has(page)) dialog.answer(true);

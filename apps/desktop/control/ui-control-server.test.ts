@@ -181,9 +181,8 @@ describe("the control bridge", () => {
       503,
       { ok: false, error: "The built-in browser is not ready." },
     ]);
-    for (const body of ["null", "5", "[]"]) {
-      expect(await ask("POST /browser/task", body)).toMatchObject([400, { ok: false }]);
-    }
+    // What is no request is for the browser to refuse.
+    expect(await ask("POST /webmcp/tools", "[5]")).toEqual([200, { ok: true, body: [5] }]);
     const client = request(`${baseUrl}/browser/task`, { method: "POST", headers: { authorization } });
     client.on("error", () => {});
     client.end('{"sessionId":"s"}');

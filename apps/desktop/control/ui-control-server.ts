@@ -6,7 +6,6 @@ import { rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { equalSecrets } from "@tidewell/base/digests.ts";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
-import { isRecord } from "@tidewell/base/values.ts";
 import { type AppWindow, callOf } from "../shell/index.ts";
 import { uiControlDiscoveryPath } from "./ui-control-client.ts";
 
@@ -36,7 +35,6 @@ export function createUiControlServer(options: UiControlOptions): UiControlServe
 const VERSION = 2;
 const MAX_BODY_LENGTH = 128_000;
 const BROWSER_NOT_READY = { ok: false, error: "The built-in browser is not ready." };
-const NO_RECORD = { status: 400, body: { ok: false, error: "The request body must be a JSON object." } };
 const FAILED = JSON.stringify({ ok: false, error: "Velmora UI control request failed." });
 
 type Answer = { status: number; body: unknown };
@@ -156,7 +154,7 @@ function browser(ask: BrowserRequest | undefined, absent: unknown): Route {
       if (!response.writableFinished) abandoned.abort();
     });
     const body = await readJsonRequestBody(request);
-    return isRecord(body) ? ok(await ask(body, { signal: abandoned.signal })) : NO_RECORD;
+    return ok(await ask(body, { signal: abandoned.signal }));
   };
 }
 

@@ -130,13 +130,18 @@
     sheet.replaceSync(`
       :host { all: initial; position: fixed; z-index: 2147483000; overflow: hidden; touch-action: none; }
       canvas { position: absolute; inset: 0; width: 100%; height: 100%; background: #fff; }
+      [role=document] { position: absolute; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
       textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; resize: none; }`);
     root.adoptedStyleSheets = [sheet];
     const canvas = document.createElement("canvas");
     const field = document.createElement("textarea");
     field.spellcheck = false;
-    root.append(field, canvas);
-    const view = { id, host, canvas, field, width: 0, height: 0 };
+    field.ariaLabel = "Website";
+    canvas.ariaHidden = "true";
+    const spoken = document.createElement("div");
+    spoken.role = "document";
+    root.append(field, spoken, canvas);
+    const view = { id, host, canvas, field, spoken, width: 0, height: 0 };
     field.addEventListener("focus", () => refill(view));
     views.set(host, view);
     document.documentElement.append(host);
@@ -188,12 +193,60 @@
     if (view) view.host.style.cursor = cursor;
   });
   shell.on("tab-focus", (id) => find(id)?.field.focus({ preventScroll: true }));
+  /** Behind the picture, for screen readers. */
+  const spokenNode = (view, { role, name, value, states = {}, element, children = [] }) => {
+    if (role === "text") return document.createTextNode(`${name} `);
+    const node = document.createElement("div");
+    node.role = role;
+    if (name) node.ariaLabel = name;
+    for (const [state, is] of Object.entries(states)) node.setAttribute(`aria-${state}`, is);
+    node.append(value ?? "", ...children.map((child) => spokenNode(view, child)));
+    if (element) node.addEventListener("click", () => send(view, "reach", element));
+    return node;
+  };
+  shell.on("tab-spoken", ({ id, title, nodes }) => {
+    const view = find(id);
+    if (!view) return false;
+    view.field.ariaLabel = view.spoken.ariaLabel = title || "Website";
+    view.spoken.replaceChildren(...nodes.map((node) => spokenNode(view, node)));
+    return true;
+  });
+  /** The tab comes last in the page, so the keyboard goes on at its beginning, or back to what stands before the tab. */
+  shell.on("tab-left", ({ id, isBackwards }) => {
+    if (document.activeElement !== find(id)?.host) return;
+    const fields = document.querySelectorAll("a[href], button, input, select, textarea, summary, [tabindex]");
+    const isUsable = (one) =>
+      one.tabIndex >= 0 && !one.matches(":disabled, [inert] *") && one.checkVisibility({ visibilityProperty: true });
+    [...fields].filter(isUsable).at(isBackwards ? -1 : 0)?.focus();
+  });
+  let picker;
+  shell.on("tab-pick", ({ id, x, y, width, height, ...facts }) => {
+    const view = find(id);
+    if (!view) return;
+    picker?.remove();
+    // Not within the tab, whose events all go to the site.
+    picker = document.createElement("tidewell-picker");
+    const field = document.createElement("input");
+    picker.attachShadow({ mode: "closed" }).append(field);
+    Object.assign(field, facts, { tabIndex: -1, ariaHidden: "true" });
+    const box = view.canvas.getBoundingClientRect();
+    const scale = box.width / view.width;
+    const place = { left: box.left + x * scale, top: box.top + y * scale, width: width * scale, height: height * scale };
+    Object.assign(field.style, { position: "fixed", opacity: "0", pointerEvents: "none", boxSizing: "border-box" });
+    for (const [name, length] of Object.entries(place)) field.style[name] = `${length}px`;
+    field.addEventListener("input", () => send(view, "picked", field.value));
+    document.documentElement.append(picker);
+    // A calendar opens where the field was last laid out.
+    field.getBoundingClientRect();
+    field.showPicker();
+  });
   shell.on("tab-copied", (text) => navigator.clipboard.writeText(text));
   shell.on("tab-hide", (id) => {
     const view = find(id);
     if (!view) return;
     views.delete(view.host);
     view.host.remove();
+    picker?.remove();
   });
   shell.isTab = (target) => views.has(target);
 };

@@ -83,7 +83,13 @@ export type {
 /** Finds, fetches and installs newer versions of a program that is one file. */
 export { createSelfUpdate, type SelfUpdateOptions } from "./self-update.ts";
 /** Shows a tab inside a window. */
-export { attachTabView, type TabView, type TabViewOptions } from "./tab-view.ts";
+export {
+  attachTabView,
+  type PickedField,
+  type SpokenNode,
+  type TabView,
+  type TabViewOptions,
+} from "./tab-view.ts";
 /** What the updater needs of a program that fetches and installs updates. */
 export type {
   NativeUpdater,

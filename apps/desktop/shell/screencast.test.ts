@@ -5,9 +5,11 @@ it("asks for quick pictures only while the page moves", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let kind = "";
+  let failures = 1;
   const screencast = new Screencast({
     destroyed: false,
     startScreencast: async (next) => {
+      if (failures-- > 0) throw new Error("Not attached to an active page");
       kind = next;
     },
     stopScreencast: async () => {
@@ -20,7 +22,10 @@ it("asks for quick pictures only while the page moves", async () => {
       screencast.follow();
     }
   };
-  await screencast.start();
+  const starting = screencast.start();
+  await vi.advanceTimersByTimeAsync(100);
+  await starting;
+  expect(kind, "a page that couldn't be filmed at first").toBe("exact");
   vi.advanceTimersByTime(1000);
   pictures(10, 20);
   expect(kind, "a short movement").toBe("exact");

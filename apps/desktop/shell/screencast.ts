@@ -1,10 +1,13 @@
 // Has a page send exact pictures while little happens in it, and quick ones while it moves.
+import { sleep } from "@tidewell/base/deadline.ts";
 import type { Page } from "./page.ts";
 
 /** Changing over leaves out a few pictures, which a short movement isn't worth. */
 const MOTION_MS = 250;
 /** More than this between two pictures is no movement; a blinking caret needs twice as long. */
 const REST_MS = 300;
+/** Between two documents a page can neither be filmed nor take a size. */
+export const RETRY_MS = 50;
 
 type Filmed = Pick<Page, "destroyed" | "startScreencast" | "stopScreencast">;
 
@@ -12,6 +15,8 @@ export class Screencast {
   readonly #page: Filmed;
   #isRunning = false;
   #isExact = true;
+  /** Counts what was asked for, of which only the last matters. */
+  #changes = 0;
   #movingSince = 0;
   #lastPicture = 0;
   #rest: NodeJS.Timeout | undefined;
@@ -38,12 +43,22 @@ export class Screencast {
     if (now - this.#lastPicture > REST_MS) this.#movingSince = now;
     this.#lastPicture = now;
     clearTimeout(this.#rest);
-    if (!this.#isExact) this.#rest = setTimeout(() => void this.#change(true).catch(() => {}), REST_MS);
-    else if (now - this.#movingSince > MOTION_MS) void this.#change(false).catch(() => {});
+    if (!this.#isExact) this.#rest = setTimeout(() => void this.#change(true), REST_MS);
+    else if (now - this.#movingSince > MOTION_MS) void this.#change(false);
   }
 
+  /** Tries until it has worked: without pictures the page would stay white. */
   async #change(isExact: boolean): Promise<void> {
     this.#isExact = isExact;
-    await this.#page.startScreencast(isExact ? "exact" : "quick");
+    const change = ++this.#changes;
+    while (this.#isRunning && change === this.#changes && !this.#page.destroyed) {
+      const kind = isExact ? "exact" : "quick";
+      const isDone = await this.#page.startScreencast(kind).then(
+        () => true,
+        () => false,
+      );
+      if (isDone) return;
+      await sleep(RETRY_MS);
+    }
   }
 }

@@ -1,10 +1,11 @@
 // Shows a page of another partition inside an app window, and hands the user's input to it.
 import { randomUUID } from "node:crypto";
+import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { SHELL_WORLD } from "./chromium/chromium-page.ts";
 import type { KeyInput, MouseInput, Page } from "./page.ts";
 import { PictureFeed, pictureAddress } from "./picture-feed.ts";
-import { Screencast } from "./screencast.ts";
+import { RETRY_MS, Screencast } from "./screencast.ts";
 import type { AppWindow, Bounds } from "./window.ts";
 
 export interface TabView {
@@ -15,15 +16,40 @@ export interface TabView {
   focus(): Promise<void>;
   /** As if the user had pasted the text into the page. */
   paste(text: string): Promise<void>;
+  /** What a screen reader finds in the place of the picture; false while there is none. */
+  speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean>;
+  /** Opens the window's own calendar, clock or palette; `onPick` hears each choice. */
+  pick(field: PickedField, onPick: (value: string) => void): Promise<void>;
   /** Ends the view, not the page. */
   detach(): Promise<void>;
+}
+
+/** A part of the page, by its ARIA role; "text" for plain text. */
+export interface SpokenNode {
+  role: string;
+  name?: string;
+  value?: string;
+  /** Without their "aria-". */
+  states?: Record<string, string>;
+  /** The browser's number of what a press on it leads the keyboard to. */
+  element?: number | undefined;
+  children?: SpokenNode[];
+}
+
+/** An `input` of a type that is chosen rather than typed, and its place in the page. */
+export interface PickedField extends Bounds {
+  type: string;
+  value: string;
+  min: string;
+  max: string;
+  step: string;
 }
 
 export interface TabViewOptions {
   /** The view's `data-browser-tab-id` in the window's page. */
   tabId?: string;
   /** The user has pressed a button of the pointer on the tab; told before the tab gets it. */
-  onPress?(): void;
+  onPress?(at: { x: number; y: number }): void;
 }
 
 export function attachTabView(window: AppWindow, page: Page, options: TabViewOptions = {}): TabView {
@@ -35,6 +61,8 @@ type TabInput =
   | { id: string; kind: "key"; input: KeyInput }
   | { id: string; kind: "text" | "compose" | "paste"; input: string }
   | { id: string; kind: "edit"; input: "copy" | "cut" }
+  | { id: string; kind: "picked"; input: string }
+  | { id: string; kind: "reach"; input: number }
   | { id: string; kind: "scheme"; input: "light" | "dark" };
 
 /** The layer's own script makes these, and nobody else can speak for it; what matters is whose they are. */
@@ -53,6 +81,7 @@ export class ScreencastView implements TabView {
   #bounds: Bounds | undefined;
   #lastMove: MouseInput | undefined;
   #isMoving = false;
+  #onPick = (_value: string) => {};
 
   constructor(window: AppWindow, page: Page, options: TabViewOptions) {
     this.#window = window;
@@ -75,6 +104,7 @@ export class ScreencastView implements TabView {
         if (world !== SHELL_WORLD || !this.#bounds) return;
         if (name === "cursor") this.#tell("tab-cursor", { id: this.#id, cursor: value });
         if (name === "copied") this.#tell("tab-copied", value);
+        if (name === "left") this.#tell("tab-left", { id: this.#id, isBackwards: value === "backwards" });
       }),
       page.on("destroyed", () => void this.detach()),
     ];
@@ -86,7 +116,7 @@ export class ScreencastView implements TabView {
     // A document that is only just coming is told once it has loaded.
     await this.#tellPlace().catch(() => {});
     if (previous?.width !== bounds.width || previous.height !== bounds.height) {
-      await this.page.setSize(bounds.width, bounds.height, this.#window.scale);
+      await this.#resize(bounds);
     }
     // It may have been hidden meanwhile.
     if (!previous && this.#bounds) await this.#screencast.start();
@@ -109,10 +139,33 @@ export class ScreencastView implements TabView {
     await this.page.input.edit("paste");
   }
 
+  async speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean> {
+    return (await this.#window.page.tell(SHELL_WORLD, "tab-spoken", { id: this.#id, title, nodes })) === true;
+  }
+
+  async pick(field: PickedField, onPick: (value: string) => void): Promise<void> {
+    this.#onPick = onPick;
+    const picked = { id: this.#id, ...field };
+    await this.#window.page.tell(SHELL_WORLD, "tab-pick", picked, undefined, { userGesture: true });
+  }
+
   async detach(): Promise<void> {
     for (const off of this.#offs) off();
     this.#pictures.close();
     await this.hide();
+  }
+
+  /** Tries until it has worked, or another size is wanted: the picture would be stretched. */
+  async #resize({ width, height }: Bounds): Promise<void> {
+    const isWanted = () => this.#bounds?.width === width && this.#bounds.height === height;
+    while (isWanted() && !this.page.destroyed) {
+      const isDone = await this.page.setSize(width, height, this.#window.scale).then(
+        () => true,
+        () => false,
+      );
+      if (isDone) return;
+      await sleep(RETRY_MS);
+    }
   }
 
   async #tellPlace(): Promise<void> {
@@ -143,7 +196,7 @@ export class ScreencastView implements TabView {
     switch (message.kind) {
       case "mouse":
         if (message.input.type === "mouseMoved") return this.#move(message.input);
-        if (message.input.type === "mousePressed") this.#options.onPress?.();
+        if (message.input.type === "mousePressed") this.#options.onPress?.(message.input);
         return input.mouse(message.input);
       case "key":
         return input.key(message.input);
@@ -155,6 +208,11 @@ export class ScreencastView implements TabView {
         return this.paste(message.input);
       case "edit":
         return input.edit(message.input);
+      case "picked":
+        return this.#onPick(message.input);
+      case "reach":
+        await this.page.send("DOM.focus", { backendNodeId: message.input });
+        return this.focus();
       case "scheme":
         await this.page.send("Emulation.setEmulatedMedia", {
           features: [{ name: "prefers-color-scheme", value: message.input }],

@@ -142,10 +142,10 @@ async function guarded(
 
 /** Waits until nothing is being loaded and nothing changes, but not for a page that never rests. */
 export async function untilCalm(page: Page, signal: AbortSignal): Promise<void> {
-  const end = Date.now() + CALM_MS;
-  while (!signal.aborted && Date.now() < end && !page.destroyed) {
+  const end = performance.now() + CALM_MS;
+  while (!signal.aborted && performance.now() < end && !page.destroyed) {
     const { documentId } = page.mainFrame;
-    const left = end - Date.now();
+    const left = end - performance.now();
     const quiet = withDeadline(left, () => page.tell(SHELL_WORLD, "quiet"), { signal });
     const isQuiet = await quiet.then(
       () => true,

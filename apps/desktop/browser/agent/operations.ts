@@ -1,6 +1,6 @@
 // What the agent can ask of the browser, each with what it needs to be given.
 import { nonBlank } from "@tidewell/base/values.ts";
-import type { BrowserTabTask, BrowserTask } from "@tidewell/types";
+import type { BrowserApproval, BrowserTabTask, BrowserTask } from "@tidewell/types";
 import type { Frame } from "../../shell/index.ts";
 import { AddressRefused, originOf, webAddress } from "../addresses.ts";
 import { type BrowserTab, currentUrl } from "../tabs.ts";
@@ -52,7 +52,6 @@ export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
 const DEFAULT_CHARACTERS = 20_000;
 const MAX_CHARACTERS = 100_000;
 const MAX_NAME = 200;
-const MAX_QUOTED = 80;
 /** A page that goes on loading can be read all the same. */
 const LOAD_MS = 10_000;
 
@@ -125,7 +124,8 @@ async function clickElement(task: TabTask): Promise<Answer> {
   const place = await locate(page, ref, true);
   await task.confirm({
     title: "Allow this click?",
-    message: `Click ${called(ref)} on ${siteOf(tab, ref.frame)}?`,
+    message: `Click ${ref.name ? "this" : `a ${ref.role} without a name`} on ${siteOf(tab, ref.frame)}?`,
+    ...calledBySite("this", ref.name),
     detail: "",
   });
   elementOf(task);
@@ -139,10 +139,10 @@ async function typeText(task: TabTask): Promise<Answer> {
   const ref = elementOf(task);
   const text = typeable(args.text);
   const place = await locate(page, ref, true);
-  const quoted = text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}…` : text;
   await task.confirm({
     title: args.submit === true ? "Allow this text, and Enter after it?" : "Allow this text?",
-    message: `Type “${quoted}” into ${called(ref)} on ${siteOf(tab, ref.frame)}?`,
+    message: `Type this text into a field on ${siteOf(tab, ref.frame)}?`,
+    ...calledBySite("the field", ref.name),
     detail: text,
   });
   elementOf(task);
@@ -156,10 +156,10 @@ async function pressKey(task: TabTask): Promise<Answer> {
   const keys = typeof args.key === "string" ? keyPress(args.key) : undefined;
   if (!keys) throw new TaskFailure("invalid_request", '`key` is a key such as "Enter" or "Control+A".');
   const keyboard = await findKeyboard(page);
-  const where = keyboard.name ? ` in “${keyboard.name}”` : "";
   await task.confirm({
     title: "Allow this key?",
-    message: `Press “${String(args.key)}”${where} on ${siteOf(tab, keyboard.frame)}?`,
+    message: `Press “${args.key}” on ${siteOf(tab, keyboard.frame)}?`,
+    ...calledBySite("the field", keyboard.name),
     detail: "",
   });
   await assertSameKeyboard(page, keyboard);
@@ -199,9 +199,11 @@ async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> 
   return tab.download && tab.download !== before ? { ...answer, download: tab.download } : answer;
 }
 
-/** Waits for a page, and fails when the browser could not get it. */
-async function load({ page, signal }: TabTask, start: () => Promise<unknown>): Promise<void> {
+/** Waits for a page, and fails when the browser could not get it. Who stops the agent stops a site that doesn't answer. */
+async function load({ host, tab, page, signal }: TabTask, start: () => Promise<unknown>): Promise<void> {
   const committed = page.next("navigated");
+  const stop = () => void host.pages.stopWaiting(tab).catch(() => {});
+  signal.addEventListener("abort", stop, { once: true });
   const limit = committed.then(() => new Promise((resolve) => setTimeout(resolve, LOAD_MS).unref()));
   const loaded = start().catch((error) => {
     if (error instanceof TaskFailure) throw error;
@@ -212,6 +214,7 @@ async function load({ page, signal }: TabTask, start: () => Promise<unknown>): P
     }
   });
   await Promise.race([loaded, limit]);
+  signal.removeEventListener("abort", stop);
   signal.throwIfAborted();
 }
 
@@ -258,9 +261,9 @@ function elementOf({ host, tab, page, args }: TabTask): ElementRef {
   return ref;
 }
 
-function called({ role, name }: ElementRef): string {
-  const short = name.length > MAX_NAME ? `${name.slice(0, MAX_NAME)}…` : name;
-  return short ? `“${short}”` : `a ${role} without a name`;
+function calledBySite(what: "this" | "the field", name: string): Pick<BrowserApproval, "calledBySite"> {
+  if (!name) return {};
+  return { calledBySite: { what, name: name.length > MAX_NAME ? `${name.slice(0, MAX_NAME)}…` : name } };
 }
 
 /** Whose page it is, and whose part of it where that is another's. */

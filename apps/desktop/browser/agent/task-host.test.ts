@@ -15,6 +15,8 @@ let tab: BrowserTab;
 let front: BrowserTab | undefined;
 let isAllowed: (url: string) => Promise<boolean>;
 const loaded = vi.fn(async () => {});
+const stopWaiting = vi.fn(async () => {});
+const opened = vi.fn();
 const calls: unknown[] = [];
 
 beforeEach(() => {
@@ -30,6 +32,8 @@ beforeEach(() => {
       load: loaded,
       restore: async () => {},
       replaceHanging: async () => false,
+      isLeaving: () => false,
+      stopWaiting,
       close: async (one) => tabs.remove(one),
     },
     pageTools: {
@@ -42,7 +46,7 @@ beforeEach(() => {
     },
     isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
-    opened: () => {},
+    opened,
     maxOperationMs: 300,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
@@ -110,6 +114,7 @@ describe("the agent's door", () => {
     expect(await refused()).toBe("browser_disabled");
     control.setEnabled(true, []);
     expect(await refused()).toBe("paused");
+    expect(opened).toHaveBeenCalledWith(tab);
     control.resume("one");
     control.resume("two");
     const { page } = tab;
@@ -157,6 +162,7 @@ describe("the agent's door", () => {
     const slow = run("observe");
     await vi.advanceTimersByTimeAsync(1000);
     expect(await slow).toMatchObject({ code: "timeout", dispatched: false });
+    expect(stopWaiting).toHaveBeenCalledWith(tab);
     const asking = approvals.ask({ tabId: tab.tabId, title: "", message: "", detail: "" });
     let isOver = false;
     const waiting = run("observe").finally(() => {
@@ -195,5 +201,10 @@ describe("the agent's door", () => {
     caller.abort();
     expect(await task).toMatchObject({ code: "paused", dispatched: true });
     expect(control.isPaused("one")).toBe(true);
+    // Nobody could give the browser back where there is no tab.
+    const early = new AbortController();
+    early.abort();
+    await run("tabs", {}, "two", early.signal);
+    expect(control.isPaused("two")).toBe(false);
   });
 });

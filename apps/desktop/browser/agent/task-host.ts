@@ -94,7 +94,9 @@ class TaskHost implements BrowserTaskHost {
       work.catch(() => {});
       return await Promise.race([work, rejectionOf(stop.signal)]);
     } catch (error) {
-      return failureRecord(stop.signal.aborted ? stop.signal.reason : error, dispatched);
+      const reason = stop.signal.aborted ? stop.signal.reason : error;
+      if (reason instanceof TaskFailure && reason.code === "timeout") this.#stopWaiting(claimed);
+      return failureRecord(reason, dispatched);
     } finally {
       clearInterval(budget);
       caller?.removeEventListener("abort", leave);
@@ -102,6 +104,8 @@ class TaskHost implements BrowserTaskHost {
       stop.abort(new TaskFailure("timeout"));
       end();
       for (const tab of claimed) this.#release(tab);
+      // Where there is no tab, the person would find no way to let it go on.
+      if (this.#needs.tabs.ownedBy(sessionId).length === 0) control.resume(sessionId);
     }
   }
 
@@ -122,9 +126,13 @@ class TaskHost implements BrowserTaskHost {
   }
 
   #assertControl(sessionId: string): void {
-    const { control } = this.#needs;
+    const { control, tabs, opened } = this.#needs;
     if (!control.isEnabled) throw new TaskFailure("browser_disabled");
-    if (control.isPaused(sessionId)) throw new TaskFailure("paused");
+    if (!control.isPaused(sessionId)) return;
+    // The button that lets the agent go on stands beside its tab.
+    const tab = tabs.active(sessionId);
+    if (tab) opened(tab);
+    throw new TaskFailure("paused");
   }
 
   #tabOf({ args, sessionId }: Task, isLive = false): BrowserTab {
@@ -153,6 +161,10 @@ class TaskHost implements BrowserTaskHost {
     this.#lingering.set(tab, setTimeout(rest, LINGER_MS).unref());
   }
 
+  #stopWaiting(tabs: Iterable<BrowserTab>): void {
+    for (const tab of tabs) this.#needs.pages.stopWaiting(tab).catch(() => {});
+  }
+
   async #inTab(task: Task, tab: BrowserTab, label: string): Promise<TabTask> {
     const { tabs, pages } = this.#needs;
     clearTimeout(this.#lingering.get(tab));
@@ -165,19 +177,20 @@ class TaskHost implements BrowserTaskHost {
   }
 
   async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
-    const { approvals, isAllowed } = this.#needs;
+    const { approvals, isAllowed, pages } = this.#needs;
     const { signal, sessionId } = task;
     const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal });
     signal.throwIfAborted();
-    if (!isAgreed) throw new TaskFailure("denied");
+    // A question goes with its page.
+    if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
     signal.throwIfAborted();
   }
 
   async #appears(tab: BrowserTab): Promise<boolean> {
-    const end = Date.now() + APPEAR_MS;
-    while (!this.#needs.isOnScreen(tab) && Date.now() < end) await sleep(TICK_MS);
+    const end = performance.now() + APPEAR_MS;
+    while (!this.#needs.isOnScreen(tab) && performance.now() < end) await sleep(TICK_MS);
     return this.#needs.isOnScreen(tab);
   }
 

@@ -9,7 +9,10 @@ import type { Observation } from "./observation.ts";
 /** The browser as operations see it. */
 export interface TaskSurroundings {
   tabs: BrowserTabs;
-  pages: Pick<TabPages, "open" | "load" | "close" | "restore" | "replaceHanging">;
+  pages: Pick<
+    TabPages,
+    "open" | "load" | "close" | "restore" | "replaceHanging" | "isLeaving" | "stopWaiting"
+  >;
   pageTools: PageTools;
   /** The last one of each tab, by its id; gone with the document that it was made of. */
   observations: ReadonlyMap<string, Observation>;

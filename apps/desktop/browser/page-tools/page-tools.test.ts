@@ -143,6 +143,21 @@ it("runs nothing in a page that came, or a tool that changed, while the person w
   expect(await next.tab.page?.run("ran")).toEqual([]);
 });
 
+it.each<[whose: string, url: () => string]>([
+  ["page", () => site.url],
+  ["frame", () => guest.url],
+])("runs nothing once the tool's %s is forbidden, also when the person says yes", async (_whose, url) => {
+  await open("/invited");
+  await expect.poll(async () => (await browser.ask("site_tools")).tools).toHaveLength(1);
+  const { tools } = await browser.ask("site_tools");
+  const answer = browser.ask("site_tool", { toolId: tools[0].toolId, input: {} });
+  await answerCard(browser.panel, true, async () => browser.ownPorts.set(Number(new URL(url()).port)));
+  const refused = await answer;
+  browser.ownPorts.set();
+  expect(refused).toMatchObject({ ok: false });
+  expect(refused).not.toHaveProperty("mayHaveChangedState", true);
+});
+
 it.each([
   ["/alone", "NotAllowedError", []],
   ["/invited", "offered", ["guest"]],

@@ -28,6 +28,8 @@ export const SHELL_WORLD = "tidewell";
 
 /** A page that hangs or has crashed does not answer, and can be left all the same. */
 const SETTLE_MS = 1_000;
+/** Longer than the browser waits for a page that hangs: each time it begins anew. */
+const CLOSE_AGAIN_MS = 5_000;
 
 export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly id: string;
@@ -306,9 +308,14 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   async close(): Promise<void> {
     if (this.destroyed) return;
-    const gone = new Promise<void>((resolve) => this.once("destroyed", resolve));
-    await this.#chromium.send("Target.closeTarget", { targetId: this.id });
-    await gone;
+    const gone = this.next("destroyed");
+    // A document that arrives at this moment takes the place of the one that was told to close.
+    while (!this.destroyed) {
+      await this.#chromium.send("Target.closeTarget", { targetId: this.id }).catch((error) => {
+        if (!this.destroyed) throw error;
+      });
+      await Promise.race([gone, this.next("navigated"), this.next("loading"), sleep(CLOSE_AGAIN_MS)]);
+    }
   }
 
   #history(): Promise<Commands["Page.getNavigationHistory"][1]> {

@@ -2,19 +2,24 @@
 import type { BrowserBounds } from "@tidewell/types";
 import type { BrowserBridge, DesktopBridge } from "../host/bridge.ts";
 import { reason } from "../server/values.ts";
-import type { Memory } from "./memory.ts";
+import { createMemory, type Memory } from "./memory.ts";
 import type { Store } from "./state.ts";
 
 const PRACTICE_SITES = "localhost:4480";
 const CONTROL_OFF = "browser:agent-off";
+const OPEN = "browser:open";
 
 export class Browser {
   readonly #bridge: BrowserBridge;
   readonly #store: Store;
   readonly #memory: Memory;
+  /** Lasts as long as the tabs do: a reload of the page, and no longer than the window. */
+  readonly #ofWindow = createMemory(sessionStorage);
   /** The conversations in which the person has it open. */
-  readonly #open = new Set<string>();
+  readonly #open = new Set(this.#ofWindow.recall(OPEN).split("\n").filter(Boolean));
   #session = "";
+  /** The conversation whose tab the desktop draws into the page; undefined while it draws none. */
+  #drawn: string | undefined;
 
   /** Where developers find pages to try it with. */
   practiceSites: string | undefined;
@@ -58,13 +63,20 @@ export class Browser {
     }
   }
 
-  place(bounds: BrowserBounds, isNew: boolean): void {
+  /** Says where the tab is seen; nowhere without bounds. Answers false when the place has to be measured again. */
+  async place(bounds: BrowserBounds | undefined): Promise<boolean> {
+    const before = this.#drawn;
+    const session = bounds && this.#session;
+    this.#drawn = session;
+    if (!bounds) {
+      if (before !== undefined) await this.#bridge.hide().catch(() => {});
+      return true;
+    }
     const { show, setBounds } = this.#bridge;
-    void (isNew ? show(bounds, this.#session) : setBounds(bounds)).catch(() => {});
-  }
-
-  hide(): void {
-    void this.#bridge.hide().catch(() => {});
+    const isTaken = await (before === session ? setBounds(bounds) : show(bounds, session)).catch(() => false);
+    if (isTaken || this.#drawn !== session) return true;
+    this.#drawn = undefined;
+    return false;
   }
 
   async setAgentOff(isOff: boolean): Promise<void> {
@@ -88,6 +100,7 @@ export class Browser {
   #setOpen(session: string, isOpen: boolean): void {
     if (isOpen) this.#open.add(session);
     else this.#open.delete(session);
+    this.#keepOpen();
     this.#tell();
   }
 
@@ -99,8 +112,15 @@ export class Browser {
     const before = this.#session;
     this.#session = session;
     if (hasBegunHere && this.#open.delete(before)) this.#open.add(session);
+    this.#keepOpen();
+    // The desktop would draw the other conversation's tab until the page has closed its panel.
+    if (!this.#isOpen) void this.place(undefined);
     void this.#bridge.setVisibleSession(session, hasBegunHere ? { from: before } : undefined).catch(() => {});
     this.#tell();
+  }
+
+  #keepOpen(): void {
+    this.#ofWindow.keep(OPEN, [...this.#open].join("\n"));
   }
 
   #tell(): void {

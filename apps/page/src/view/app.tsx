@@ -18,14 +18,14 @@ import { SettingsPage } from "../settings/settings-page.tsx";
 import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
 import type { Terminals } from "../terminal/terminals.ts";
 import { BrowserBorder } from "./browser-border.tsx";
+import { BrowserButton } from "./browser-button.tsx";
+import { useLayout } from "./browser-layout.ts";
 import { BrowserPanel } from "./browser-panel.tsx";
 import { Composer } from "./composer.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { Transcript } from "./transcript.tsx";
 import { Welcome } from "./welcome.tsx";
 
-/** As in the style sheet. */
-const NARROW = "(max-width: 720px)";
 const BROWSER_WIDTH = "browser:width";
 
 export interface AppProps {
@@ -57,7 +57,8 @@ export function App({ state, ...props }: AppProps & { state: State }) {
 function Main({ state, ...props }: AppProps & { state: State }) {
   const { appName, store, workbench, memory, links, terminals, files, browser, settings } = props;
   const { desktop } = settings;
-  const [isSidebarToggled, setSidebarToggled] = useState(false);
+  const view = browser && state.browser?.isOpen ? state.browser : undefined;
+  const { isSidebarToggled, isNarrow, classNames, toggleSidebar, hideNarrowSidebar } = useLayout(!!view);
   const [isTerminalOpen, toggleTerminal] = useTerminalPanel(terminals);
   /** Empty until the person has moved the border. */
   const [browserWidth, setBrowserWidth] = useState(() => memory.recall(BROWSER_WIDTH));
@@ -65,13 +66,6 @@ function Main({ state, ...props }: AppProps & { state: State }) {
     setBrowserWidth(String(Math.round(width)));
     memory.keep(BROWSER_WIDTH, String(Math.round(width)));
   };
-  const toggleSidebar = () => setSidebarToggled((before) => !before);
-  useEffect(() => {
-    // Toggling shows the sidebar in a narrow window and hides it in a wide one, so it starts over between the two.
-    matchMedia(NARROW).addEventListener("change", () => setSidebarToggled(false));
-    window.addEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
-  }, []);
-  const hideNarrowSidebar = () => matchMedia(NARROW).matches && setSidebarToggled(false);
   const openSettings = (page: string) => store.set({ settings: page });
 
   const openConversation = (id: string) => {
@@ -98,14 +92,9 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   const title = conversations.find(({ id }) => id === conversationId)?.title;
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const draftName = draftOf(workspaceId, conversationId);
-  const view = browser && state.browser?.isOpen ? state.browser : undefined;
-  const names = ["frame", isSidebarToggled && "sidebar-toggled", view && "with-browser"];
   return (
-    <div
-      class={names.filter(Boolean).join(" ")}
-      style={browserWidth && { "--browser-width": `${browserWidth}px` }}
-    >
-      {isSidebarToggled && <SidebarShade close={hideNarrowSidebar} />}
+    <div class={`frame ${classNames}`} style={browserWidth && { "--browser-width": `${browserWidth}px` }}>
+      {isSidebarToggled && isNarrow && <SidebarShade close={hideNarrowSidebar} />}
       <Sidebar
         state={state}
         workbench={workbench}
@@ -131,17 +120,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
               <Icon name="terminal" />
             </button>
           )}
-          {browser && (
-            <button
-              type="button"
-              class="plain open-browser"
-              aria-label="Browser"
-              aria-pressed={view !== undefined}
-              onClick={() => browser.toggle()}
-            >
-              <Icon name="globe" />
-            </button>
-          )}
+          {browser && <BrowserButton view={state.browser} browser={browser} />}
         </header>
         {isEmpty ? (
           <h2 class="greeting">
@@ -172,7 +151,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
           <BrowserPanel
             view={view}
             browser={browser}
-            isCovered={state.settings !== undefined || (isSidebarToggled && matchMedia(NARROW).matches)}
+            isCovered={state.settings !== undefined || (isSidebarToggled && isNarrow)}
           />
           <BrowserBorder setWidth={moveBorder} />
         </>
@@ -185,8 +164,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
 function SidebarShade({ close }: { close: () => void }) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || !matchMedia(NARROW).matches || document.querySelector(":popover-open"))
-        return;
+      if (event.key !== "Escape" || document.querySelector(":popover-open")) return;
       event.stopPropagation();
       close();
     };
@@ -197,11 +175,10 @@ function SidebarShade({ close }: { close: () => void }) {
   // Nor does the keyboard reach what lies under it. The bar above stays, with the button that closes it.
   useLayoutEffect(() => {
     const covered = document.querySelectorAll<HTMLElement>("main > :not(header)");
-    const cover = (isCovered: boolean) => {
-      for (const element of covered) element.inert = isCovered;
+    for (const element of covered) element.inert = true;
+    return () => {
+      for (const element of covered) element.inert = false;
     };
-    cover(matchMedia(NARROW).matches);
-    return () => cover(false);
   });
   return <div class="sidebar-shade" onClick={close} aria-hidden="true" />;
 }

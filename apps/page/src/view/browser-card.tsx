@@ -1,8 +1,9 @@
 // A question of the tab, in the tab's place. A site can neither draw over it nor answer it.
 import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
+import { useFocusOfTab } from "./browser-focus.ts";
 
 /** A click that was meant for the site must not answer what appears under it. */
 const READ_MS = 600;
@@ -14,7 +15,10 @@ interface Props {
 }
 
 export function BrowserCard({ tab, card, browser }: Props) {
-  const { id, title, message, detail, approveLabel, denyLabel = "Deny", defaultText, wantsLogin } = card;
+  const { id, title, message, calledBySite, detail, approveLabel, denyLabel = "Deny" } = card;
+  const { defaultText, wantsLogin } = card;
+  const place = useRef<HTMLElement>(null);
+  useFocusOfTab(place);
   const [isReady, setReady] = useState(false);
   const [text, setText] = useState(defaultText ?? "");
   const [login, setLogin] = useState({ name: "", password: "" });
@@ -27,9 +31,20 @@ export function BrowserCard({ tab, card, browser }: Props) {
     void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, given));
   };
   return (
-    <section class="card browser-card" aria-label={plainText(title)} aria-live="polite">
+    <section
+      class="card browser-card"
+      aria-label={plainText(title)}
+      aria-live="polite"
+      tabIndex={-1}
+      ref={place}
+    >
       <h2>{plainText(title)}</h2>
       {message && <p>{plainText(message)}</p>}
+      {calledBySite && (
+        <p class="called-by-site">
+          The site calls {calledBySite.what} <bdi>{plainText(calledBySite.name)}</bdi>
+        </p>
+      )}
       {detail && <pre dir="auto">{plainText(detail)}</pre>}
       <form
         onSubmit={(event) => {

@@ -24,7 +24,7 @@ export function BrowserPanel({ view, browser, isCovered }: Props) {
       <BrowserToolbar key={tab?.tabId} tab={tab} browser={browser} />
       {tab && <TaskLine tab={tab} browser={browser} />}
       {tab?.download && <DownloadLine download={tab.download} />}
-      <Place browser={browser} sessionId={view.visibleSessionId} isCovered={isCovered}>
+      <Place browser={browser} isCovered={isCovered}>
         <Content tab={tab} browser={browser} />
       </Place>
     </section>
@@ -102,34 +102,28 @@ function DownloadLine({ download }: { download: NonNullable<BrowserTabState["dow
   );
 }
 
+/** The desktop refuses a place that was measured while the window's zoom was changing. */
+const RETRY_MS = 100;
+
 interface PlaceProps {
   browser: Browser;
-  sessionId: string | null;
   isCovered: boolean;
   children: preact.ComponentChildren;
 }
 
 /** Tells the desktop where the tab is to be seen, whenever that may have changed. */
-function Place({ browser, sessionId, isCovered, children }: PlaceProps) {
+function Place({ browser, isCovered, children }: PlaceProps) {
   const place = useRef<HTMLDivElement>(null);
-  /** The conversation whose tab is shown there; undefined while none is. */
-  const shownFor = useRef<string | null | undefined>(undefined);
   const [, measureAgain] = useState(0);
-  const tell = () => {
-    const box = place.current?.getBoundingClientRect();
-    if (!box || isCovered || box.width < 1 || box.height < 1) return;
-    const { x, y, width, height } = box;
-    browser.place({ x, y, width, height }, shownFor.current !== sessionId);
-    shownFor.current = sessionId;
-  };
-  useLayoutEffect(tell);
+  const again = () => measureAgain((count) => count + 1);
   useLayoutEffect(() => {
-    if (!isCovered) return;
-    shownFor.current = undefined;
-    browser.hide();
-  }, [isCovered]);
+    const { x = 0, y = 0, width = 0, height = 0 } = place.current?.getBoundingClientRect() ?? {};
+    const isSeen = !isCovered && width >= 1 && height >= 1;
+    void browser.place(isSeen ? { x, y, width, height } : undefined).then((isTaken) => {
+      if (!isTaken) setTimeout(again, RETRY_MS);
+    });
+  });
   useEffect(() => {
-    const again = () => measureAgain((count) => count + 1);
     const watcher = new ResizeObserver(again);
     if (place.current) watcher.observe(place.current);
     window.addEventListener("resize", again);
@@ -138,7 +132,7 @@ function Place({ browser, sessionId, isCovered, children }: PlaceProps) {
       watcher.disconnect();
       window.removeEventListener("resize", again);
       window.removeEventListener("tidewell:browser:bounds-invalidated", again);
-      browser.hide();
+      void browser.place(undefined);
     };
   }, []);
   return (

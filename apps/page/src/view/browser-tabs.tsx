@@ -23,7 +23,7 @@ export function BrowserTabs({ tabs, front, browser }: Props) {
   };
   return (
     <div class="browser-tabs">
-      <div role="tablist" aria-label="Tabs">
+      <ul aria-label="Tabs">
         {tabs.map((tab) => (
           <Tab
             key={tab.tabId}
@@ -34,7 +34,7 @@ export function BrowserTabs({ tabs, front, browser }: Props) {
             onDragOver={() => moveTo(tab.tabId)}
           />
         ))}
-      </div>
+      </ul>
       <button
         type="button"
         class="plain"
@@ -68,10 +68,8 @@ function Tab({ tab, isFront, browser, onDrag, onDragOver }: TabProps) {
   const name = plainText(title) || (url === "about:blank" ? "New tab" : url);
   const close = () => void browser.attempt((bridge) => bridge.closeTab(tabId));
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons in it do all that the keyboard can
-    <div
+    <li
       class="browser-tab"
-      role="presentation"
       data-front={isFront || undefined}
       title={name}
       draggable
@@ -87,8 +85,8 @@ function Tab({ tab, isFront, browser, onDrag, onDragOver }: TabProps) {
     >
       <button
         type="button"
-        role="tab"
-        aria-selected={isFront}
+        class="browser-tab-name"
+        aria-current={isFront || undefined}
         onClick={() => void browser.attempt((bridge) => bridge.selectTab(tabId))}
       >
         {isLoading || (working && !isPaused) ? (
@@ -101,6 +99,6 @@ function Tab({ tab, isFront, browser, onDrag, onDragOver }: TabProps) {
       <button type="button" class="plain" aria-label={`Close ${name}`} onClick={close}>
         <Icon name="cross" />
       </button>
-    </div>
+    </li>
   );
 }

@@ -5,15 +5,13 @@ import { Icon, type IconName } from "../cards/icons.tsx";
 import type { BrowserBridge } from "../host/bridge.ts";
 import type { Browser } from "../model/browser.ts";
 import { shownAddress } from "./address.ts";
+import { shownTab } from "./browser-focus.ts";
 import { SiteTools } from "./browser-site-tools.tsx";
 
 interface Props {
   tab: BrowserTabState | undefined;
   browser: Browser;
 }
-
-/** Where the person reads and types once nothing here needs the keyboard. */
-const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");
 
 export function BrowserToolbar({ tab, browser }: Props) {
   const [isFinding, setFinding] = useState(false);

@@ -1,0 +1,28 @@
+// In every frame of a tab, for people who go by keys or by ear: tells when Tab leads out of the page, and when there is
+// something new to read.
+() => {
+  let lastKey;
+  window.addEventListener("keydown", (event) => {
+    lastKey = event.isTrusted && event.key === "Tab" && !event.defaultPrevented ? event : undefined;
+  });
+  window.addEventListener("keyup", () => {
+    lastKey = undefined;
+  });
+  window.addEventListener("blur", (event) => {
+    // The keyboard may also have gone into a frame.
+    const isOut = event.target === window && window === window.top && document.activeElement === document.body;
+    if (lastKey && isOut) shell.send("left", lastKey.shiftKey ? "backwards" : "forwards");
+  });
+
+  shell.on(
+    "next-change",
+    () =>
+      new Promise((resolve) => {
+        const watcher = new MutationObserver(() => {
+          watcher.disconnect();
+          resolve();
+        });
+        watcher.observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
+      }),
+  );
+};

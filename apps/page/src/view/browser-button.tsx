@@ -1,0 +1,23 @@
+// Opens and closes the browser, and tells when something waits there unseen.
+import { Icon } from "../cards/icons.tsx";
+import type { Browser } from "../model/browser.ts";
+import type { BrowserView } from "../model/state.ts";
+
+export function BrowserButton({ view, browser }: { view: BrowserView | undefined; browser: Browser }) {
+  const isOpen = view?.isOpen === true;
+  const isAsked = view?.tabs.some(
+    ({ ownerSessionId, browserApproval }) => ownerSessionId === view.visibleSessionId && browserApproval,
+  );
+  return (
+    <button
+      type="button"
+      class="plain open-browser"
+      aria-label={isAsked && !isOpen ? "Browser, with a question for you" : "Browser"}
+      aria-pressed={isOpen}
+      onClick={() => browser.toggle()}
+    >
+      <Icon name="globe" />
+      {isAsked && !isOpen && <span class="call" />}
+    </button>
+  );
+}
