@@ -22,10 +22,14 @@ const WITNESS = `
   process.channel.unref();
 `;
 
-export async function startDesktop() {
+/** `prepare` fills the home and the profile. */
+export async function startDesktop({ prepare = async (..._places) => {} } = {}) {
   const home = await mkdtemp(join(tmpdir(), "tidewell-bench-"));
   const userData = join(home, "profile");
   await mkdir(userData);
+  const begin = performance.now();
+  await prepare(home, userData);
+  const preparedMs = performance.now() - begin;
   const browserPort = await freePort();
   const witness = `data:text/javascript,${encodeURIComponent(WITNESS)}`;
   const script = join(ROOT, "dist/tidewell-desktop.js");
@@ -64,7 +68,7 @@ export async function startDesktop() {
       return (await once(child, "message"))[0];
     };
     return {
-      ...{ userData, pid: Number(child.pid), send, targets, stop, ...drive(send) },
+      ...{ userData, preparedMs, pid: Number(child.pid), send, targets, stop, ...drive(send) },
       memory: () => ask(""),
       /** For finding out what has grown. */
       writeHeapSnapshot: ask,

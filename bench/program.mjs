@@ -10,13 +10,28 @@ import { memoryInUse } from "./growth.mjs";
 const ROOT = resolve(import.meta.dirname, "..");
 const TOKENS = { client: "benchmark-client-token", host: "benchmark-host-token" };
 
-/** As the desktop app runs it. `workspaces` is their number; `headers` go with every request. */
-export async function startProgram({ workspaces = 1, headers = {} } = {}) {
+/**
+ * As the desktop app runs it. `workspaces` is their number; `headers` go with every request; `prepare` fills the home
+ * and the workspaces' folders.
+ */
+export async function startProgram({
+  workspaces = 1,
+  headers = {},
+  prepare = async (..._places) => {},
+} = {}) {
   const home = await mkdtemp(join(tmpdir(), "tidewell-bench-"));
   const folders = Array.from({ length: workspaces }, (_, index) => join(home, `work-${index}`));
   for (const folder of folders) await mkdir(folder);
+  await prepare(home, folders);
+  const start = performance.now();
   const child = fork(import.meta.filename, [home, ...folders], {
-    env: { PATH: process.env.PATH, HOME: home, TMPDIR: home, TIDEWELL_ENGINE_V2_PREVIEW: "off" },
+    env: {
+      PATH: process.env.PATH,
+      HOME: home,
+      TMPDIR: home,
+      TIDEWELL_ENGINE_V2_PREVIEW: "off",
+      TIDEWELL_GLOBAL_ENGINE_CONFIG: "1",
+    },
     execArgv: ["--expose-gc"],
     stdio: ["ignore", "ignore", "inherit", "ipc"],
   });
@@ -28,6 +43,7 @@ export async function startProgram({ workspaces = 1, headers = {} } = {}) {
     await rm(home, { recursive: true, force: true });
   };
   const started = await Promise.race([once(child, "message"), once(child, "exit")]);
+  const startMs = performance.now() - start;
   const { url, ids } = Object(started[0]);
   if (!url) {
     await stop();
@@ -52,7 +68,7 @@ export async function startProgram({ workspaces = 1, headers = {} } = {}) {
       body: body === undefined ? undefined : JSON.stringify(body),
     });
   return {
-    ...{ home, folders, url, ids, pid: child.pid, request, stop },
+    ...{ home, folders, url, ids, pid: Number(child.pid), startMs, request, stop },
     /** The JSON value of an answer that must be a success. */
     async call(method, path, options) {
       const response = await request(method, path, options);

@@ -21,9 +21,22 @@ export function ensureChromium() {
   return false;
 }
 
-function isInstalled() {
+/** The app runs without them, but has no dialogs, no notifications, and no place for sign-ins. */
+export function nameMissingPrograms() {
+  if (process.platform !== "linux") return;
+  const packages = { zenity: "zenity", "notify-send": "libnotify-bin", "secret-tool": "libsecret-tools" };
+  const missing = Object.keys(packages).filter((name) => !isInstalled(name));
+  if (missing.length === 0) return;
+  const isDebian = existsSync("/etc/debian_version");
+  const how = `sudo apt-get install ${missing.map((name) => packages[name]).join(" ")}`;
+  console.error(
+    `For dialogs, notifications and stored sign-ins: ${isDebian ? how : `install ${missing.join(", ")}`}`,
+  );
+}
+
+function isInstalled(name = "chromium") {
   const folders = (process.env.PATH ?? "").split(delimiter);
-  return folders.some((folder) => folder !== "" && existsSync(join(folder, "chromium")));
+  return folders.some((folder) => folder !== "" && existsSync(join(folder, name)));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url) && !ensureChromium()) process.exitCode = 1;

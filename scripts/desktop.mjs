@@ -2,7 +2,7 @@
 // is the app's own.
 import { fork } from "node:child_process";
 import { fileURLToPath } from "node:url";
-import { ensureChromium } from "./chromium.mjs";
+import { ensureChromium, nameMissingPrograms } from "./chromium.mjs";
 import { endWithNpm } from "./end-with-npm.mjs";
 import { chooseEngines } from "./engine.mjs";
 import { setUp } from "./setup.mjs";
@@ -12,6 +12,7 @@ if (ensureChromium()) {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)
     console.error("There is no display (DISPLAY is not set): the app runs, but its window cannot be seen.");
+  else nameMissingPrograms();
   chooseEngines();
   if (process.env.TIDEWELL_DEV_MODE === "1") {
     // In a process of their own: what this one listens on is closed to the browser.

@@ -1,6 +1,8 @@
 // Conversations with the engine through the built program, as its clients hold them.
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import Database from "libsql";
 import { expect, test } from "vitest";
 import { isAlive, type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
@@ -61,6 +63,51 @@ test("a viewer reads the engine's configuration without the credentials in it", 
       if (path === "/config") expect(shown.model).toBe("acme/one");
     }
   }
+});
+
+test("a deleted conversation takes along what it was allowed, its place in a group and its files", async () => {
+  const home = await temporaryFolder();
+  const path = join(home, "runtime.sqlite");
+  // Once switched on, it stays.
+  const settings = new Database(path);
+  settings.pragma("journal_mode = WAL");
+  settings.close();
+  const program = await startProgram({ home });
+  const { get, post, newSession, prompt } = engineOf(program);
+  const { call, ids } = program;
+  const [gone, other] = [await newSession(), await newSession()];
+  const inbox = join(home, "work/.opencode/tidewell/inbox");
+  const attach = async (session: string, path: string) => {
+    const part = { type: "file", mime: "text/plain", url: pathToFileURL(path).href };
+    const parts = [{ type: "text", text: "Read" }, part];
+    await post(`/session/${session}/prompt_async`, { parts });
+  };
+  await mkdir(inbox, { recursive: true });
+  for (const name of ["inbox/other.txt", "inbox/gone.txt", "own.txt"]) {
+    const path = join(inbox, "..", name);
+    await writeFile(path, `${name === "own.txt" ? "own " : ""}MARKER`);
+    await attach(name.includes("other") ? other : gone, path);
+  }
+  await prompt(gone, "/run MARKER now");
+  const [asked] = await until(async () => {
+    const waiting = await get("/permission");
+    return waiting.length > 0 && waiting;
+  });
+  await post(`/permission/${asked.id}/reply`, { reply: "always" });
+  const database = async () => (await readFile(path, "latin1")) + (await readFile(`${path}-wal`, "latin1"));
+  await until(async () => (await database()).includes("MARKER"));
+  const groups = `/workspace/${ids[0]}/session-groups`;
+  const assignments = { [gone]: "g", [other]: "g" };
+  await call("PUT", groups, { body: { state: { groups: [{ id: "g", label: "G" }], assignments } } });
+
+  // The same picture once more, for a message that is not sent yet.
+  await writeFile(join(inbox, "draft.txt"), "MARKER");
+  const remove = () => call("DELETE", `/workspace/${ids[0]}/opencode/session/${gone}`);
+  expect((await remove()).status).toBe(200);
+  expect(await database()).not.toContain("MARKER");
+  expect((await call("GET", groups)).body.state.assignments).toEqual({ [other]: "g" });
+  expect(await readdir(inbox)).toEqual(["draft.txt", "other.txt"]);
+  expect(await readdir(join(inbox, ".."))).toContain("own.txt");
 });
 
 test("a permission that is given for always holds for its conversation, also in a fresh engine", async () => {

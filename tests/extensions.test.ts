@@ -429,6 +429,7 @@ describe("a plugin of a marketplace", () => {
     const many = Array.from({ length: 40 }, (_, index) => skill(`Number ${index}`));
     const body = marketplacePlugin("Kit", [...many, { type: "mcp", title: "All", mcpServers }]);
     const path = (program: RunningProgram, rest: string) => `/workspace/${program.ids[0]}/${rest}`;
+    await killed.call("POST", path(killed, "files/content"), { body: { path: "notes/a.md", content: "" } });
     killed.call("POST", path(killed, "cloud-plugins"), { body }).catch(() => {});
     await until(async () => (await readdir(skills, { recursive: true }).catch(() => [])).length > 5);
     killed.kill("SIGKILL");
@@ -436,13 +437,12 @@ describe("a plugin of a marketplace", () => {
     expect((await treeOf(skills)).length).toBeLessThan(80);
     // Of writes that were cut short, here and elsewhere.
     const leftOver = `.a.md.${killed.pid}.${randomUUID()}.tmp`;
-    await mkdir(join(killed.home, "work/notes"));
     for (const folder of [join(skills, "kit-plugin"), join(killed.home, "work/notes")]) {
       await writeFile(join(folder, leftOver), "");
     }
 
     const next = await startProgram({ env, home: killed.home });
-    await until(async () => (await treeOf(join(killed.home, "work"))).join() === "notes");
+    await until(async () => (await treeOf(join(killed.home, "work"))).join() === "notes,notes/a.md");
     const installed = await next.call("POST", path(next, "cloud-plugins"), { body });
     expect(installed).toMatchObject({ status: 200, body: { warnings: [] } });
   });

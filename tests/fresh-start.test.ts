@@ -1,10 +1,11 @@
 // A fresh start of the whole app: what goes, what stays, and that the app comes back.
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { appendFile, cp, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { appendFile, cp, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
 import { dirname, join, resolve } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { ICON_SIZES } from "../apps/desktop/maintenance/linux-desktop-integration/integration.ts";
 import type { BrowserPage } from "./support/browser.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
@@ -83,6 +84,74 @@ test("the workspace and other programs' files stay, logins go, and the app is ba
     writtenAt: expect.any(String),
   });
   expect([login, "env.json"].filter((path) => existsSync(at(path)))).toEqual([]);
+});
+
+test("a throw-away profile makes way for another one", async () => {
+  const desktop = await startDesktop({ args: ["--blank-slate"] });
+  /** Where the window is looked for. */
+  const window = join(desktop.userData, "web");
+  const nextProfile = async (before = "") => {
+    const isNew = (name: string) => name.startsWith("tidewell-test-profile-") && name !== before;
+    const name = String(await until(async () => (await readdir(desktop.home)).find(isNew)));
+    await rm(window, { force: true });
+    await symlink(join(desktop.home, name, "desktop/user-data/web"), window);
+    return name;
+  };
+  const first = await nextProfile();
+  await isIn(await desktop.page(), "ready");
+  await ask(await desktop.page(), "nuke.execute()");
+  expect(await desktop.exit).toBe(0);
+  const second = await nextProfile(first);
+  await desktop.restarted();
+  await isIn(await desktop.page(), "ready");
+  await until(async () => !(await readdir(desktop.home)).includes(first));
+  expect(existsSync(join(desktop.home, second, "home/Velmora Chat"))).toBe(true);
+});
+
+test("no file tells any more what was written, visited and stored", async () => {
+  const site = createServer((_, response) => {
+    response.writeHead(200, { "content-type": "text/html", "cache-control": "max-age=99999" });
+    response.end("<title>MARKER</title>MARKER".padEnd(5000));
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void site.close().closeAllConnections());
+  await once(site, "listening");
+  // The engine keeps its conversations where it does so by itself.
+  const desktop = await startDesktop({ hasUsualProfile: true, env: { DEV_ENGINE_DIR: "" } });
+  const page = await desktop.page();
+  await isIn(page, "ready");
+  const { baseUrl, ownerToken, hostToken } = Object(await ask(page, 'invokeDesktop("tidewellServerInfo")'));
+  const call = async (method: string, path: string, body: unknown) => {
+    const headers = {
+      authorization: `Bearer ${ownerToken}`,
+      "x-tidewell-host-token": hostToken,
+      "content-type": "application/json",
+    };
+    const answer = await fetch(baseUrl + path, { method, headers, body: JSON.stringify(body) });
+    expect([path, answer.ok]).toEqual([path, true]);
+    return answer.text();
+  };
+  await call("PUT", "/env", { key: "SHOP_API_KEY", value: "MARKER" });
+  const { id } = JSON.parse(await call("POST", "/opencode/session", {}));
+  await call("POST", `/opencode/session/${id}/message`, { parts: [{ type: "text", text: "MARKER" }] });
+  await ask(page, `browser.createTab("http://127.0.0.1:${Object(site.address()).port}/")`);
+  const marked = () =>
+    spawnSync("grep", ["-rlaE", "MARKER|SHOP_API_KEY", desktop.home], { encoding: "utf8" }).stdout;
+  for (const place of [".config/tidewell/env.json", "dev-engine/sessions", "Cache_Data"])
+    await until(() => marked().includes(place));
+  await beginAnew(desktop);
+  await isIn(await desktop.page(), "ready");
+  expect(marked()).toBe("");
+});
+
+test.each([
+  // As `npm run desktop` does.
+  ["from its source tree", { launcher: process.execPath, args: [resolve("scripts/desktop.mjs")] }],
+  ["with development data", { env: { TIDEWELL_DEV_MODE: "1" } }],
+])("an app that was started %s comes back in the same profile", async (_, options) => {
+  const desktop = await startDesktop({ ...options, hasUsualProfile: true });
+  await isIn(await desktop.page(), "ready");
+  expect(await beginAnew(desktop)).toMatchObject({ relaunchMode: "cleanup_worker" });
+  await isIn(await desktop.page(), "ready");
 });
 
 test("nothing goes while another server works with the same files", async () => {

@@ -61,8 +61,10 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   if (installation.releaseOrigin) replaceBuildSettings({ releaseOrigin: installation.releaseOrigin });
   void registerAsLinkHandler(app, identity, env);
   if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
-  const desk = createDesk(app);
   const inProfile = (name: string) => join(app.path("userData"), name);
+  const vaultKeyPath = inProfile("local-managed-mcp-vault-key.bin");
+  const organisationSessionPath = inProfile("organisation-session.bin");
+  const desk = createDesk(app, [vaultKeyPath, organisationSessionPath]);
 
   const consent = createFolderConsent({ desk, filePath: inProfile("trusted-folders.json") });
   const workspaceStore = createWorkspaceStore({
@@ -78,7 +80,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")
       ? undefined
       : createDesktopVaultKeyProvider({
-          filePath: inProfile("local-managed-mcp-vault-key.bin"),
+          filePath: vaultKeyPath,
           loadSafeStorage: () => desk.secureStorage,
         }),
   });
@@ -170,6 +172,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     },
     isInspectable: identity.isDevMode && !app.isPackaged,
   });
+  // The shell drives Linux alone so far: `dock`, `windowsShell` and the menu's `setSystemMenu` wait for its other halves.
   const brand = createBrand({
     app,
     identity,
@@ -240,7 +243,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     ...organisationCommands(
       workspaceStore,
       connectLinks,
-      createOrganisationSession(inProfile("organisation-session.bin"), () => desk.secureStorage),
+      createOrganisationSession(organisationSessionPath, () => desk.secureStorage),
     ),
     ...controlCommands(app),
     ...fileCommands({

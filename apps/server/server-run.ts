@@ -22,7 +22,7 @@ import { findManagedEngineWorkspace } from "./platform/model/workspace-records.t
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
 import { removeLeftOverFiles, stateFolders } from "./platform/store/left-over-files.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
-import { removeLeftOversBelow } from "./workspace/files/left-over-files.ts";
+import { removeLeftOversInWorkspaces } from "./workspace/files/left-over-files.ts";
 import { prepareLocalWorkspaceFolders } from "./workspace/records/folder.ts";
 
 export interface ServerRunOptions {
@@ -64,6 +64,8 @@ export class ServerRun {
     this.#starting = this.#start();
     try {
       await this.#starting;
+      // Nothing depends on it, and the start has enough to do.
+      if (!this.#config.readOnly) void this.#cleanWorkspaces();
     } catch (failure) {
       try {
         await this.stop();
@@ -91,7 +93,6 @@ export class ServerRun {
       await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
       await registerBuiltinMcp(config);
       await undoInterruptedInstallations(config);
-      void this.#cleanWorkspaces();
     }
     const { signal } = this.#stopRequested;
     signal.throwIfAborted();
@@ -123,11 +124,13 @@ export class ServerRun {
     }
   }
 
-  /** Large folders take a while, and nothing depends on it. */
   async #cleanWorkspaces(): Promise<void> {
-    for (const { workspaceType, path } of [...this.#config.workspaces]) {
-      if (workspaceType !== "remote") await removeLeftOversBelow(path, this.#stopRequested.signal);
-    }
+    await removeLeftOversInWorkspaces(this.#config, this.#stopRequested.signal).catch((error) =>
+      this.#options.logger.log(
+        "warn",
+        `Interrupted writes could not be cleared away: ${errorMessage(error)}`,
+      ),
+    );
   }
 
   async #launch(workspace: WorkspaceInfo): Promise<void> {

@@ -1,5 +1,6 @@
 // One running server: its services, its routes, its listener. The engine belongs to whoever launches it.
 
+import { sleep } from "@tidewell/base/deadline.ts";
 import type { ServiceList } from "@tidewell/base/service-list.ts";
 import { createDispatcher, type Dispatcher, type EngineMounts } from "./core/dispatch.ts";
 import type { RequestScope } from "./core/request-scope.ts";
@@ -7,6 +8,7 @@ import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
 import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
+import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts";
 import { managedMcpLoopback } from "./mcp/managed/loopback-listener.ts";
 import { endCutOffStarts } from "./mcp/managed/sign-in.ts";
@@ -20,8 +22,10 @@ import { createRoutes } from "./routes/index.ts";
 import { settleNewSettings } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { createServices } from "./services.ts";
+import { forgetConversations } from "./workspace/records/forget-conversation.ts";
 
 const KEEP_ALIVE_SECONDS = 120;
+const MANAGED_MCP_MS = 2_000;
 
 export interface ServerHandle {
   /** The port that was bound. */
@@ -92,15 +96,23 @@ async function openListener(
   }
 }
 
-/** The engine's entries of managed connections name this server's port, and a bearer that is new with each start. */
-async function renewManagedMcpEntries({ config, logger }: ServerServices): Promise<void> {
-  try {
-    await endCutOffStarts(config);
-    await reconcileLocalManagedMcpRuntimeEntries(config);
-  } catch (error) {
-    const message = "Failed to reconcile TideWell-managed MCP connections during startup.";
-    logger.log("warn", message, { error: error instanceof Error ? error.message : "unknown" });
-  }
+/**
+ * The engine's entries of managed connections name this server's port, and a bearer that is new with each start. When
+ * a person has to open the password store first, the start goes on, and the engine hears of them later.
+ */
+async function renewManagedMcpEntries({ config, logger, engineMcpState }: ServerServices): Promise<void> {
+  let isLate = false;
+  const renewal = endCutOffStarts(config)
+    .then(async () => {
+      if (isLate) await renewManagedEntries(config, engineMcpState, logger);
+      else await reconcileLocalManagedMcpRuntimeEntries(config);
+    })
+    .catch((error) => {
+      const message = "Failed to reconcile TideWell-managed MCP connections during startup.";
+      logger.log("warn", message, { error: error instanceof Error ? error.message : "unknown" });
+    });
+  await Promise.race([renewal, sleep(MANAGED_MCP_MS)]);
+  isLate = true;
 }
 
 /** Before the listener is bound, so that recovery sees every prompt; it stops before everything else. */
@@ -116,11 +128,13 @@ async function resumeTasks(services: ServerServices, list: ServiceList, dispatch
 function createEngineMounts(services: ServerServices): EngineMounts {
   const { config, tokens, engineV2Preview } = services;
   const policy = managedDesktopPolicy(config);
+  const onSessionRemoval = forgetConversations(config, services.logger);
   // Copying all services for every request would cost more than the mount itself.
   const contextOf = (scope: RequestScope, workspaceId: string | undefined) => ({
     config,
     tokens,
     taskRecovery: services.taskRecovery,
+    onSessionRemoval,
     redactConfiguration: redactManagedRuntimeConfigContent,
     scope,
     /** What must hold before a request that may pass reaches an engine. */

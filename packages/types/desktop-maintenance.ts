@@ -4,6 +4,8 @@ export interface NukeManifest {
   deletePaths: string[];
   /** What stays although it lies in a folder that goes, or could be taken for a part of the app. */
   preservePaths: string[];
+  /** What the app has stored and doesn't dare to delete, with the reason. */
+  leftPaths: { path: string; message: string }[];
   /** Where the organisation's set-up lies, whether or not it stays. */
   bootstrapPath: string;
   /** Null when it goes too. */

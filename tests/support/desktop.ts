@@ -64,7 +64,8 @@ export async function invoke(page: BrowserPage, command: string, argument = ""):
 /** Ended when the test ends, with all that it has started. */
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const home = options.home ?? (await temporaryFolder());
-  const userData = join(home, options.hasUsualProfile ? ".config/com.marblefinch.tidewell" : "profile");
+  const usualProfile = `.config/com.marblefinch.tidewell${options.env?.TIDEWELL_DEV_MODE === "1" ? ".dev" : ""}`;
+  const userData = join(home, options.hasUsualProfile ? usualProfile : "profile");
   const engineHome = join(home, "engine");
   if (!options.home) {
     await mkdir(engineHome, { recursive: true });
@@ -118,15 +119,18 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   onTestFinished(async () => {
     child.kill("SIGKILL");
     // An installed copy has started the app itself, and one that came back is nobody's child.
-    const others = options.launcher || hasRestarted ? processesWith("environ", `HOME=${home}\0`) : [];
+    const others = options.launcher || hasRestarted ? processesWith("environ", `TMPDIR=${home}\0`) : [];
     for (const pid of others) if (processAlive(pid)) process.kill(pid, "SIGKILL");
     await exit;
     // Whose folder this is sees to the rest.
     if (options.home) return;
-    const left = hasRestarted ? processesNaming(home) : [];
-    for (const pid of [...left, ...(await engines())]) if (processAlive(pid)) process.kill(pid, "SIGKILL");
-    // The browser ends by itself a moment after the app.
-    await until(() => processesNaming(home).length === 0);
+    for (const pid of await engines()) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    await until(() => {
+      const left = processesNaming(home);
+      // The browser ends by itself a moment after the app. One that came back may be starting another just now.
+      if (hasRestarted) for (const pid of left) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+      return left.length === 0;
+    });
   });
   return {
     home,

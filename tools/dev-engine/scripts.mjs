@@ -93,6 +93,13 @@ const SCRIPTS = {
     return `Stayed busy: ${rest}`;
   },
 
+  /** Writes for so long, as a model does at a long answer. */
+  async talk(agent, turn, ms) {
+    const pieces = Math.ceil(Number(ms) / PIECE_MS);
+    await say(agent, turn, "Word after word. ".repeat(pieces), pieces);
+    return "That is all.";
+  },
+
   task: (agent, turn, rest) =>
     useTool(agent, turn, "task", { ms: rest }, async (running) => {
       running();
@@ -191,12 +198,12 @@ async function unlessStopped(signal, promise) {
   }
 }
 
-async function say(agent, turn, answer) {
+async function say(agent, turn, answer, pieces = PIECES) {
   const part = { id: newId("prt"), type: "text", text: "" };
   turn.message.parts.push(part);
   const characters = Array.from(answer);
-  const size = Math.ceil(characters.length / PIECES);
-  for (let piece = 0; piece < PIECES; piece++) {
+  const size = Math.ceil(characters.length / pieces);
+  for (let piece = 0; piece < pieces; piece++) {
     await sleep(PIECE_MS, undefined, { signal: turn.signal });
     const delta = characters.slice(piece * size, (piece + 1) * size).join("");
     part.text += delta;

@@ -1,4 +1,5 @@
 // Begins anew, and gives the app its place in the desktop.
+import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -11,6 +12,7 @@ import type { CommandHandlers } from "../bridge/command-table.ts";
 import { findOtherServers } from "../server/engine-processes.ts";
 import { type App, type Desk, openPartition } from "../shell/index.ts";
 import { appImageOf, createLinuxDesktopIntegration } from "./linux-desktop-integration/integration.ts";
+import { tellOfMissingPrograms } from "./missing-programs.ts";
 import { executeNukeFreshStart, type NukeServices } from "./nuke/nuke.ts";
 import { runPendingNukeCleanup } from "./nuke/pending.ts";
 import { buildNukeManifest, resolveNukePlan } from "./nuke/plan.ts";
@@ -57,20 +59,27 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     workspacePaths: [...(await workspaceStore.listLocalWorkspacePaths()), ...(await servedWorkspacePaths())],
     preserveBootstrap: ensurePlainObject(options).preserveBootstrap !== false,
   });
+  const scheduleWorker = createWorkerSchedule({
+    workerScript: join(installation.programFolder, "nuke-worker.js"),
+    appImage,
+    env: app.startEnvironment,
+  });
   const services: NukeServices = {
     runtimeManager,
     uiControlServer: uiControl,
     removeWindowsBrandShortcut: brand.removeWindowsBrandShortcut,
     clearPartition: (name) => openPartition(name === "default" ? "app" : name, app).clear(),
-    scheduleCleanupWorker: createWorkerSchedule({
-      workerScript: join(installation.programFolder, "nuke-worker.js"),
-      appImage,
-    }),
+    async scheduleCleanupWorker(input, plan) {
+      // A throw-away profile is deleted as a whole: two that clear it away would hinder each other.
+      if (identity.launch.enabled) await rm(plan.pendingPath, { force: true });
+      return scheduleWorker(input, plan);
+    },
     leave({ relaunch }) {
       if (relaunch) app.relaunch();
       app.quit();
     },
   };
+  const missingProgramsPath = join(app.path("userData"), "missing-programs.json");
   let freshStart: ReturnType<typeof executeNukeFreshStart> | undefined;
   const commands: CommandHandlers<MaintenanceCommand> = {
     nukeTidewellAndOpencodeConfigPreview: async (_, options) => buildNukeManifest(await inputFor(options)),
@@ -96,7 +105,7 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     commands,
     /** Before anything of the profile is in use. */
     async finishFreshStart(): Promise<void> {
-      const cleanup = await runPendingNukeCleanup(await inputFor(), { touchedBefore: "reset" });
+      const cleanup = await runPendingNukeCleanup(await inputFor(), { since: "reset" });
       for (const { path, message } of cleanup.errors)
         console.warn(`[nuke] ${path} is still there: ${message}`);
     },
@@ -106,7 +115,8 @@ export function createMaintenance(needs: MaintenanceNeeds) {
       setTimeout(() => {
         integration
           .maybePrompt()
-          .catch((error) => console.warn("[desktop-integration] prompt failed", error));
+          .then(() => (app.headless ? undefined : tellOfMissingPrograms(desk, missingProgramsPath)))
+          .catch((error) => console.warn("[maintenance] prompt failed", error));
       }, PROMPT_MS).unref();
     },
   };

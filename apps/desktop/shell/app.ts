@@ -46,6 +46,8 @@ export interface App extends WindowHost, Notices<AppEvents> {
   readonly version: string;
   readonly isPackaged: boolean;
   readonly appPath: string;
+  /** As it was before the program changed it for itself: what a new start of it gets. */
+  readonly startEnvironment: NodeJS.ProcessEnv;
   readonly windows: ReadonlySet<AppWindow>;
   /** Starts the app's Chromium, with the folders and switches as they are now. Fails when it is not installed. */
   ready(): Promise<void>;
@@ -78,6 +80,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
   readonly version: string;
   readonly isPackaged: boolean;
   readonly appPath: string;
+  readonly startEnvironment: NodeJS.ProcessEnv;
   readonly windows = new Set<AppWindow>();
   readonly #launcher: string | undefined;
   readonly #argv: string[];
@@ -101,6 +104,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
     this.#launcher = options.launcher;
     this.#argv = options.argv ?? process.argv;
     this.#env = options.env ?? process.env;
+    this.startEnvironment = { ...this.#env };
     this.#exit = options.exit ?? ((status) => process.exit(status));
     this.#paths = defaultPaths(this.#env, options.name);
   }
@@ -193,7 +197,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
     const args = this.#launcher ? given.slice(1) : [...process.execArgv, ...given];
     process.once("exit", () => {
       const program = this.#launcher ?? process.execPath;
-      spawn(program, args, { detached: true, stdio: "ignore", env: this.#env }).unref();
+      spawn(program, args, { detached: true, stdio: "ignore", env: this.startEnvironment }).unref();
     });
   }
 

@@ -90,6 +90,8 @@ export {
   type TabView,
   type TabViewOptions,
 } from "./tab-view.ts";
+/** The small programs that Linux desktops have. */
+export { debianPackageOf, hasTool } from "./tools.ts";
 /** What the updater needs of a program that fetches and installs updates. */
 export type {
   NativeUpdater,

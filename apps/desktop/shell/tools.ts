@@ -100,5 +100,9 @@ function isMissing({ code }: NodeJS.ErrnoException): boolean {
 }
 
 function missing(name: string): Error {
-  return new Error(`${name} is not installed. On Debian: apt-get install ${PACKAGES[name] ?? name}`);
+  return new Error(`${name} is not installed. On Debian: apt-get install ${debianPackageOf(name)}`);
+}
+
+export function debianPackageOf(name: string): string {
+  return PACKAGES[name] ?? name;
 }

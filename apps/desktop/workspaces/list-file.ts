@@ -86,7 +86,7 @@ function readText(path: string): Promise<string | undefined> {
 
 function parseList(text: string | undefined): JsonRecord | undefined {
   const value = parseJsonOrNothing(text ?? "");
-  return isRecord(value) ? value : undefined;
+  return isRecord(value) && Array.isArray(value.workspaces) ? value : undefined;
 }
 
 /** The server's first workspace is the one that was used last. */

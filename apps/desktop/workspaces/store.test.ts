@@ -102,21 +102,24 @@ describe("the list of workspaces", () => {
     expect(await store.listRemoteWorkspaceUrlPrefixes()).toEqual(["https://far.example"]);
   });
 
-  it("comes back from the server's configuration when it is missing or half-written", async () => {
-    await mkdir(join(home, ".config/tidewell"), { recursive: true });
-    const server = { workspaces: [{ path: "/one" }, { path: "/two", opencodePassword: "engine" }] };
-    await writeFile(join(home, ".config/tidewell/server.json"), JSON.stringify(server));
-    await writeFile(listPath, '{"workspaces": [{"id"');
-    const state = await makeStore().readWorkspaceState();
-    expect(state.workspaces.map(({ path }) => path)).toEqual(["/one", "/two"]);
-    expect(state.selectedId).toBe(workspaceIdForPath("/one"));
-    expect(await readFile(listPath, "utf8")).not.toContain("engine");
-    const backup = (await readdir(userData)).find((name) => name.includes(".tidewell-backup-")) ?? "";
-    expect(await readFile(join(userData, backup), "utf8")).toBe('{"workspaces": [{"id"');
-    await rm(listPath);
-    await mkdir(listPath);
-    expect(await makeStore().readWorkspaceState()).toEqual(state);
-  });
+  it.each(['{"workspaces": [{"id"', '{"workspaces": {"0": {}}}'])(
+    "comes back from the server's configuration when it is missing or damaged: %s",
+    async (damaged) => {
+      await mkdir(join(home, ".config/tidewell"), { recursive: true });
+      const server = { workspaces: [{ path: "/one" }, { path: "/two", opencodePassword: "engine" }] };
+      await writeFile(join(home, ".config/tidewell/server.json"), JSON.stringify(server));
+      await writeFile(listPath, damaged);
+      const state = await makeStore().readWorkspaceState();
+      expect(state.workspaces.map(({ path }) => path)).toEqual(["/one", "/two"]);
+      expect(state.selectedId).toBe(workspaceIdForPath("/one"));
+      expect(await readFile(listPath, "utf8")).not.toContain("engine");
+      const backup = (await readdir(userData)).find((name) => name.includes(".tidewell-backup-")) ?? "";
+      expect(await readFile(join(userData, backup), "utf8")).toBe(damaged);
+      await rm(listPath);
+      await mkdir(listPath);
+      expect(await makeStore().readWorkspaceState()).toEqual(state);
+    },
+  );
 
   it("keeps remote workspaces under their ids, without the other host's token", async () => {
     const store = makeStore();

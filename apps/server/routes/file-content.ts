@@ -25,6 +25,7 @@ import {
   isBinaryPath,
   isSupportedWorkspaceTextFilePath,
 } from "../workspace/files/file-types.ts";
+import { noteWriting } from "../workspace/files/left-over-files.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
 import {
   entryPlaces,
@@ -103,6 +104,7 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
       target,
       ask: { summary: `Write ${path}`, details, paths: () => entryPlaces(workspace.path, [target]) },
       async act() {
+        await noteWriting(context.config, workspace, target);
         const stats = await replaceWithContent(replacement, content);
         sessions.recordWorkspaceEvent(workspace.id);
         const facts = { bytes: content.length, updatedAt: stats.mtimeMs, revision: fileRevision(stats) };

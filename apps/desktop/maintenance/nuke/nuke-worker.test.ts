@@ -42,6 +42,7 @@ it("hands over places alone, no credential and no switch", () => {
   const places = { TIDEWELL_TOKEN_STORE: join(process.cwd(), "own/tokens.json"), XDG_CONFIG_HOME: home };
   expect(payload).toMatchObject({ appArgv: [], nukeInput: { env: places } });
   expect(build(["/x/tidewell-desktop.js", "--flag"]).appArgv).toEqual(["/x/tidewell-desktop.js"]);
+  expect(build(["--blank-slate", "--flag"]).appArgv).toEqual(["--blank-slate"]);
   expect(validateNukeWorkerPayload(JSON.parse(JSON.stringify(payload)))).toEqual(payload);
 });
 

@@ -27,8 +27,8 @@ export async function runNukeCleanupWorker(
   while (Date.now() < parentWaitDeadlineAt && appRuns()) await pause();
 
   // Files changed from now on are kept: the person may have opened the app again by hand.
-  const touchedBefore = Date.now();
-  const cleanUpOnce = () => cleanUp(nukeInput, { touchedBefore }).catch(failedCleanup);
+  const since = Date.now();
+  const cleanUpOnce = () => cleanUp(nukeInput, { since }).catch(failedCleanup);
   let cleanup = await cleanUpOnce();
   while (cleanup.pendingRetry.length > 0 && Date.now() < deadlineAt) {
     await pause();

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { executeNukeFreshStart, type NukeServices } from "./nuke.ts";
-import { runPendingNukeCleanup } from "./pending.ts";
+import { runPendingNukeCleanup, writePendingNukeFile } from "./pending.ts";
 import { resolveNukePlan } from "./plan.ts";
 import { removePlace } from "./removal.ts";
 import { assertHarmless, lostFiles, OWN_TEXTS, testWorld, type World } from "./world.fixture.ts";
@@ -149,11 +149,26 @@ it("spares at the app's start what came after the reset", async () => {
   writeFileSync(fresh, "new");
   const pending = { paths: deletePaths, createdAt, workspacePaths: world.input.workspacePaths };
   writeFileSync(pendingPath, JSON.stringify(pending));
-  expect(await runPendingNukeCleanup(world.input, { touchedBefore: "reset" })).toMatchObject({ errors: [] });
+  expect(await runPendingNukeCleanup(world.input, { since: "reset" })).toMatchObject({ errors: [] });
   expect(
     [fresh, join(dirname(fresh), "Cookies"), at(".config/opencode"), pendingPath].filter(existsSync),
   ).toEqual([fresh]);
 });
+
+it.each(["reset", "end of the app"])(
+  "isn't misled by a clock that was set back (since the %s)",
+  async (since) => {
+    const { world } = usedHome();
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
+    try {
+      await writePendingNukeFile(resolveNukePlan(world.input));
+      await runPendingNukeCleanup(world.input, { since: since === "reset" ? since : Date.now() });
+      expect(existsSync(world.input.userDataPath)).toBe(false);
+    } finally {
+      vi.useRealTimers();
+    }
+  },
+);
 
 it("tries again what stayed, and forgets a file that it can't understand", async () => {
   const { world } = usedHome();

@@ -31,8 +31,8 @@ interface PendingNuke {
 export interface PendingNukeOptions {
   /** Written down as the time of this attempt. */
   nowIso?: string;
-  /** "reset" spares what came after it: the app has been in use since. */
-  touchedBefore?: number | "reset";
+  /** Spares what was touched since this time, or since the reset: the app may have been in use. */
+  since?: number | "reset";
   remove?: typeof removePlace;
 }
 
@@ -60,7 +60,7 @@ export async function runPendingNukeCleanup(
     workspacePaths: [...(input.workspacePaths ?? []), ...pending.workspacePaths],
   });
   const places = plan.places.filter(({ path }) => pending.paths.includes(path));
-  const removal = { touchedBefore: limitOf(pending, options.touchedBefore), spared: [pendingPath] };
+  const removal = { isLater: laterThan(pending, options.since), spared: [pendingPath] };
   const { deleted, pendingRetry, errors } = await removePlaces(places, (place) =>
     remove(plan, place, removal),
   );
@@ -110,9 +110,17 @@ function parsePending(text: string): PendingNuke | undefined {
   };
 }
 
-/** No reset was in the future. */
-function limitOf({ createdAt }: PendingNuke, limit: PendingNukeOptions["touchedBefore"]): number | undefined {
-  if (limit !== "reset") return limit;
-  const time = Date.parse(createdAt);
-  return time <= Date.now() ? time : 0;
+/**
+ * A clock that was set back makes all that is old look new. Right after the reset nothing can come from the future; once
+ * an attempt has left something behind, people may have worked by either time, and what could be theirs stays.
+ */
+function laterThan(
+  { createdAt, attemptedAt }: PendingNuke,
+  since: PendingNukeOptions["since"],
+): (time: number) => boolean {
+  if (since === undefined) return () => false;
+  const start = since === "reset" ? Date.parse(createdAt) : since;
+  const isFirst = since !== "reset" || createdAt === attemptedAt;
+  if (isFirst) return (time) => time >= start && time <= Date.now();
+  return (time) => time >= start || start > Date.now();
 }

@@ -64,6 +64,7 @@ const PROFILE_FILES = [
   "browser-login-sync.json",
   "organisation-session.bin",
   "trusted-folders.json",
+  "missing-programs.json",
   "brand-icon.png",
   "brand-icon.ico",
   "brand-icon.json",
@@ -103,9 +104,25 @@ export function profilePlaces(surroundings: Surroundings): Place[] {
       : PROFILE_FOLDERS.map((entry) => path.join(userData, entry));
   return [
     ...folders.map(folder),
+    ...chromiumCaches(surroundings, isOwn),
     ...PROFILE_FILES.map((entry) => file(path.join(userData, entry))),
     ...filesIn(surroundings, userData, EARLY_PROFILE_FILES),
   ];
+}
+
+/** For a profile below the system's settings, Chromium may have its cache at the same place below the system's caches. */
+function chromiumCaches({ env, realHome, userData, platform, path }: Surroundings, isOwn: boolean): Place[] {
+  if (platform === "win32") return [];
+  const { join } = path;
+  const isMac = platform === "darwin";
+  // Chromium starts before a development copy gets folders of its own.
+  const { XDG_CONFIG_HOME, XDG_CACHE_HOME } = env.TIDEWELL_DEV_MODE === "1" || isMac ? {} : env;
+  const settings = XDG_CONFIG_HOME || join(realHome, isMac ? "Library/Application Support" : ".config");
+  const caches = XDG_CACHE_HOME || join(realHome, isMac ? "Library/Caches" : ".cache");
+  const name = path.relative(settings, userData);
+  if (name === "" || name.startsWith("..") || path.isAbsolute(name)) return [];
+  const names = isOwn ? [name] : ["web/app", "web/browser"].map((partition) => join(name, partition));
+  return names.map((one) => folder(join(caches, one)));
 }
 
 /** Outside the profile. */

@@ -78,7 +78,8 @@ it("keeps a profile that is apart to itself", () => {
   ]) {
     const plan = resolveNukePlan({ ...linux, userDataPath, workspacePaths, env });
     const outside = plan.manifest.deletePaths.filter((path) => !path.startsWith(userDataPath));
-    expect(outside).toEqual([]);
+    // Chromium keeps its cache apart from the profile, under the same name.
+    expect(outside).toEqual(["/nowhere/me/.cache/com.marblefinch.tidewell.dev"]);
     expect(plan.manifest.deletePaths).toContain(userDataPath);
     expect(plan.pendingPath).toBe(`${userDataPath}/.nuke-pending.json`);
   }

@@ -67,10 +67,19 @@ export function resolveNukePlan(input: NukeInput): NukePlan {
   ]).filter((place) => place.path !== preserveBootstrapPath);
   const judged = candidates.map((place) => ({ place, objection: objectionTo(place, surroundings) }));
   const places = judged.filter(({ objection }) => !objection).map(({ place }) => place);
-  const goes = ({ path: inner }: Place) =>
-    places.some(
+  const isInOneOf = (folders: Place[], { path: inner }: Place) =>
+    folders.some(
       ({ path: outer, isFolder }) => isFolder && outer !== inner && isWithin(surroundings, inner, outer),
     );
+  const left = judged.flatMap(({ place, objection }) => {
+    const facts = factsOf(place.path);
+    const message = facts?.isSymbolicLink() ? "It is a link: what it leads to was left alone" : objection;
+    return facts && message && !isInOneOf(places, place) ? [{ place, message }] : [];
+  });
+  const leftPlaces = left.map(({ place }) => place);
+  const objections = left
+    .filter(({ place }) => !isInOneOf(leftPlaces, place))
+    .map(({ place: { path }, message }) => ({ path, message }));
   return {
     manifest: {
       deletePaths: places.map((place) => place.path),
@@ -78,16 +87,13 @@ export function resolveNukePlan(input: NukeInput): NukePlan {
         ...(preserveBootstrapPath ? [preserveBootstrapPath] : []),
         ...preservedPlaces(surroundings),
       ],
+      leftPaths: objections,
       bootstrapPath: canonical,
       preserveBootstrapPath,
       partitions: [...NUKE_PARTITIONS],
     },
     places,
-    objections: judged.flatMap(({ place, objection }) => {
-      const facts = factsOf(place.path);
-      const reason = facts?.isSymbolicLink() ? "It is a link: what it leads to was left alone" : objection;
-      return facts && reason && !goes(place) ? [{ path: place.path, message: reason }] : [];
-    }),
+    objections,
     pendingPath: pendingNukePath(input),
     scopeToProfile,
     ownsBootstrap: isInScope(canonical),

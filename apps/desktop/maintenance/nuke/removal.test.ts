@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { mountPoints } from "./mounts.ts";
 import { resolveNukePlan } from "./plan.ts";
 import { removePlace } from "./removal.ts";
-import { assertHarmless, testWorld, type World } from "./world.fixture.ts";
+import { assertHarmless, OWN_TEXTS, testWorld, type World } from "./world.fixture.ts";
 
 vi.mock("./mounts.ts", async (original) => {
   const { mountPoints } = await original<typeof import("./mounts.ts")>();
@@ -30,6 +30,18 @@ it("keeps the only copy of a project's configuration", async () => {
     left: projects,
     said: [],
   });
+});
+
+it("says beforehand what lies behind a link, and leaves it alone", async () => {
+  const world = testWorld();
+  world.write(join(world.home, "dotfiles/other"), "");
+  world.link(join(world.home, ".config"), join(world.home, "dotfiles"));
+  const keys = ".config/tidewell/env.json";
+  world.write(join(world.home, keys), OWN_TEXTS.env);
+  const { leftPaths } = resolveNukePlan(world.input).manifest;
+  const message = `It is reached through the link ${join(world.home, ".config")}`;
+  expect(leftPaths).toContainEqual({ path: join(world.home, ".config/tidewell"), message });
+  expect(await carryOut(world, [keys])).toMatchObject({ left: [keys] });
 });
 
 it("keeps a development copy's first workspace, also when its list no longer has it", async () => {
@@ -68,6 +80,6 @@ it("deletes nothing in a folder that is mounted from elsewhere", async () => {
   ];
   expect(await carryOut(world, files)).toEqual({
     left: files.slice(0, 3),
-    said: ["Another folder is mounted there", "Another folder is mounted there"],
+    said: ["Another folder is mounted there"],
   });
 });

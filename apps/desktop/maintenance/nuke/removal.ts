@@ -12,8 +12,8 @@ import type { Place } from "./places.ts";
 import type { NukePlan } from "./plan.ts";
 
 export interface RemovalOptions {
-  /** Milliseconds since 1970: what was touched later belongs to somebody who came since. */
-  touchedBefore?: number;
+  /** Whether what was touched then, in milliseconds since 1970, belongs to somebody who came since. */
+  isLater?: (time: number) => boolean;
   /** Stay, besides what the plan spares. */
   spared?: readonly string[];
 }
@@ -77,13 +77,13 @@ class Walk {
   /** The first of those that did not end the walk. */
   failure: unknown;
   readonly #spared: ReadonlySet<string>;
-  readonly #touchedBefore: number;
+  readonly #isLater: (time: number) => boolean;
   readonly #mountPoints = mountPoints();
   #device: bigint | undefined;
 
-  constructor(spared: ReadonlySet<string>, { touchedBefore = Infinity }: RemovalOptions) {
+  constructor(spared: ReadonlySet<string>, { isLater = () => false }: RemovalOptions) {
     this.#spared = spared;
-    this.#touchedBefore = touchedBefore;
+    this.#isLater = isLater;
   }
 
   async remove(path: string): Promise<void> {
@@ -97,7 +97,7 @@ class Walk {
     if (this.#spared.has(idOf(facts)) || this.#mountPoints.has(path)) return true;
     if (!facts.isDirectory()) {
       // Unlike the modification time, programs can't set this one.
-      if (Number(facts.ctimeMs) >= this.#touchedBefore) return true;
+      if (this.#isLater(Number(facts.ctimeMs))) return true;
       await unlink(path).catch(ifMissing);
       return false;
     }
@@ -113,7 +113,7 @@ class Walk {
     for (const name of names) {
       holdsSomething = (await this.#visitNext(join(folder, name), folder)) || holdsSomething;
     }
-    if (holdsSomething || Number(facts.birthtimeMs) >= this.#touchedBefore) return true;
+    if (holdsSomething || this.#isLater(Number(facts.birthtimeMs))) return true;
     await rmdir(folder).catch(ifMissing);
     return false;
   }

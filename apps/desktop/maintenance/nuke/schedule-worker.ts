@@ -5,7 +5,7 @@ import { once } from "node:events";
 import { constants } from "node:fs";
 import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import type { NukePlan } from "./plan.ts";
 import type { NukeInput } from "./surroundings.ts";
@@ -16,6 +16,8 @@ export interface RunningProgram {
   workerScript: string;
   /** The one file that the app was started from. The programs in it can't be reached once the app has ended. */
   appImage: string | undefined;
+  /** What the app was started with, before it set variables for itself and for all that it starts. */
+  env: NodeJS.ProcessEnv;
 }
 
 export interface ScheduledWorker {
@@ -23,7 +25,9 @@ export interface ScheduledWorker {
   payloadPath: string;
 }
 
-export function createWorkerSchedule({ workerScript, appImage }: RunningProgram) {
+export function createWorkerSchedule({ workerScript, appImage, env }: RunningProgram) {
+  // A script of the source tree may have loaded the app, and isn't there to be started by this alone.
+  const mainScript = join(dirname(workerScript), "tidewell-desktop.js");
   return async (nukeInput: NukeInput, { pendingPath }: NukePlan): Promise<ScheduledWorker> => {
     const name = `tidewell-nuke-worker-${Date.now()}-${randomBytes(6).toString("hex")}`;
     const payloadPath = join(tmpdir(), `${name}.json`);
@@ -33,14 +37,14 @@ export function createWorkerSchedule({ workerScript, appImage }: RunningProgram)
         parentPid: process.pid,
         nukeInput,
         appExecutablePath: appImage ?? process.execPath,
-        appArgv: appImage ? [] : process.argv.slice(1),
+        appArgv: [...(appImage ? [] : [mainScript]), ...process.argv.slice(2)],
         pendingPath,
       });
       await writeFile(payloadPath, jsonFileText(payload), { flag: "wx", mode: 0o600 });
       const [program, script] = appImage
         ? await copyPrograms(copies, workerScript)
         : [process.execPath, workerScript];
-      const child = await start(program, [script, payloadPath]);
+      const child = await start(program, [script, payloadPath], env);
       return { pid: child.pid ?? null, payloadPath };
     } catch (error) {
       for (const path of [payloadPath, copies])
@@ -62,20 +66,16 @@ async function copyPrograms(
   return [program, script];
 }
 
-async function start(program: string, args: string[]): Promise<ChildProcess> {
+async function start(program: string, args: string[], given: NodeJS.ProcessEnv): Promise<ChildProcess> {
+  // The next start chooses its own port.
+  const { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: _port, ...env } = given;
   const child = spawn(program, args, {
     detached: true,
     stdio: "ignore",
     windowsHide: true,
-    env: environmentForRelaunch(),
+    env,
   });
   await once(child, "spawn");
   child.unref();
   return child;
-}
-
-/** The next start chooses its own port. */
-function environmentForRelaunch(): NodeJS.ProcessEnv {
-  const { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: _port, ...env } = process.env;
-  return env;
 }

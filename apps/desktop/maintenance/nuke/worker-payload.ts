@@ -9,7 +9,7 @@ export interface NukeWorkerPayload {
   parentPid: number;
   nukeInput: NukeInput;
   appExecutablePath: string;
-  /** Nothing, or the app's main script. */
+  /** The app's main script where it has one, and whether it opens on a throw-away profile. */
   appArgv: string[];
   pendingPath: string;
   parentWaitDeadlineAt: number;
@@ -20,6 +20,7 @@ const PARENT_WAIT_MS = 30_000;
 const CLEANUP_MS = 60_000;
 const NUKE_WORKER_ENV_KEYS = ["APPDATA", "LOCALAPPDATA", ...PROFILE_SCOPED_ENV_KEYS];
 const MAIN_SCRIPT = /(^|[/\\])tidewell-desktop\.js$/;
+const BLANK_SLATE = "--blank-slate";
 
 export function buildNukeWorkerPayload(
   facts: Pick<NukeWorkerPayload, "parentPid" | "nukeInput" | "appExecutablePath" | "appArgv" | "pendingPath">,
@@ -57,7 +58,9 @@ export function buildNukeWorkerNukeInput(input: NukeInput): NukeInput {
 
 /** Links, switches and addresses of the start before have no place in a fresh one. */
 export function safeNukeWorkerAppArgv(argv: readonly string[]): string[] {
-  return argv.slice(0, 1).filter((argument) => MAIN_SCRIPT.test(argument));
+  return argv.filter(
+    (argument, index) => (index === 0 && MAIN_SCRIPT.test(argument)) || argument === BLANK_SLATE,
+  );
 }
 
 export function validateNukeWorkerPayload(value: unknown): NukeWorkerPayload {

@@ -5,11 +5,13 @@ import { join, resolve } from "node:path";
 import { crc32, deflateSync } from "node:zlib";
 import jpeg from "jpeg-js";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { PUBLIC_DESKTOP_DISTRIBUTION } from "../../app/desktop-distribution.ts";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
 import { BrandIcon } from "./brand-icon.ts";
 import { fetchBrandIconBuffer } from "./fetch-icon.ts";
 import { IconCache } from "./icon-cache.ts";
 import { createIconReader } from "./icon-image.ts";
+import { createBrand } from "./index.ts";
 import { decodePicture, encodePng, resize } from "./picture.ts";
 import { windowIcons } from "./window-icon.ts";
 
@@ -179,4 +181,27 @@ it("scales without a dark border where the picture is transparent", () => {
   expect([...data.subarray(0, 3), ...data.subarray(4, 7)]).toEqual([200, 40, 40, 200, 40, 40]);
   expect(data[3]).toBeGreaterThan(data[7] ?? 255);
   expect(decodePicture(encodePng(half)).data).toEqual(half.data);
+});
+
+it.each([
+  ["darwin", "dock-unavailable"],
+  ["win32", "taskbar-icon-missing"],
+] as const)("says on %s that the system can't show an icon", async (platform, reason) => {
+  const { icon } = createBrand({
+    app: { userData: folder, version: "1", isPackaged: false, setName() {} },
+    identity: {
+      appName: "Velmora",
+      appIdentifier: "test",
+      distribution: PUBLIC_DESKTOP_DISTRIBUTION,
+      isDevMode: false,
+      launch: { enabled: false, appName: "Velmora", userDataPath: null },
+    },
+    installation: { rootPath: resolve("."), programFolder: resolve("dist"), isPackaged: false },
+    applicationMenu: { setAppName() {} },
+    getWindow: () => undefined,
+    platform,
+  });
+  for (const address of [`${site.url}/64x64`, null])
+    expect(await icon.applyBrandIconUrl(address)).toEqual({ ok: false, reason });
+  expect(await icon.getBrandIconState()).toMatchObject({ applied: false, reason });
 });

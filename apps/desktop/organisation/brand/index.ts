@@ -10,10 +10,11 @@ import type { CommandHandlers } from "../../bridge/command-table.ts";
 import type { App, AppWindow } from "../../shell/index.ts";
 import { applyDesktopBootstrapBrandIcon } from "../connect-links/index.ts";
 import { applyBrandAppName } from "./brand-app-name.ts";
-import { BrandIcon } from "./brand-icon.ts";
+import { BrandIcon, type IconSystem } from "./brand-icon.ts";
 import { type Dock, dockIcons } from "./brand-icon-darwin.ts";
 import { encodeWindowsIcon, WINDOWS_ICON_SIZES } from "./brand-icon-windows.ts";
 import { IconCache } from "./icon-cache.ts";
+import { IconFailure } from "./icon-failure.ts";
 import { createIconReader, type IconImage } from "./icon-image.ts";
 import { windowIcons } from "./window-icon.ts";
 import { WindowsIcons } from "./windows-icons.ts";
@@ -27,9 +28,10 @@ export interface BrandOptions {
   installation: Pick<Installation, "rootPath" | "programFolder" | "isPackaged">;
   applicationMenu: { setAppName(name: string): unknown };
   getWindow(): AppWindow | undefined;
-  /** Where the shell has them. */
+  /** The shell has neither yet: until it does, an icon that is wanted on macOS or Windows is answered with why not. */
   dock?: Dock;
   windowsShell?: WindowsShell;
+  platform?: NodeJS.Platform;
 }
 
 export type Brand = ReturnType<typeof createBrand>;
@@ -89,9 +91,9 @@ export function createBrand(options: BrandOptions) {
   };
 }
 
-/** The icon where this system shows it. Without what only macOS or Windows has, that is the window. */
+/** The icon where this system shows it. */
 function createIcons(options: BrandOptions, displayName: () => string) {
-  const { app, identity, installation, getWindow, dock, windowsShell } = options;
+  const { app, identity, installation, getWindow, dock, windowsShell, platform = process.platform } = options;
   const { userData } = app;
   const readImage = createIconReader(
     join(installation.programFolder, "picture-worker.js"),
@@ -119,7 +121,11 @@ function createIcons(options: BrandOptions, displayName: () => string) {
       stockImage,
       getWindow,
     });
-  const system = windows ?? (dock ? dockIcons({ dock, stockImage }) : windowIcons({ stockIcon, getWindow }));
+  const inWindow = windowIcons({ stockIcon, getWindow });
+  const system =
+    platform === "darwin"
+      ? dockIcons({ dock, stockImage })
+      : (windows ?? (platform === "win32" ? withoutTaskbar(inWindow) : inWindow));
   const icon = new BrandIcon({ system, cache, fetcher: externalFetch, readImage });
   return {
     icon,
@@ -127,6 +133,12 @@ function createIcons(options: BrandOptions, displayName: () => string) {
     removeShortcut: async () => windows?.removeShortcut(),
     registerDisplayShortcut: async () => windows?.registerDisplayShortcut(await cache.read()),
   };
+}
+
+/** New windows are made with the icon all the same. */
+function withoutTaskbar({ prepareWindow }: IconSystem): IconSystem {
+  const fail = () => Promise.reject(new IconFailure("taskbar-icon-missing"));
+  return { prepareWindow, show: fail, showStock: fail };
 }
 
 function resolveAppIconPath({ rootPath, isPackaged }: BrandOptions["installation"], isDevMode: boolean) {

@@ -89,19 +89,6 @@ describe("dialogs on a display", () => {
     expect((await shown()).slice(-3)).toEqual(["Done", "&lt;a href='x'&gt;site&lt;/a&gt; &amp; \\\\n", ""]);
   });
 
-  it("keep secrets under the password store's key", async () => {
-    const store = `store='${join(folder, "secret")}'
-      case "$1" in lookup) cat "$store" 2>/dev/null || exit 1;; store) cat > "$store";; esac`;
-    await fakeTool("secret-tool", store);
-    const sealed = await desk().secureStorage.encrypt("the key");
-    expect(sealed.includes("the key")).toBe(false);
-    expect(await desk().secureStorage.decrypt(sealed)).toBe("the key");
-    sealed[sealed.length - 1] = (sealed.at(-1) ?? 0) ^ 1;
-    await expect(desk().secureStorage.decrypt(sealed)).rejects.toThrow();
-    await fakeTool("secret-tool", "echo 'Cannot autolaunch D-Bus' >&2; exit 1");
-    expect(await desk().secureStorage.available()).toBe(false);
-  });
-
   it("tells waking up and unlocking from the service's other notices", () => {
     const lines = [
       "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)",

@@ -65,8 +65,9 @@ export interface Desk extends Notices<DeskEvents> {
   close(): void;
 }
 
-export function createDesk(app: App): Desk {
-  return new ShellDesk(app);
+/** `sealedFiles`: where the app keeps what the secure storage has sealed. */
+export function createDesk(app: App, sealedFiles: string[] = []): Desk {
+  return new ShellDesk(app, sealedFiles);
 }
 
 class ShellDesk extends Emitter<DeskEvents> implements Desk {
@@ -76,11 +77,16 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   readonly #scripted: ScriptedDesk;
   readonly #stopPower: () => void;
 
-  constructor(app: App) {
+  constructor(app: App, sealedFiles: string[]) {
     super();
     this.#app = app;
     this.#scripted = new ScriptedDesk(app.userData, !app.isPackaged);
-    this.secureStorage = createSecureStorage(app.appName, !app.headless);
+    this.secureStorage = createSecureStorage({
+      application: app.appName,
+      hasDisplay: !app.headless,
+      sealedFiles,
+      messageBox: (box) => this.messageBox(box),
+    });
     this.clipboard = createClipboard(app);
     this.#stopPower = app.headless ? () => {} : watchPower((event) => this.emit(event, undefined));
   }

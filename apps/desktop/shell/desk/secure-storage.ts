@@ -1,6 +1,8 @@
 // Small secrets on disk, under a key that only the system's password store has.
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { existsSync } from "node:fs";
 import { runTool, type Tool } from "../tools.ts";
+import type { MessageBox } from "./dialogs.ts";
 
 /** Small secrets, encrypted with a key that the system's password store keeps. */
 export interface SecureStorage {
@@ -9,28 +11,51 @@ export interface SecureStorage {
   decrypt(data: Uint8Array): Promise<string>;
 }
 
+export interface SecureStorageOptions {
+  application: string;
+  hasDisplay: boolean;
+  /** What lies sealed under the key. As long as one is there, no new key takes the place of the old one unasked. */
+  sealedFiles: string[];
+  messageBox(box: MessageBox): Promise<number>;
+}
+
 const CIPHER = "aes-256-gcm";
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** The store may ask the user for its password. */
+const KEY_BYTES = 32;
+/** The store may ask the person for its password. */
 const ANSWER_MS = 120_000;
+/** A look that never asks for the password. */
+const LOOK_MS = 10_000;
 
-export function createSecureStorage(application: string, hasDisplay: boolean): SecureStorage {
+/** Each with what a person can do about it. */
+const PROBLEMS = {
+  closed: "It has the key to your sign-ins. Open it, and try again.",
+  silent:
+    "It has the key to your sign-ins, and didn't answer. If it asks for its password, type that, and try again.",
+  lost: "It has no key to your stored sign-ins. If it was emptied or replaced, they can't be read any more: sign in anew.",
+};
+
+export function createSecureStorage(options: SecureStorageOptions): SecureStorage {
+  const { application, hasDisplay, sealedFiles, messageBox } = options;
   const attributes = ["application", application, "purpose", "storage-key"];
-  const secretTool = (args: string[], input?: string): Promise<Tool> =>
-    runTool("secret-tool", args, { timeout: ANSWER_MS, input });
   let key: Promise<Buffer> | undefined;
+  /** The person has said "Not now": from then on only what needs no question counts. */
+  let mayAsk = true;
 
   const readKey = async (): Promise<Buffer> => {
-    const found = await secretTool(["lookup", ...attributes]);
-    if (found.stdout) return Buffer.from(found.stdout.trim(), "base64");
-    // Without a store, the tool says why; without the key it says nothing.
-    if (found.stderr.trim()) throw new Error(found.stderr.trim());
-    const made = randomBytes(32);
-    const label = `--label=${application} storage key`;
-    const stored = await secretTool(["store", label, ...attributes], made.toString("base64"));
-    if (stored.status !== 0) throw new Error(stored.stderr.trim() || "The password store refused the key");
-    return made;
+    for (;;) {
+      const found = mayAsk ? await lookUp(attributes) : await look(attributes);
+      if (Buffer.isBuffer(found)) return found;
+      const hasSealed = sealedFiles.some((path) => existsSync(path));
+      if (found === "absent" && !hasSealed) return storeNewKey(application, attributes);
+      const problem = found === "absent" ? "lost" : found;
+      const answer = mayAsk ? await ask(messageBox, problem) : "Not now";
+      if (answer === "Sign in anew") return storeNewKey(application, attributes);
+      if (answer === "Try again") continue;
+      mayAsk = false;
+      throw new Error(PROBLEMS[problem]);
+    }
   };
   const getKey = () => {
     key ??= readKey().catch((error) => {
@@ -62,4 +87,59 @@ export function createSecureStorage(application: string, hasDisplay: boolean): S
       return Buffer.concat([decipher.update(bytes.subarray(head)), decipher.final()]).toString("utf8");
     },
   };
+}
+
+type Found = Buffer | "absent" | "closed" | "silent";
+
+/** May make the store ask for its password. */
+async function lookUp(attributes: string[]): Promise<Found> {
+  const answer = await secretTool(["lookup", ...attributes], ANSWER_MS);
+  if (answer === "silent") return answer;
+  if (answer.stdout) return keyOf(answer.stdout);
+  // A store that the person doesn't open says the same as one without the key: nothing.
+  return look(attributes);
+}
+
+async function look(attributes: string[]): Promise<Found> {
+  const answer = await secretTool(["search", "--all", ...attributes], LOOK_MS);
+  if (answer === "silent") return answer;
+  const [, secret] = /^secret = (.+)$/m.exec(answer.stdout) ?? [];
+  if (secret) return keyOf(secret);
+  if (answer.stdout.trim()) return "closed";
+  // Without a store at all, the tool says why.
+  if (answer.stderr.trim()) throw new Error(answer.stderr.trim());
+  return "absent";
+}
+
+async function secretTool(args: string[], timeout: number, input?: string): Promise<Tool | "silent"> {
+  const answer = await runTool("secret-tool", args, { timeout, input });
+  return answer.status < 0 ? "silent" : answer;
+}
+
+function keyOf(text: string): Buffer {
+  const key = Buffer.from(text.trim(), "base64");
+  if (key.length !== KEY_BYTES) throw new Error("What the password store has is no key");
+  return key;
+}
+
+async function storeNewKey(application: string, attributes: string[]): Promise<Buffer> {
+  const key = randomBytes(KEY_BYTES);
+  const label = `--label=${application} storage key`;
+  const stored = await secretTool(["store", label, ...attributes], ANSWER_MS, key.toString("base64"));
+  if (stored === "silent") throw new Error(PROBLEMS.silent);
+  if (stored.status !== 0) throw new Error(stored.stderr.trim() || "The password store refused the key");
+  return key;
+}
+
+async function ask(messageBox: SecureStorageOptions["messageBox"], problem: keyof typeof PROBLEMS) {
+  const buttons = [...(problem === "lost" ? ["Sign in anew"] : []), "Try again", "Not now"];
+  const answer = await messageBox({
+    type: "warning",
+    message: "The password store can't be read",
+    detail: PROBLEMS[problem],
+    buttons,
+    // Enter must not give them up.
+    defaultId: buttons.indexOf("Try again"),
+  });
+  return buttons[answer];
 }

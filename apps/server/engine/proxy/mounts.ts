@@ -14,6 +14,7 @@ import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } f
 import { askOtherServer } from "./other-server.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
 import { proxiedSessionReadId } from "./request-kinds.ts";
+import { type OnSessionRemoval, sendWithRemoval } from "./session-removal.ts";
 import { answerForActor } from "./viewer-answers.ts";
 
 /** What a mount needs besides the path, whatever the engine's generation. */
@@ -24,6 +25,7 @@ export interface EngineMountContext {
   /** The organisation's say; throws its refusal. */
   assertPolicy?: (request: Request, proxyPath: string) => Promise<void>;
   taskRecovery?: TaskRecoveryRoad;
+  onSessionRemoval?: OnSessionRemoval;
 }
 
 /** Of the first generation, whose answers go to clients as they are. */
@@ -134,7 +136,8 @@ function proxyToWorkspace(
   const send = () =>
     taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
   const { method } = request;
-  if (proxiedSessionReadId(method, proxyPath) === undefined) return send();
+  if (proxiedSessionReadId(method, proxyPath) === undefined)
+    return sendWithRemoval(context.onSessionRemoval, { workspace, engine: "v1", method, proxyPath }, send);
   const reader = method === "GET" ? request : undefined;
   return sendWithOwnershipProof(
     assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, reader),

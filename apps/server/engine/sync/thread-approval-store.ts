@@ -40,6 +40,15 @@ export async function rememberThreadApproval(
   });
 }
 
+export async function forgetThreadApprovals(
+  config: ServerConfig,
+  workspaceId: string,
+  sessionId: string,
+): Promise<void> {
+  const id = rowId(workspaceId, sessionId);
+  if (await store.has(config, id)) await store.set(config, id, []);
+}
+
 export async function listThreadApprovals(
   config: ServerConfig,
   workspaceId: string,

@@ -18,6 +18,7 @@ import {
 import { ensureWritable } from "../../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
+import { noteWriting } from "../../workspace/files/left-over-files.ts";
 import { traversal } from "../../workspace/files/paths.ts";
 import { requireRealPathWithin } from "../../workspace/files/real-place.ts";
 import { replaceWithContent } from "../../workspace/files/replace-file.ts";
@@ -108,6 +109,7 @@ async function generateOpenAiImageArtifact(
   await refuseLinks(root, path);
   const image = await fetchOpenAiImage(apiKey, prompt);
   await refuseLinks(root, path);
+  await noteWriting(config, workspace, join(root, path));
   await replaceWithContent({ root, path: join(root, path) }, image);
   return { path, bytes: image.length, model: OPENAI_IMAGE_MODEL, workspaceId: workspace.id };
 }

@@ -46,6 +46,31 @@ test.each([10, 3000])("a page of %i has nothing that vanished or became somethin
   expect(items[0]).toMatchObject({ path: "file-1003", kind: "file", size: 4 });
 });
 
+test("a part of the folder is listed as a look at all of it would show it", async () => {
+  const root = await temporaryFolder();
+  for (const folder of ["docs/deep", "docs-old", "node_modules/docs"])
+    mkdirSync(join(root, folder), { recursive: true });
+  for (const file of ["docs/a.md", "docs/deep/b.md", "docs-old/c.md", "node_modules/docs/d.md"])
+    writeFileSync(join(root, file), "");
+  symlinkSync(join(root, "docs"), join(root, "link"));
+  const filter = { includeDirs: true, excludeHeavyDirectories: true };
+  const { found: all } = await listWorkspaceCatalogEntries(root, filter);
+  for (const prefix of [
+    "docs",
+    "docs/a.md",
+    "docs/deep",
+    "docs/a.md/x",
+    "link",
+    "link/a.md",
+    "gone",
+    "node_modules/docs",
+  ])
+    expect([prefix, (await listWorkspaceCatalogEntries(root, { ...filter, prefix })).found]).toEqual([
+      prefix,
+      all.filter(({ path }) => path === prefix || path.startsWith(`${prefix}/`)),
+    ]);
+});
+
 test("a folder that cannot be read is shown and named; the workspace's own fails the catalog", async () => {
   const root = await temporaryFolder();
   mkdirSync(join(root, "closed/inner"), { recursive: true });

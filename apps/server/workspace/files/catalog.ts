@@ -20,6 +20,7 @@ export interface CatalogEntry {
 }
 
 export interface CatalogFilter {
+  /** Only the entry that it names, and what lies below it. */
   prefix?: string;
   includeDirs: boolean;
   excludeHeavyDirectories: boolean;
@@ -52,10 +53,9 @@ export async function listWorkspaceCatalogEntries(
   signal?: AbortSignal,
 ): Promise<Walk> {
   const without = excludeHeavyDirectories ? FILE_BROWSER_EXCLUDED_DIRECTORIES : undefined;
-  const { found, skipped } = await walkFolder(workspaceRoot, { without, signal }).catch(unreadableWorkspace);
-  const matching = found.filter(
-    ({ path, kind }) => (includeDirs || kind === "file") && matchesCatalogFilter(path, prefix),
-  );
+  const options = { from: prefix, without, signal };
+  const { found, skipped } = await walkFolder(workspaceRoot, options).catch(unreadableWorkspace);
+  const matching = found.filter(({ kind }) => includeDirs || kind === "file");
   return { found: await sortInSteps(matching), skipped: skipped.sort(comparePaths) };
 }
 
@@ -90,12 +90,6 @@ export function parseCatalogLimit(text: string | null): number {
   const limit = Math.trunc(Number(text || Number.NaN));
   if (!Number.isFinite(limit) || limit <= 0) return FILE_SESSION_CATALOG_DEFAULT_LIMIT;
   return Math.min(limit, FILE_SESSION_CATALOG_MAX_LIMIT);
-}
-
-/** The entry that the prefix names, and what lies below it. */
-function matchesCatalogFilter(path: string, prefix: string | undefined): boolean {
-  if (prefix === undefined) return true;
-  return path.startsWith(prefix) && (path.length === prefix.length || path[prefix.length] === "/");
 }
 
 function unreadableWorkspace(error: unknown): never {

@@ -1,7 +1,7 @@
 // With one global engine configuration, a workspace has no engine file of its own: what it holds moves into the
 // global file, and the file itself into an archive beside that.
 import { createHash } from "node:crypto";
-import { existsSync } from "node:fs";
+import { existsSync, lstatSync } from "node:fs";
 import { rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -54,9 +54,12 @@ export async function adoptWorkspaceEngineConfig(
   if (!globalEngineConfigEnabled()) return false;
   const globalPath = resolveGlobalOpencodeConfigPath();
   const move: Move = { workspaceRoot, globalPath, decide };
+  // Nearly every request asks, and as a rule there is nothing.
+  const candidates = filesToMove(workspaceRoot).filter((path) => lstatSync(path, { throwIfNoEntry: false }));
+  if (candidates.length === 0) return false;
   return moves.run(globalPath, async () => {
     let moved = false;
-    for (const candidate of filesToMove(workspaceRoot)) {
+    for (const candidate of candidates) {
       if (await moveIntoGlobal(candidate, move)) moved = true;
     }
     return moved;

@@ -59,6 +59,20 @@ export async function updateSessionGroupState(
   });
 }
 
+/** For a conversation that is gone. */
+export async function unassignSession(
+  config: ServerConfig,
+  workspaceId: string,
+  sessionId: string,
+): Promise<void> {
+  const { state } = await readSessionGroupState(config, workspaceId);
+  if (!Object.hasOwn(state.assignments, sessionId)) return;
+  await updateSessionGroupState(config, workspaceId, ({ groups, assignments }) => ({
+    groups,
+    assignments: Object.fromEntries(Object.entries(assignments).filter(([id]) => id !== sessionId)),
+  }));
+}
+
 export function parseSessionGroupState(value: unknown): SessionGroupState {
   if (!isRecord(value) || !Array.isArray(value.groups) || !isRecord(value.assignments)) {
     throw new ApiError(400, "invalid_payload", "state must hold groups and assignments");

@@ -22,7 +22,7 @@ function FreshStart({ needs: { desktop, server, appName } }: EntryProps) {
     });
   return (
     <Read answer={plan} server={server}>
-      {({ deletePaths, bootstrapPath }) => (
+      {({ deletePaths, leftPaths, bootstrapPath }) => (
         <>
           <Group title="This stays">
             <ul class="facts">
@@ -43,6 +43,7 @@ function FreshStart({ needs: { desktop, server, appName } }: EntryProps) {
               <span title={text(bootstrapPath)}>Keep the organisation's set-up</span>
             </label>
           </Group>
+          <LeftPaths paths={list(leftPaths).map(record)} />
           <Group
             title="This goes"
             hint="Conversations, the list of workspaces, settings, keys and sign-ins. Nobody can bring them back."
@@ -84,6 +85,26 @@ function FreshStart({ needs: { desktop, server, appName } }: EntryProps) {
         </>
       )}
     </Read>
+  );
+}
+
+/** Before anything is done: keys and conversations may be among them. */
+function LeftPaths({ paths }: { paths: Record<string, unknown>[] }) {
+  if (paths.length === 0) return null;
+  return (
+    <section class="finding finding-failed" aria-label="What can't be removed">
+      <h3>This can't be removed</h3>
+      <p>
+        There may be keys and conversations in it. Look at it, and delete it yourself once the app has ended.
+      </p>
+      <ul class="paths">
+        {paths.map(({ path, message }) => (
+          <li key={text(path)}>
+            {text(path)}: {text(message)}
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }
 

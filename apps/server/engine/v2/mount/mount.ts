@@ -4,6 +4,7 @@ import { resolveWorkspaceWithoutBootstrap } from "../../../platform/model/worksp
 import { readEnginePath } from "../../calls/path.ts";
 import { isEngineRead } from "../../proxy/gate.ts";
 import { admitEngineRequest, answerMount, type WorkspaceMountContext } from "../../proxy/mounts.ts";
+import { sendWithRemoval } from "../../proxy/session-removal.ts";
 import { parseSessionWrite } from "../../recovery/session-write.ts";
 import type { EngineV2Preview } from "../controller.ts";
 import { proxyOpencodeV2Request } from "./forward.ts";
@@ -61,7 +62,10 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
       engineV2Preview.noteAnswer();
       return response;
     };
-    return taskRecovery ? taskRecovery.forward(workspace, "v2", proxyPath, request, send) : send();
+    const forward = () =>
+      taskRecovery ? taskRecovery.forward(workspace, "v2", proxyPath, request, send) : send();
+    const { method } = request;
+    return sendWithRemoval(context.onSessionRemoval, { workspace, engine: "v2", method, proxyPath }, forward);
   });
 }
 

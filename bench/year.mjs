@@ -1,0 +1,206 @@
+// What a year of use costs: 2,000 conversations, one of them with 5,000 messages, 60 workspaces, a folder of 200,000
+// files. On Linux, by hand, after "npm run build": node bench/year.mjs
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { startDesktop, until } from "./desktop.mjs";
+import { descendants } from "./growth.mjs";
+import { startProgram } from "./program.mjs";
+
+const [WORKSPACES, CONVERSATIONS, MESSAGES, FOLDERS, FILES_EACH] = [60, 2000, 5000, 2000, 100];
+const STREAM_MS = 20_000;
+/** After which nothing of a start or of the work before is under way any more. */
+const QUIET_MS = 15_000;
+const CLICKS = 12;
+const KEYS = 40;
+const LONG = "ses_long";
+
+const rows = [];
+await measureStart();
+await measureServer();
+await measureDesktop();
+const width = Math.max(...rows.map(([name]) => name.length));
+for (const [name, value, unit] of rows) {
+  const shown = value < 10 ? value.toFixed(1) : Math.round(value).toLocaleString("en");
+  console.log(`${name.padEnd(width)}  ${shown.padStart(8)} ${unit}`);
+}
+
+/** The middle one of several, taken in turn: the machine may be busier at one time than at another. */
+async function measureStart() {
+  /** @type {Record<number, number[]>} */
+  const times = { 1: [], [WORKSPACES]: [] };
+  for (let round = 0; round < 5; round++) {
+    for (const workspaces of [1, WORKSPACES]) {
+      const program = await startProgram({ workspaces });
+      times[workspaces].push(program.startMs);
+      await program.stop();
+    }
+  }
+  rows.push(["server's start with one workspace", middle(times[1]), "ms"]);
+  rows.push([`server's start with ${WORKSPACES}`, middle(times[WORKSPACES]), "ms"]);
+}
+
+async function measureServer() {
+  const program = await startProgram({ prepare: (home, folders) => makeYear(home, folders[0]) });
+  const { ids, call, pid, startMs, stop } = program;
+  try {
+    rows.push(["server's start with the large folder", startMs, "ms"]);
+    const { session } = await call("POST", `/workspace/${ids[0]}/files/sessions`, { body: {} });
+    const listing = `/files/sessions/${session.id}/catalog/snapshot?prefix=folder-7`;
+    rows.push(["one folder's listing", await middleTime(() => call("GET", listing)), "ms"]);
+
+    const body = { parts: [{ type: "text", text: `/slow ${STREAM_MS}` }] };
+    await call("POST", `/workspace/${ids[0]}/opencode/session/${LONG}/prompt_async`, { body });
+    const sent = await sumOf(pid, "wchar", isEngine);
+    await sleep(STREAM_MS);
+    rows.push([
+      "read by task recovery in 20 s",
+      ((await sumOf(pid, "wchar", isEngine)) - sent) / 1024,
+      "KiB",
+    ]);
+  } finally {
+    await stop();
+  }
+}
+
+async function measureDesktop() {
+  const start = performance.now();
+  const desktop = await startDesktop({ prepare: prepareProfile });
+  const { pid, isReady, act, click, evaluate, send, stop } = desktop;
+  try {
+    await isReady();
+    rows.push(["app's start until the engine runs", performance.now() - start - desktop.preparedMs, "ms"]);
+    await sleep(QUIET_MS);
+    const [used, from] = [await processorTime(pid), performance.now()];
+    await sleep(STREAM_MS);
+    const share = ((await processorTime(pid)) - used) / (performance.now() - from);
+    rows.push(["processor at rest", share * 100, "% of a core"]);
+
+    const messages = () => evaluate('__tidewellControl.query({ id: "messages" }).result.length');
+    await act("conversation.open", { id: LONG });
+    await until("the conversation", messages);
+    const clicked = performance.now();
+    for (let done = 0; done < CLICKS; done++) {
+      const before = await messages();
+      await click("Show earlier messages");
+      await until("earlier messages", async () => (await messages()) > before);
+    }
+    rows.push([`${CLICKS} clicks on "Show earlier messages"`, performance.now() - clicked, "ms"]);
+
+    await act("conversation.new");
+    await act("prompt.send", { text: `/talk ${STREAM_MS}` });
+    const written = await sumOf(pid, "write_bytes", isChromium);
+    const end = sleep(STREAM_MS);
+    await evaluate('document.querySelector(".composer textarea").focus()');
+    const pressed = [];
+    for (let key = 0; key < KEYS; key++) {
+      await sleep(100);
+      const at = performance.now();
+      await send("Input.insertText", { text: "a" });
+      await evaluate("new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))");
+      pressed.push(performance.now() - at);
+    }
+    rows.push(["a key while an answer streams", middle(pressed), "ms"]);
+    await end;
+    const bytes = (await sumOf(pid, "write_bytes", isChromium)) - written;
+    rows.push(["written by Chromium in 20 s of streaming", bytes / 1024 ** 2, "MiB"]);
+  } finally {
+    await stop();
+  }
+}
+
+async function prepareProfile(home, userData) {
+  const folders = Array.from({ length: WORKSPACES }, (_, index) => join(home, `work-${index}`));
+  for (const folder of folders) await mkdir(folder);
+  const workspaces = folders.map((path, index) => ({ id: `ws_${index}`, path, workspaceType: "local" }));
+  const list = { selectedId: "ws_0", activeId: "ws_0", watchedId: "ws_0", workspaces };
+  await writeFile(join(userData, "tidewell-workspaces.json"), JSON.stringify(list));
+  await makeYear(home, folders[0]);
+}
+
+/** The folder's files, and the engine's conversations about it as the development engine stores them. */
+async function makeYear(home, folder) {
+  for (let index = 0; index < FOLDERS; index++) {
+    const path = join(folder, `folder-${index}`);
+    await mkdir(path);
+    const names = Array.from({ length: FILES_EACH }, (_, file) => join(path, `file-${file}.txt`));
+    await Promise.all(names.map((name) => writeFile(name, "")));
+  }
+  const now = Date.now();
+  for (let index = 0; index <= CONVERSATIONS; index++) {
+    const id = index === CONVERSATIONS ? LONG : `ses_${index}`;
+    const time = { created: now - index * 1000, updated: now - index * 1000 };
+    const store = join(home, ".local/share/opencode/dev-engine/sessions", id);
+    await mkdir(join(store, "messages"), { recursive: true });
+    const session = { id, title: `Conversation ${index}`, directory: folder, time };
+    await writeFile(join(store, "session.json"), JSON.stringify(session));
+    for (let at = 0; at < (id === LONG ? MESSAGES : 2); at++) {
+      const message = messageOf(id, at, now - (MESSAGES - at) * 1000);
+      await writeFile(join(store, "messages", `${message.info.id}.json`), JSON.stringify(message));
+    }
+  }
+}
+
+function messageOf(sessionID, at, created) {
+  const id = `msg_${String(at).padStart(6, "0")}`;
+  const role = at % 2 === 0 ? "user" : "assistant";
+  const model = { providerID: "dev", modelID: "echo" };
+  const info = {
+    id,
+    sessionID,
+    role,
+    time: { created, completed: created },
+    agent: "build",
+    model,
+    finish: "stop",
+  };
+  return { info, parts: [{ id: `prt_${at}`, type: "text", text: `Message ${at}. `.repeat(40) }] };
+}
+
+function isEngine(command) {
+  return command.includes("dev-engine");
+}
+
+function isChromium(command) {
+  return command.includes("chromium");
+}
+
+/** A counter of `/proc/<pid>/io`, over all processes below this one that are meant. */
+async function sumOf(pid, counter, isMeant) {
+  let sum = 0;
+  for (const child of await descendants(pid)) {
+    const read = (name) => readFile(`/proc/${child}/${name}`, "utf8").catch(() => "");
+    if (isMeant(await read("cmdline")))
+      sum += Number(new RegExp(`^${counter}: (\\d+)`, "m").exec(await read("io"))?.[1] ?? 0);
+  }
+  return sum;
+}
+
+/** Of the process and all below it, in milliseconds. */
+async function processorTime(pid) {
+  let ticks = 0;
+  for (const one of [pid, ...(await descendants(pid))]) {
+    const stat = await readFile(`/proc/${one}/stat`, "utf8").catch(() => "");
+    const [user = 0, system = 0] = stat
+      .slice(stat.lastIndexOf(")") + 2)
+      .split(" ")
+      .slice(11, 13)
+      .map(Number);
+    ticks += user + system;
+  }
+  return ticks * 10;
+}
+
+async function middleTime(work) {
+  const times = [];
+  for (let run = 0; run < 9; run++) {
+    const start = performance.now();
+    await work();
+    times.push(performance.now() - start);
+  }
+  return middle(times);
+}
+
+function middle(values) {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+}
