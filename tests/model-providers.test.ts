@@ -1,8 +1,9 @@
 // The organisation's model providers in a running engine, with built programs: signed in, rotated, signed out.
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { mkdir, stat, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
+import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
@@ -46,6 +47,25 @@ it("brings the keys into a new engine at once, while a turn ends on the old one,
   expect(items.map(({ key }: { key: string }) => key)).toEqual(["OWN_API_KEY"]);
   const removed = (await engineTraffic(restarted)).filter((line) => line.startsWith("DELETE /auth/"));
   expect(removed.sort()).toEqual([GATEWAY, PROVIDER].map((id) => `DELETE /auth/${id}`));
+});
+
+it("can be left without a workspace, and takes its keys and tools along", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto" } });
+  const { call, ids, home } = program;
+  await signIn(program, cloud);
+  expect(await run(program)).toEqual({ status: "applied" });
+  const entry = { config: cloudEntry(cloud.origin) };
+  await call("POST", `/workspace/${ids[0]}/mcp/tidewell-cloud/reconcile`, { body: entry });
+  expect((await call("DELETE", `/workspaces/${ids[0]}`, { as: "host" })).status).toBe(200);
+  expect((await call("DELETE", "/orvik-session", { as: "host" })).status).toBe(204);
+  expect(await engineTraffic(program)).toContain(`DELETE /auth/${PROVIDER}`);
+  const secrets = [KEY, "tw_mcp_at_member"].flatMap((secret) => ["-e", secret]);
+  const search = spawnSync("grep", ["-rlF", ...secrets, home, "--exclude-dir=engine"], { encoding: "utf8" });
+  expect(search.stdout).toBe("");
+
+  await call("POST", "/workspaces/local", { as: "host", body: { folderPath: join(home, "work") } });
+  expect(await providersOf(program)).not.toContain(PROVIDER);
 });
 
 it("gives an engine that somebody else runs its keys before each reload, and reloads it between turns", async () => {

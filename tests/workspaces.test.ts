@@ -60,6 +60,46 @@ describe("the registry", () => {
     expect(trail[0]).toMatchObject({ action: "workspace.activate", actor: { type: "host" } });
   });
 
+  test("what server.json does not take has not taken place", async () => {
+    const { call, home, id } = await startTestServer();
+    await writeFile(join(home, "server.json"), '{ "workspaces": [');
+    const changes = [
+      call("POST", "/workspaces/local", { as: "host", body: { folderPath: join(home, "other") } }),
+      call("PATCH", `/workspaces/${id}/display-name`, { as: "host", body: { displayName: "New" } }),
+      call("DELETE", `/workspaces/${id}`, { as: "host" }),
+    ];
+    for (const { status, body } of await Promise.all(changes)) {
+      expect([status, body.code]).toEqual([422, "invalid_json"]);
+    }
+    expect((await call("GET", "/workspaces")).body.items).toMatchObject([{ id, name: "work" }]);
+    await writeFile(join(home, "server.json"), "{}");
+    expect((await call("DELETE", `/workspaces/${id}`, { as: "host" })).status).toBe(200);
+    expect((await call("GET", "/workspaces")).body.items).toEqual([]);
+  });
+
+  test("follows what others change in server.json, and serves no more than it was started for", async () => {
+    const home = await temporaryFolder();
+    const configPath = join(home, "server.json");
+    const save = async (...workspaces: object[]) => {
+      for (const name of ["a", "b", "c"]) await mkdir(join(home, name), { recursive: true });
+      await writeFile(configPath, JSON.stringify({ workspaces }));
+    };
+    await save({ path: "a" }, { path: "b" });
+    const saved = await startTestServer({ configPath, workspaces: [] });
+    const named = await startTestServer({ configPath, workspaces: [join(home, "a")] });
+    const names = async ({ call }: typeof saved) =>
+      (await call("GET", "/workspaces")).body.items.map(({ name }: { name: string }) => name).join();
+    await save({ path: "a", name: "First" }, { path: "c" });
+    await until(async () => (await names(saved)) === "First,c" && (await names(named)) === "First");
+    const [, added] = saved.config.workspaces;
+    expect((await saved.call("GET", `/workspace/${added?.id}/config`)).status).toBe(200);
+
+    // An editor may leave half a file for a moment.
+    await writeFile(configPath, '{ "workspaces": [');
+    await save({ path: "c" });
+    await until(async () => (await names(saved)) === "c" && (await names(named)) === "");
+  });
+
   test("a removed workspace takes no other one's authorization with it", async () => {
     const { call, config, id, folder } = await startTestServer();
     const inner = { ...config.workspaces[0], id: "ws_inner", path: join(folder, "inner") };

@@ -22,12 +22,10 @@ import { removeLeftConfigurations } from "./engine/v2/config-folder.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
 import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
 import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
-import { OtherServersEntries } from "./mcp/entries/other-servers.ts";
 import { takeGatewayEntries } from "./mcp/managed/gateway-entry.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
-import { followOtherServers } from "./organisation/cloud/other-servers.ts";
 import { finishCloudSignOut } from "./organisation/cloud/sign-out.ts";
 import {
   resetManagedProviderAuthCache,
@@ -35,10 +33,10 @@ import {
 } from "./organisation/providers/credential-delivery.ts";
 import {
   createServerProviderSync,
-  followVariables,
   startServerProviderSync,
   stopServerProviderSync,
 } from "./organisation/providers/server-sync.ts";
+import { followOtherServers } from "./other-servers.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
 import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";
@@ -70,8 +68,6 @@ export function createServices(
   list.add({ stop: () => watchers.close() });
 
   const engineMcpState = beginEngineMcpServerState(config);
-  const otherServersEntries = new OtherServersEntries(config, engineMcpState);
-  list.add({ start: () => otherServersEntries.start(logger), stop: () => otherServersEntries.stop() });
   list.add({ stop: () => invalidateEngineMcpServerState(config, engineMcpState) });
 
   const absentServers = new AbsentMcpServers(config, engineMcpState);
@@ -86,7 +82,6 @@ export function createServices(
 
   const finishSignOut = () => void finishCloudSignOut(config, engineMcpState).catch(() => {});
   list.add({ start: config.readOnly ? undefined : finishSignOut });
-  if (!config.readOnly) list.add({ stop: followOtherServers(config, engineMcpState) });
 
   setCredentialDelivery(config, seedEngineCredentials);
   list.add({ start: resetManagedProviderAuthCache });
@@ -97,7 +92,6 @@ export function createServices(
     start: () => startServerProviderSync(providerSync, syncOptions),
     stop: () => stopServerProviderSync(providerSync, config),
   });
-  list.add({ stop: followVariables(providerSync, syncOptions) });
 
   const tokens = new TokenService(config);
   // An unusable file is told of now, not with the first request that needs it.
@@ -138,6 +132,13 @@ export function createServices(
     providerSync,
     isReady,
   };
+  let stopFollowing = async () => {};
+  list.add({
+    start() {
+      stopFollowing = followOtherServers(services);
+    },
+    stop: () => stopFollowing(),
+  });
   return { services, list };
 }
 

@@ -50,6 +50,7 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     corsOrigins: resolveCorsOrigins(cli, file),
     workspaces,
     authorizedRoots: resolveAuthorizedRoots(file, configDir, workspaces, namedFolders(cli).length > 0),
+    servesSaved: namedFolders(cli).length === 0,
     readOnly: resolveReadOnly(cli, file),
     startedAt: Date.now(),
     tokenSource: token.source,

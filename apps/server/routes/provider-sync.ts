@@ -2,6 +2,7 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { z } from "zod";
+import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { type OrvikSession, parseCloudProviderOrvikSession } from "../organisation/providers/session.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
@@ -11,7 +12,8 @@ import type { ServerServices } from "./services.ts";
 
 const HOST = { access: "host-token" } as const;
 
-export function registerProviderSyncRoutes(route: AddRoute, { config, providerSync }: ServerServices): void {
+export function registerProviderSyncRoutes(route: AddRoute, services: ServerServices): void {
+  const { config, engineMcpState, providerSync } = services;
   const policy = managedDesktopPolicy(config);
 
   route("PUT /orvik-session/identity", HOST, async ({ request }) => {
@@ -33,8 +35,11 @@ export function registerProviderSyncRoutes(route: AddRoute, { config, providerSy
   });
 
   route("DELETE /orvik-session", HOST, async () => {
-    policy.clearSession();
+    // First: a sign-out that can't be recorded has not taken place.
     await providerSync.clearSession();
+    policy.clearSession();
+    // With the last workspace's folder out of reach, nobody could ask for this on its behalf.
+    await signOutOfCloud(config, engineMcpState);
     return done();
   });
 

@@ -1,11 +1,13 @@
 // How freely the agent may use tools in a workspace: clients read and change it, and the engine confirms it.
 import { resolve } from "node:path";
+import { sleep } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { globalEngineConfigEnabled } from "@tidewell/paths";
+import { globalEngineConfigEnabled, resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { z } from "zod";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { rolloverOutcomeApplied } from "../engine/process/pool/types.ts";
+import { engineTarget } from "../engine/proxy/connection.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import {
   reloadOpencodeEngine,
@@ -14,8 +16,10 @@ import {
 } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
+import { perConfigState } from "../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
+import { onForeignRunMode, tellRunMode } from "../workspace/permissions/decided-run-modes.ts";
 import { selectGoverningAgent } from "../workspace/permissions/effective-permissions.ts";
 import {
   type RunMode,
@@ -29,6 +33,9 @@ import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
 type RunModeServices = Pick<ServerServices, "engineMcpState" | "engineV2Preview">;
+
+/** Files whose saved run mode no engine has confirmed yet. */
+const unconfirmedFiles = perConfigState(() => new Set<string>());
 
 const APPROVAL_SUMMARIES: Record<RunMode, string> = {
   "run-everything": "Allow tools by default in this workspace, keeping narrower permission rules",
@@ -46,28 +53,21 @@ const REFRESH_PENDING =
 
 const RELOAD_REASON = "run_mode";
 
-interface RunModes extends RunModeServices {
-  /** Files whose saved run mode no engine has confirmed yet. */
-  unconfirmed: Set<string>;
-}
-
 const MODES = ["default", "approve", "run-everything"] as const satisfies RunMode[];
 const change = z.object({
   mode: z.enum(MODES, 'mode must be "default", "approve", or "run-everything"'),
 });
 
 export function registerRunModeRoutes(route: AddRoute, services: RunModeServices): void {
-  const runModes: RunModes = { ...services, unconfirmed: new Set() };
-
-  route("GET /workspace/:id/permissions/mode", async ({ workspace }) => {
-    const state = await runModeState(workspace, runModes);
-    return jsonResponse({ ...state, refreshPending: runModes.unconfirmed.has(state.path) });
+  route("GET /workspace/:id/permissions/mode", async ({ config, workspace }) => {
+    const state = await runModeState(workspace, services);
+    return jsonResponse({ ...state, refreshPending: unconfirmedFiles(config).has(state.path) });
   });
 
   route("PUT /workspace/:id/permissions/mode", { body: change }, async (context) => {
     const { config, workspace, body } = context;
     const { mode } = body;
-    const { path, mode: before } = await requireChangeable(config, workspace, runModes, mode);
+    const { path, mode: before } = await requireChangeable(config, workspace, services, mode);
     return clientWrite(context, {
       action: "config.write",
       target: path,
@@ -78,22 +78,23 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
       within: (work) => withEngineDirectoryFence(config, workspace, work),
       async act() {
         // The approval may have waited while a conversation began.
-        await requireChangeable(config, workspace, runModes, mode);
+        const now = await requireChangeable(config, workspace, services, mode);
+        if (mode !== now.mode) await tellRunMode(config, path, mode);
         const changed = await setWorkspaceRunMode(workspace.path, mode);
-        if (changed) runModes.unconfirmed.add(path);
+        if (changed) unconfirmedFiles(config).add(path);
         return {
           summary: `Set workspace run mode to ${mode}`,
           reload: changed && { reason: "config", trigger: buildConfigTrigger(path) },
           async answer() {
-            const refresh = await confirmRunMode(config, workspace, runModes, path);
+            const refresh = await confirmRunMode(config, workspace, services, path);
             const isPending = refresh === "deferred";
-            if (isPending) refreshLater(config, workspace, runModes, path);
+            if (isPending) void refreshLater(config, workspace, services, path);
             // With one file for all workspaces the mode has changed in each of them.
             if (changed && globalEngineConfigEnabled()) {
               void reloadOtherWorkspaces(config, workspace, RELOAD_REASON);
             }
             return {
-              ...(await runModeState(workspace, runModes)),
+              ...(await runModeState(workspace, services)),
               changed,
               refresh,
               refreshPending: isPending,
@@ -106,9 +107,51 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
   });
 }
 
-async function runModeState(workspace: WorkspaceInfo, runModes: RunModes) {
+/** What people decide at other servers of theirs. A turn that runs already ends with the rules it began with. */
+export function followRunModes(config: ServerConfig, services: RunModeServices): () => void {
+  return onForeignRunMode(config, (path, mode) => {
+    takeUpRunMode(config, services, path, mode).catch(() => {});
+  });
+}
+
+const LOOK_INTERVAL_MS = 200;
+/** The mode is written right after it was told of; one that does not come was not stored. */
+const WRITE_LIMIT_MS = 10_000;
+const IDLE_INTERVAL_MS = 2000;
+
+async function takeUpRunMode(
+  config: ServerConfig,
+  services: RunModeServices,
+  path: string,
+  mode: unknown,
+): Promise<void> {
+  const workspace = config.workspaces.find(
+    (one) => one.workspaceType !== "remote" && resolveWorkspaceOpencodeConfigPath(one.path) === path,
+  );
+  if (!workspace) return;
+  const { signal } = services.engineMcpState.stopping;
+  const end = performance.now() + WRITE_LIMIT_MS;
+  while ((await readWorkspaceRunMode(workspace.path)).mode !== mode) {
+    if (signal.aborted || performance.now() > end) return;
+    await sleep(LOOK_INTERVAL_MS, signal);
+  }
+  unconfirmedFiles(config).add(path);
+  const confirm = () =>
+    withEngineDirectoryFence(config, workspace, () => confirmRunMode(config, workspace, services, path));
+  while ((await confirm()) === "deferred" && !signal.aborted && engineTarget(config, workspace)) {
+    if (enginePoolForConfig(config)) {
+      void refreshLater(config, workspace, services, path);
+      break;
+    }
+    // An engine that somebody else runs is left alone until it is idle.
+    await sleep(IDLE_INTERVAL_MS, signal);
+  }
+  if (globalEngineConfigEnabled()) await reloadOtherWorkspaces(config, workspace, RELOAD_REASON);
+}
+
+async function runModeState(workspace: WorkspaceInfo, services: RunModeServices) {
   const state = await readWorkspaceRunMode(workspace.path);
-  const obstacle = isV2ChatRouting(runModes) ? "v2" : usesOwnDirectory(workspace) ? undefined : "directory";
+  const obstacle = isV2ChatRouting(services) ? "v2" : usesOwnDirectory(workspace) ? undefined : "directory";
   if (!obstacle) return state;
   const choices = obstacle === "v2" && usesOwnDirectory(workspace) ? stricterThan(state) : [];
   return { ...state, supported: false, reason: UNSUPPORTED[obstacle], choices };
@@ -122,7 +165,7 @@ function stricterThan({ mode }: RunModeState): RunMode[] {
 }
 
 /** Conversations go to the second-generation engine, which knows no run mode. */
-function isV2ChatRouting({ engineV2Preview }: RunModes): boolean {
+function isV2ChatRouting({ engineV2Preview }: RunModeServices): boolean {
   const { chatRouting, running } = engineV2Preview.status();
   return chatRouting && running;
 }
@@ -130,10 +173,10 @@ function isV2ChatRouting({ engineV2Preview }: RunModes): boolean {
 async function requireChangeable(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  runModes: RunModes,
+  services: RunModeServices,
   mode: RunMode,
 ) {
-  const state = await runModeState(workspace, runModes);
+  const state = await runModeState(workspace, services);
   if (!state.supported && !("choices" in state && state.choices.includes(mode))) {
     throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? UNSUPPORTED.directory);
   }
@@ -145,12 +188,12 @@ async function requireChangeable(
 async function confirmRunMode(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  runModes: RunModes,
+  services: RunModeServices,
   path: string,
 ): Promise<"skipped" | "reloaded" | "deferred"> {
-  if (!runModes.unconfirmed.has(path)) return "skipped";
-  if (!(await refreshEngine(config, workspace, runModes))) return "deferred";
-  runModes.unconfirmed.delete(path);
+  if (!unconfirmedFiles(config).has(path)) return "skipped";
+  if (!(await refreshEngine(config, workspace, services))) return "deferred";
+  unconfirmedFiles(config).delete(path);
   return "reloaded";
 }
 
@@ -158,11 +201,11 @@ async function confirmRunMode(
 async function refreshEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  runModes: RunModes,
+  services: RunModeServices,
 ): Promise<boolean> {
   try {
     await requireWorkspaceRunModeIdle(config, workspace);
-    await reloadOpencodeEngineInPlace(config, workspace, runModes.engineMcpState, {
+    await reloadOpencodeEngineInPlace(config, workspace, services.engineMcpState, {
       awaitPostRefreshSync: false,
     });
     const snapshot = await readEngineSnapshot(config, workspace);
@@ -173,20 +216,23 @@ async function refreshEngine(
   }
 }
 
-/** An engine of our own takes the mode up without interrupting what has begun; nobody has to ask again. */
-function refreshLater(
+/**
+ * An engine of our own takes the mode up without interrupting what has begun; nobody has to ask again. Never fails: until
+ * it is done the mode stays marked as unconfirmed, which clients see.
+ */
+async function refreshLater(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  runModes: RunModes,
+  { engineMcpState }: RunModeServices,
   path: string,
-): void {
-  if (!enginePoolForConfig(config)) return;
+): Promise<void> {
+  const { signal } = engineMcpState.stopping;
   const options = { reason: RELOAD_REASON, manual: true, awaitPostRefreshSync: false };
-  reloadOpencodeEngine(config, workspace, runModes.engineMcpState, options).then(
-    (outcome) => rolloverOutcomeApplied(outcome) && runModes.unconfirmed.delete(path),
-    // The mode stays marked as unconfirmed, which clients see.
-    () => {},
-  );
+  while (enginePoolForConfig(config) && unconfirmedFiles(config).has(path) && !signal.aborted) {
+    const outcome = await reloadOpencodeEngine(config, workspace, engineMcpState, options).catch(() => null);
+    if (outcome && rolloverOutcomeApplied(outcome)) unconfirmedFiles(config).delete(path);
+    else await sleep(IDLE_INTERVAL_MS, signal);
+  }
 }
 
 function usesOwnDirectory(workspace: WorkspaceInfo): boolean {

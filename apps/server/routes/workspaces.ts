@@ -19,11 +19,13 @@ import { type AuditEntry, recordAudit } from "../workspace/changes/audit.ts";
 import { defaultWorkspaceTidewellConfig } from "../workspace/records/files.ts";
 import { forgetWorkspaceFolder, prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import {
-  addAuthorizedRoot,
-  dropWorkspace,
-  persistServerWorkspaceState,
-  putWorkspaceFirst,
-  renameWorkspace,
+  changeWorkspaces,
+  followSavedWorkspaces,
+  type WorkspaceListEdit,
+  withActive,
+  withDisplayName,
+  withFirst,
+  withoutWorkspace,
 } from "../workspace/records/registry.ts";
 import { describeRemoteWorkspace } from "../workspace/records/remote-workspace.ts";
 import { serializeWorkspace } from "../workspace/records/serialize.ts";
@@ -41,46 +43,43 @@ const localFolder = z.object({
   preset: optionalText,
 });
 
-export function registerWorkspaceRoutes(
-  route: AddRoute,
-  {
-    engineMcpState,
-    engineV2Preview,
-    watchers,
-  }: Pick<ServerServices, "engineMcpState" | "engineV2Preview" | "watchers">,
-): void {
-  /** The steps behind every lasting change: file, watchers, audit entry. */
-  const saveChange = async (context: HostContext, workspace: WorkspaceInfo, entry: HostAuditEntry) => {
-    const persisted = await persistServerWorkspaceState(context.config);
+type Services = Pick<
+  ServerServices,
+  "approvals" | "config" | "engineMcpState" | "engineV2Preview" | "watchers"
+>;
+
+export function registerWorkspaceRoutes(route: AddRoute, services: Services): void {
+  const { watchers } = services;
+
+  /** The steps behind every lasting change: file and list, watchers, audit entry. */
+  const saveChange = async (
+    context: HostContext,
+    workspace: WorkspaceInfo,
+    edit: WorkspaceListEdit,
+    entry: HostAuditEntry,
+  ) => {
+    const persisted = await changeWorkspaces(context.config, edit);
     watchers.restart();
     await recordHostAudit(context, workspace, entry);
     return persisted;
   };
 
-  const refreshMcp = (config: ServerConfig, workspace: WorkspaceInfo) => {
-    if (!isServedByEngine(config, workspace)) return;
-    enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate").catch(() => {});
-  };
-
   route("POST /workspaces/local", { ...HOST, body: localFolder }, async (context) => {
     const { config, body } = context;
-    const workspace = await addLocalFolder(config, body);
-    putWorkspaceFirst(config, workspace);
-    addAuthorizedRoot(config, workspace.path);
-    const persisted = await saveChange(context, workspace, {
+    const workspace = await readyLocalFolder(config, body);
+    const persisted = await saveChange(context, workspace, withFirst(workspace), {
       action: "workspace.create",
       target: workspace.path,
       summary: `Created workspace ${workspace.name}`,
     });
     // It is the active one from now on.
-    refreshMcp(config, workspace);
+    refreshMcp(services, workspace);
     return jsonResponse({ ...listing(context), persisted }, 201);
   });
 
   route("POST /workspaces/remote", { ...HOST, body: anyFields }, async (context) => {
     const workspace = await describeRemoteWorkspace(context.body);
-    putWorkspaceFirst(context.config, workspace);
-    const persisted = await saveChange(context, workspace, {
+    const persisted = await saveChange(context, workspace, withFirst(workspace), {
       action: "workspace.create",
       target: auditTarget(workspace),
       summary: `Created remote workspace ${workspace.name}`,
@@ -92,8 +91,7 @@ export function registerWorkspaceRoutes(
     const { config, params, request } = context;
     const workspace = await findForRegistry(config, params.id);
     const { displayName } = await readFields(request, z.object({ displayName: optionalText }));
-    renameWorkspace(config, workspace.id, displayName);
-    const persisted = await saveChange(context, workspace, {
+    const persisted = await saveChange(context, workspace, withDisplayName(workspace.id, displayName), {
       action: "workspace.rename",
       target: auditTarget(workspace),
       summary: `Updated workspace display name${displayName ? ` to ${displayName}` : ""}`,
@@ -111,11 +109,14 @@ export function registerWorkspaceRoutes(
     // As it is by now: another request may have renamed or removed it.
     const workspace = findWorkspace(config, id);
     const wasActive = config.workspaces[0]?.id === workspace.id;
-    putWorkspaceFirst(config, workspace);
+    const edit = withActive(workspace.id);
     const entry = { action: "workspace.activate", target: "workspace", summary: "Switched active workspace" };
-    const persisted = persist && (await saveChange(context, workspace, entry));
-    if (!persist) await recordHostAudit(context, workspace, entry);
-    if (!wasActive) refreshMcp(config, workspace);
+    const persisted = persist && (await saveChange(context, workspace, edit, entry));
+    if (!persist) {
+      Object.assign(config, edit(config));
+      await recordHostAudit(context, workspace, entry);
+    }
+    if (!wasActive) refreshMcp(services, workspace);
     const { activeId } = listing(context);
     return jsonResponse({ activeId, workspace: serializeWorkspace(workspace, context.actor), persisted });
   });
@@ -123,19 +124,40 @@ export function registerWorkspaceRoutes(
   route("DELETE /workspaces/:id", HOST, async (context) => {
     const { config, params } = context;
     const workspace = await findForRegistry(config, params.id);
-    const deleted = dropWorkspace(config, workspace);
-    void endWorkInRemovedWorkspace(config, workspace);
-    if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
-    context.approvals.withdrawWorkspace(workspace.id);
-    await forgetWorkspaceFolder(config, workspace.id);
-    const persisted = await saveChange(context, workspace, {
+    const persisted = await saveChange(context, workspace, withoutWorkspace(workspace), {
       action: "workspace.delete",
       target: "workspace",
       summary: "Deleted workspace from TideWell server",
     });
+    await leaveWorkspace(services, workspace);
     const { activeId, workspaces } = listing(context);
-    return jsonResponse({ ok: true, deleted, persisted, activeId, items: workspaces, workspaces });
+    return jsonResponse({ ok: true, deleted: true, persisted, activeId, items: workspaces, workspaces });
   });
+}
+
+/** What other servers on the same files open, rename and remove, and what is changed in `server.json` by hand. */
+export function followWorkspaces(services: Services): () => void {
+  return followSavedWorkspaces(services.config, ({ added, removed }) => {
+    services.watchers.restart();
+    for (const workspace of added) refreshMcp(services, workspace);
+    for (const workspace of removed) leaveWorkspace(services, workspace).catch(() => {});
+  });
+}
+
+/** Once it is off the list. */
+async function leaveWorkspace(
+  { config, approvals, engineV2Preview }: Services,
+  workspace: WorkspaceInfo,
+): Promise<void> {
+  void endWorkInRemovedWorkspace(config, workspace);
+  if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
+  approvals.withdrawWorkspace(workspace.id);
+  if (!config.readOnly) await forgetWorkspaceFolder(config, workspace.id);
+}
+
+function refreshMcp({ config, engineMcpState }: Services, workspace: WorkspaceInfo): void {
+  if (!isServedByEngine(config, workspace)) return;
+  enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate").catch(() => {});
 }
 
 function listing({ config, actor }: HostContext) {
@@ -153,7 +175,7 @@ async function findForRegistry(config: ServerConfig, id: string): Promise<Worksp
   return { ...workspace, path: workspace.path?.trim() ?? "" };
 }
 
-async function addLocalFolder(
+async function readyLocalFolder(
   config: ServerConfig,
   { folderPath, name, preset = "starter" }: z.output<typeof localFolder>,
 ): Promise<WorkspaceInfo> {

@@ -38,6 +38,7 @@ const SERVER_FILES = {
   "server.json": /"authorizedRoots"\s*:/,
   "tokens.json": /"schemaVersion".*"tokens"\s*:\s*\[/s,
   "env.json": /"schemaVersion".*"variables"\s*:\s*\[/s,
+  "run-modes.json": /"mode"\s*:/,
 };
 /** These lie beside the server's database, wherever that is. */
 const STORAGE_FILES = {

@@ -1,6 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, it } from "vitest";
+import { withFileLock } from "../../platform/store/file-lock.ts";
+import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import {
   installCloudPlugin,
@@ -56,6 +59,18 @@ it("undoes nothing that is complete, or that somebody is at work on", async () =
   const left = await installInPart(0);
   await undoInterruptedInstallations(left.config);
   expect(left.files()).toEqual([]);
+});
+
+it("does not begin while another server installs or removes something", async () => {
+  const { config, place, files } = await install();
+  let removal: Promise<unknown> | undefined;
+  await withFileLock(join(runtimeStorageDir(config), "plugins"), async () => {
+    removal = removeCloudPlugin({ ...place, serverConfig: { ...config }, pluginId: "kit" });
+    await Promise.race([removal, setTimeout(300)]);
+    expect(files()).toEqual([".opencode"]);
+  });
+  await removal;
+  expect(files()).toEqual([]);
 });
 
 it("leaves a file to whoever has changed it, and says so", async () => {

@@ -2,11 +2,11 @@
 import { join } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
-import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ranSince } from "@tidewell/base/process-alive.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { withFileLock } from "../../platform/store/file-lock.ts";
+import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 import { removeLeftOversBelow } from "../../workspace/files/left-over-files.ts";
 import { type FilePlan, planFiles } from "./component-files.ts";
 import type {
@@ -58,13 +58,14 @@ export interface InstallationResult {
   warnings: string[];
 }
 
-/** By workspace: installations and removals share folders and one document. */
-const turns = perConfigState(() => new KeyedChain());
+/** Installations and removals share folders and documents, also with those at other servers. */
+function inTurn<T>(config: ServerConfig, work: () => Promise<T>): Promise<T> {
+  return withFileLock(join(runtimeStorageDir(config), "plugins"), work);
+}
 
 /** Takes the place of an earlier version of the plugin, files that the new one lacks included. */
 export function installCloudPlugin(installation: PluginInstallation): Promise<InstallationResult> {
-  const { serverConfig, workspaceId } = installation;
-  return turns(serverConfig).run(workspaceId, () => install(installation));
+  return inTurn(installation.serverConfig, () => install(installation));
 }
 
 /** Fails for a plugin that the workspace does not have. */
@@ -73,7 +74,7 @@ export function removeCloudPlugin({
   ...place
 }: PluginPlace & { pluginId: string }): Promise<InstalledCloudPlugin> {
   const { serverConfig, workspaceId } = place;
-  return turns(serverConfig).run(workspaceId, async () => {
+  return inTurn(serverConfig, async () => {
     const item = await requireInstalledPlugin(serverConfig, workspaceId, pluginId);
     const trace = installationTrace(await readPluginRegistry(serverConfig, workspaceId), pluginId);
     await takeOut(place, pluginId, trace);
@@ -120,13 +121,11 @@ export async function undoInterruptedInstallations(config: ServerConfig): Promis
       if (Object.hasOwn(registry.plugins, pluginId) || isAtWork) continue;
       // Temporary files would keep the plugin's folders from being removed as empty.
       await removeLeftOversBelow(join(workspaceRoot, ".opencode"));
-      await turns(config)
-        .run(workspaceId, () => takeOut(place, pluginId, trace))
-        .catch((error) => {
-          console.warn(
-            `[tidewell] ${pluginId} was installed in part and is still there: ${errorMessage(error)}`,
-          );
-        });
+      await inTurn(config, () => takeOut(place, pluginId, trace)).catch((error) => {
+        console.warn(
+          `[tidewell] ${pluginId} was installed in part and is still there: ${errorMessage(error)}`,
+        );
+      });
     }
   }
 }

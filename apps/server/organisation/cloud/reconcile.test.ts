@@ -6,25 +6,17 @@ import {
   startMcpTestServer,
   testWorkspace,
 } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
-import {
-  setMcpRefreshFollower,
-  syncAllWorkspacesRuntimeMcpToEngine,
-} from "../../engine/sync/mcp/mcp-refresh-queue.ts";
+import { syncAllWorkspacesRuntimeMcpToEngine } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
 import { mayReceiveMcpEntries } from "../../engine/sync/mcp/other-computers.ts";
 import { endWorkInRemovedWorkspace } from "../../engine/sync/removed-workspace.ts";
-import { createServerLogger } from "../../platform/log/logger.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import { writeTideWellConnectMcpAppHostAuthorization } from "./connections/app-host-credential.ts";
-import { cloudRefreshFollower } from "./engine-refresh.ts";
-import { onForeignCloudMcp } from "./entry/connect-state.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { readTidewellCloudMcpHealth } from "./health/health.ts";
-import { followOtherServers } from "./other-servers.ts";
 import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
 import { finishCloudSignOut, signOutOfCloud } from "./sign-out.ts";
-import { persistDesiredConfig, removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
 
 const NAME = "tidewell-cloud";
 const DISCONNECT = `/mcp/${NAME}/disconnect`;
@@ -246,29 +238,4 @@ describe("an engine on another computer", () => {
     await signOutOfCloud(config, state);
     expect(performance.now() - since).toBeLessThan(4000);
   });
-});
-
-it("follows what another server on the same files signs in and out", async () => {
-  const { config, workspace, engine, clients, state } = server;
-  setMcpRefreshFollower(config, cloudRefreshFollower(config, createServerLogger(config)));
-  await reconcile();
-  onTestFinished(followOtherServers(config, state));
-  // Its own workspaces are not this one's.
-  const other = { ...config, workspaces: [] };
-  const tokens = () => engine.seen("/mcp").flatMap(({ body }) => /tw_mcp_at_\w+/.exec(body) ?? []);
-  cloud.control("set", { tokens: { tw_mcp_at_second: "active", tw_mcp_at_member: "revoked" } });
-  await persistDesiredConfig(other, cloudEntry(cloud.origin, "tw_mcp_at_second"));
-  await until(() => tokens().at(-1) === "tw_mcp_at_second");
-
-  await removeTidewellCloudMcpDesiredConfig(other);
-  await until(() => clients.get(NAME)?.status === "disabled");
-
-  // Its own change is not delivered again, which would forget what the client has said of it.
-  const noticed = new Promise((resolve) => onTestFinished(onForeignCloudMcp(other, resolve)));
-  await reconcile({ config: cloudEntry(cloud.origin, "tw_mcp_at_second"), org: { id: "org_dev" } });
-  // Both look at the file at the same moments; what this one may have begun then ends before the last in the queue.
-  await noticed;
-  await state.refreshSyncQueue.enqueue(workspace.id, async () => {});
-  const { desired } = await readTidewellCloudMcpHealth({ config, workspace });
-  expect(desired.org).toEqual({ id: "org_dev" });
 });

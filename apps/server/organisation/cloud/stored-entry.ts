@@ -94,7 +94,6 @@ async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
     );
     changed ||= written.changed;
   }
-  // After the rows: other servers follow this file, and then read those.
   await writeConnectCloudMcp(config, null);
   await removeCloudSkills(config);
   await noteCloudSignOut(config, { isUnfinished: false });

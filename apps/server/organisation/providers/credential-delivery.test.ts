@@ -227,6 +227,22 @@ describe("engines of the server's own", () => {
     await expect(sync()).resolves.toEqual(NOTHING);
   });
 
+  it("give back what came from a variable that another server has deleted, whoever noticed first", async () => {
+    await startServer({ pooled: true });
+    await sync();
+    await env.delete("ANTHROPIC_API_KEY");
+    await expect(sync()).resolves.toMatchObject({ removed: [] });
+    await expect(sync({ isStoreShared: true })).resolves.toMatchObject({ removed: ["anthropic"] });
+    await expect(sync({ isStoreShared: true })).resolves.toMatchObject({ removed: [] });
+    await store("sk-1");
+    await sync();
+    // The store may have lost it with another server's sign-out.
+    await expect(sync({ isStoreShared: true })).resolves.toMatchObject({
+      delivered: ["anthropic"],
+      rotated: [],
+    });
+  });
+
   it("get nothing recorded that was on its way when another took over", async () => {
     await startServer({ pooled: true });
     const pool = enginePoolForConfig(config);

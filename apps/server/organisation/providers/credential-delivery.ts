@@ -30,12 +30,17 @@ import {
 
 export interface ManagedProviderAuthInput {
   config: ServerConfig;
-  env: Pick<EnvService, "values">;
+  env: Pick<EnvService, "values"> & Partial<Pick<EnvService, "remindOthers">>;
   /** In place of the direct way to the engine. */
   fetchImpl?: Transport;
   logger?: WarnErrorLogger;
   /** Providers whose credential in the engine is to go, once they have left the configuration. */
   retiredProviderIds?: readonly string[];
+  /**
+   * Another server has changed something, and may have taken credentials out of the store that the engines share: all are
+   * sent again, and those whose variable is gone are given back.
+   */
+  isStoreShared?: boolean;
   /** An engine that does not serve yet; without it the one that serves. */
   target?: EngineProcess;
 }
@@ -60,6 +65,9 @@ interface DeliveryState {
   /** Digests of the values, by provider id. */
   delivered: Map<string, string>;
   lastDelivered: Map<string, string>;
+  /** Whose credentials this server has put into the store that its engines share, by provider id. */
+  given: Set<string>;
+  ownershipScope: string;
 }
 
 interface Pass extends CredentialOwnership {
@@ -79,8 +87,13 @@ let epoch = 0;
 const states = perConfigState<DeliveryState>(freshState);
 
 /** One pass after another; a failed one does not hold up the next. */
-export function syncManagedProviderAuth(input: ManagedProviderAuthInput): Promise<ManagedProviderAuthResult> {
-  return passes.run(input.config, () => reconcileManagedProviderAuth(input));
+export async function syncManagedProviderAuth(
+  input: ManagedProviderAuthInput,
+): Promise<ManagedProviderAuthResult> {
+  const result = await passes.run(input.config, () => reconcileManagedProviderAuth(input));
+  // Engines of other servers have the same store of credentials, and may need what was just taken out of it.
+  if (result.removed.length > 0) await input.env.remindOthers?.();
+  return result;
 }
 
 /** Whether the engine still holds the credential of a provider that is gone. */
@@ -190,7 +203,7 @@ async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefin
   const isCurrent = () => state.epoch === epoch && target.isCurrent();
   const ownership = await readCredentialOwnership(config, target);
   // What was delivered stays owned, even if another server has removed it: this engine uses it until a reload.
-  for (const id of state.delivered.keys()) ownership.owned.add(id);
+  for (const id of state.given) ownership.owned.add(id);
   return { input, target, state, ...ownership, isCurrent, result: emptyResult() };
 }
 
@@ -199,13 +212,21 @@ function emptyResult(): ManagedProviderAuthResult {
 }
 
 function freshState(): DeliveryState {
-  return { epoch, scope: "", delivered: new Map(), lastDelivered: new Map() };
+  return {
+    epoch,
+    scope: "",
+    ownershipScope: "",
+    delivered: new Map(),
+    lastDelivered: new Map(),
+    given: new Set(),
+  };
 }
 
-function stateFor(config: ServerConfig, { scope }: ManagedProviderAuthTarget): DeliveryState {
+function stateFor(config: ServerConfig, { scope, ownershipScope }: ManagedProviderAuthTarget): DeliveryState {
   const state = states(config);
   if (state.epoch !== epoch) Object.assign(state, freshState());
   if (state.scope !== scope) Object.assign(state, { scope, delivered: new Map() });
+  if (state.ownershipScope !== ownershipScope) Object.assign(state, { ownershipScope, given: new Set() });
   return state;
 }
 
@@ -218,8 +239,11 @@ async function deliver(
   const { input, state, owned, isCurrent, result } = pass;
   const envNames = readProviderEnvNames(entry);
   const key = stored.get(selectPrimaryCredentialEnvName(envNames, filledNames(stored)) ?? "");
-  if (!key) forgetDelivery(state, providerId);
-  if (!key && pass.withdrawn.has(providerId)) return remove(pass, providerId);
+  if (!key) {
+    forgetDelivery(state, providerId);
+    const isOwed = pass.withdrawn.has(providerId) || (input.isStoreShared && state.given.has(providerId));
+    if (isOwed) return remove(pass, providerId);
+  }
   if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
   if (!key) {
     const details = { provider_id: providerId, env_names: envNames };
@@ -227,7 +251,8 @@ async function deliver(
     return void result.skipped.push({ providerId, reason: "no_stored_credential" });
   }
   const digest = hashToken(key);
-  if (state.delivered.get(providerId) === digest) return void result.unchanged.push(providerId);
+  if (state.delivered.get(providerId) === digest && !input.isStoreShared)
+    return void result.unchanged.push(providerId);
 
   const isNew = !owned.has(providerId);
   // Before it is sent: a server that is killed in between must find it again.
@@ -236,6 +261,7 @@ async function deliver(
   if (!isCurrent()) return;
   if (isSuccess(status)) {
     state.delivered.set(providerId, digest);
+    state.given.add(providerId);
     result.delivered.push(providerId);
     if (state.lastDelivered.get(providerId) !== digest) result.rotated.push(providerId);
     state.lastDelivered.set(providerId, digest);
@@ -264,6 +290,7 @@ async function remove(pass: Pass, providerId: string): Promise<void> {
   const status = await send(pass, providerId, { method: "DELETE" }, "removal");
   if (!pass.isCurrent() || !isSuccess(status)) return;
   pass.state.delivered.delete(providerId);
+  pass.state.given.delete(providerId);
   await disclaim(pass, providerId);
   pass.result.removed.push(providerId);
 }

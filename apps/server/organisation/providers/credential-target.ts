@@ -29,12 +29,13 @@ export function resolveManagedProviderAuthTarget(
   next?: EngineProcess,
 ): ManagedProviderAuthTarget | undefined {
   const workspace = engineWorkspace(config);
-  if (!workspace) return undefined;
   const pool = enginePoolForConfig(config);
+  // An engine of our own outlives the last workspace, and must still give back what it was given.
+  if (!workspace && !pool) return undefined;
   const isSamePool = () => enginePoolForConfig(config) === pool;
   // An engine that is about to serve; the first one comes before there is a pool.
   if (next) return processTarget(workspace, next, isSamePool);
-  if (!pool) return attachedTarget(config, workspace, isSamePool);
+  if (!pool) return workspace && attachedTarget(config, workspace, isSamePool);
   const primary = () => pool.connections().find(({ role }) => role === "primary");
   const serving = primary();
   if (!serving) return undefined;
@@ -45,7 +46,7 @@ export function resolveManagedProviderAuthTarget(
 }
 
 function processTarget(
-  workspace: WorkspaceInfo,
+  workspace: WorkspaceInfo | undefined,
   { generationId, ...engine }: EngineProcess,
   isCurrent: () => boolean,
 ): ManagedProviderAuthTarget | undefined {
@@ -93,8 +94,8 @@ function engineWorkspace({ workspaces }: ServerConfig): WorkspaceInfo | undefine
   );
 }
 
-function scopeOf(workspace: WorkspaceInfo, engine: string): string {
-  return `workspace:${workspace.id}\0${engine}`;
+function scopeOf(workspace: WorkspaceInfo | undefined, engine: string): string {
+  return `workspace:${workspace?.id}\0${engine}`;
 }
 
 function normalBaseUrl(text: string | undefined): string | undefined {

@@ -32,7 +32,6 @@ export class OwnershipLedger {
   contextHash: string | null = null;
   readonly #config: ServerConfig;
   readonly #values = new Map<string, OwnedValue>();
-  #signedOut = false;
 
   constructor(config: ServerConfig) {
     this.#config = config;
@@ -42,9 +41,9 @@ export class OwnershipLedger {
     return this.providerIds.size === 0 && this.#values.size === 0;
   }
 
-  /** Somebody has signed out, and not everything has been removed yet. */
-  get signedOut(): boolean {
-    return this.#signedOut;
+  /** The variables that the sync has written; the user may have replaced their values. */
+  get valueNames(): string[] {
+    return [...this.#values.keys()];
   }
 
   /** Adds what earlier runs have recorded, and what releases without a record have left. */
@@ -57,7 +56,6 @@ export class OwnershipLedger {
     }
     const context = record.materializationContextHash;
     this.contextHash = typeof context === "string" && /^[0-9a-f]{64}$/.test(context) ? context : null;
-    this.#signedOut ||= record.signedOut === true;
     for (const id of readStringList(record.providerIds)) this.providerIds.add(id);
     for (const id of await this.#unrecordedIds()) this.providerIds.add(id);
     await this.persist();
@@ -67,35 +65,12 @@ export class OwnershipLedger {
     await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, () => this.#record());
   }
 
-  /** Reads only this; `restore` loads the rest. */
-  async findUnfinishedSignOut(): Promise<boolean> {
-    const record = await readTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID);
-    return record.signedOut === true;
-  }
-
-  /** At once, whatever else is under way: the next start finishes what this run may not get to. */
-  async markSignedOut(): Promise<void> {
-    this.#signedOut = true;
-    await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, (record) => ({
-      ...record,
-      signedOut: true,
-    }));
-  }
-
   /** Whether the value is one that the sync has written under this name. */
   proves(key: string, value: string): boolean {
     const owned = this.#values.get(key);
     if (!owned) return false;
     const hash = hashToken(value);
     return hash === owned.hash || hash === owned.replacedHash;
-  }
-
-  /** The variables that hold what the sync has written; a value that the user has replaced is not among them. */
-  provenValues(stored: StoredValues): [key: string, value: string][] {
-    return [...this.#values.keys()].flatMap((key) => {
-      const value = stored.get(key);
-      return value !== undefined && this.proves(key, value) ? [[key, value]] : [];
-    });
   }
 
   claimValue(key: string, value: string, stored: StoredValues): void {
@@ -122,7 +97,6 @@ export class OwnershipLedger {
       envHashes: {},
       providerIds: [],
     }));
-    this.#signedOut = false;
     this.forget();
   }
 
@@ -141,7 +115,6 @@ export class OwnershipLedger {
       providerIds: [...this.providerIds],
       ...(this.providerIds.size > 0 && this.contextHash && { materializationContextHash: this.contextHash }),
       ...(replaced.length > 0 && { replacedEnvHashes: Object.fromEntries(replaced) }),
-      ...(this.#signedOut && { signedOut: true }),
     };
   }
 

@@ -12,7 +12,11 @@ import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
-import { syncManagedProviderAuth, withdrawCredential } from "./credential-delivery.ts";
+import {
+  type ManagedProviderAuthInput,
+  syncManagedProviderAuth,
+  withdrawCredential,
+} from "./credential-delivery.ts";
 import type { CloudProviderSync } from "./provider-sync.ts";
 import { patchProviders } from "./provider-writes.ts";
 
@@ -47,8 +51,9 @@ export async function patchRuntimeProviders(
 export async function bringVariablesToEngine(
   services: ProviderChangeServices,
   sync: CloudProviderSync,
+  options?: Pick<ManagedProviderAuthInput, "isStoreShared">,
 ): Promise<void> {
-  const { hasChanged } = await deliverStoredCredentials(services);
+  const { hasChanged } = await deliverStoredCredentials(services, options);
   if (hasChanged) await sync.applyManagedProviderReload();
   // The engine is still starting, perhaps with the older variables.
   else if (isEngineExpected(services.config)) sync.markReloadPending();
@@ -70,13 +75,13 @@ export async function takeVariableFromEngine(
 }
 
 /** `hasChanged` when the engine holds something else than before. */
-export async function deliverStoredCredentials({
-  config,
-  env,
-  logger,
-}: ProviderChangeServices): Promise<{ hasChanged: boolean }> {
-  const result = await syncManagedProviderAuth({ config, env, logger: warnErrorLogger(logger) });
-  return { hasChanged: result.delivered.length > 0 || result.removed.length > 0 };
+export async function deliverStoredCredentials(
+  { config, env, logger }: ProviderChangeServices,
+  { isStoreShared }: Pick<ManagedProviderAuthInput, "isStoreShared"> = {},
+): Promise<{ hasChanged: boolean }> {
+  const input = { config, env, logger: warnErrorLogger(logger), isStoreShared };
+  const { delivered, rotated, removed } = await syncManagedProviderAuth(input);
+  return { hasChanged: (isStoreShared ? rotated : delivered).length > 0 || removed.length > 0 };
 }
 
 /** Of each provider the whole entry, or null to remove it. */

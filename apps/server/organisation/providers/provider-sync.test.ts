@@ -2,14 +2,17 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { until } from "../../../../tests/support/until.ts";
 import {
   readRuntimeOpencodeConfig,
+  runtimeDbPath,
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
+import { byHand } from "../../platform/store/store.fixture.ts";
 import {
   readTidewellWorkspaceConfig,
   writeTidewellWorkspaceConfig,
 } from "../../platform/store/workspace-config.ts";
 import { type Row, sessionOf, World } from "./provider-sync.fixture.ts";
+import { finishSignOuts, KnownSignOuts, readSignOuts } from "./sign-outs.ts";
 
 const OPENAI: Row = {
   id: "lpr_01hzx3v9k2m4n6p8q0r2s4t6v8",
@@ -180,11 +183,56 @@ it.each(["by itself", "after a restart", "at the next sign-in"])(
       world.faults.add("controlPlane");
       await signIn("b");
     }
-    const { ledger } = world.server;
-    await until(async () => !(await ledger()).signedOut);
+    await until(async () => !(await readSignOuts(world.server.config)).isUnfinished);
     await expectNothingLeft();
   },
 );
+
+it("stays signed in when the sign-out can't be recorded", async () => {
+  await signIn("a");
+  const { config, sync, variables } = world.server;
+  const rename = (from: string, to: string) =>
+    byHand(runtimeDbPath(config), (db) => db.exec(`ALTER TABLE ${from} RENAME TO ${to}`));
+  rename("tidewell_workspace_configs", "away");
+  await expect(sync.clearSession()).rejects.toThrow("no such table");
+  expect([sync.status().hasSession, await variables()]).toEqual([true, { [OPENAI.env[0] ?? ""]: "sk-a" }]);
+  rename("away", "tidewell_workspace_configs");
+  await sync.clearSession();
+  expect(sync.status().hasSession).toBe(false);
+  await expectNothingLeft();
+});
+
+it("writes nothing once somebody has signed out elsewhere, and then ends the session, not a later one", async () => {
+  await signIn("a");
+  const { config, sync } = world.server;
+  const elsewhere = () => new KnownSignOuts({ ...config }).add();
+  const { release, asked } = holdControlPlane();
+  world.organisations.set("a", { llm: [{ ...OPENAI, apiKey: "sk-late" }], gateway: null });
+  const late = sync.run();
+  await asked();
+  await elsewhere();
+  release();
+  await expect(late).resolves.toEqual({ status: "no_session" });
+  expect(await world.server.variables()).toEqual({ [OPENAI.env[0] ?? ""]: "sk-a" });
+  expect(await sync.followSignOut()).toBe(true);
+  expect(sync.status().hasSession).toBe(false);
+  await expectNothingLeft();
+
+  await elsewhere();
+  await signIn("a");
+  expect(await sync.followSignOut()).toBe(false);
+  expect(await world.server.variables()).toEqual({ [OPENAI.env[0] ?? ""]: "sk-late" });
+});
+
+it("leaves what is there when another server has finished its sign-out, and may be signed in again", async () => {
+  await signIn("a");
+  const { config, sync, providers, variables } = world.server;
+  const before = [await providers(), await variables()];
+  await finishSignOuts(config, await new KnownSignOuts({ ...config }).add());
+  expect(await sync.followSignOut()).toBe(true);
+  expect([await providers(), await variables()]).toEqual(before);
+  expect(sync.status().hasSession).toBe(false);
+});
 
 it("asks an engine that was away until it has taken the keys, and until it has given them back", async () => {
   world.faults.add("credentials").add("reload");

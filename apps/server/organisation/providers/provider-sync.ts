@@ -22,9 +22,11 @@ import {
   deliverCredentials,
   type ProviderWriter,
   type ProviderWrites,
+  type RemovalOptions,
   removeEverythingOwned,
 } from "./provider-writes.ts";
 import { isSameSession, type OrvikSession } from "./session.ts";
+import { changeBroughtSettings, KnownSignOuts, readSignOuts } from "./sign-outs.ts";
 import { type CloudProviderSyncStatus, SyncRecord } from "./sync-record.ts";
 
 export interface CloudProviderSyncOptions {
@@ -72,6 +74,7 @@ export class CloudProviderSync {
   #interval: NodeJS.Timeout | undefined;
   /** Of the pass that last began to write. */
   #writtenContext: string | null = null;
+  readonly #signOuts: KnownSignOuts;
 
   constructor(options: CloudProviderSyncOptions) {
     const { config, env, fetchImpl, logger, reloadEngine, engineBusy } = options;
@@ -80,6 +83,7 @@ export class CloudProviderSync {
     this.#options = options;
     this.#intervalMs = Math.min(intervalMs, MAX_TIMER_MS);
     this.#ledger = new OwnershipLedger(config);
+    this.#signOuts = new KnownSignOuts(config);
     this.#writer = { config, env, ledger: this.#ledger, fetchImpl, logger };
     this.#reloads = new EngineReloadGuard({ reloadEngine, engineBusy, onRetry: () => this.#retry() });
   }
@@ -87,10 +91,11 @@ export class CloudProviderSync {
   /** Once the server listens: finishes a sign-out that the last run of the server, or an engine, did not get to. */
   async start(): Promise<void> {
     const generation = this.#generation;
+    void this.#signOuts.takeAll().catch(() => {});
     await this.#enqueue(async () => {
-      const isOwed = await this.#ledger.findUnfinishedSignOut();
+      const { isUnfinished } = await readSignOuts(this.#options.config);
       // Unless a session was set meanwhile, which cleans up itself.
-      if (isOwed && generation === this.#generation) await this.#signOut();
+      if (isUnfinished && generation === this.#generation) await this.#signOut();
       else if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
     });
   }
@@ -138,14 +143,37 @@ export class CloudProviderSync {
     await this.#enqueue(() => {});
   }
 
-  /** Signs out: removes everything that the sync has written. What fails is tried again later. */
+  /**
+   * Signs out: removes everything that the sync has written. What fails is tried again later. Only a sign-out that can't
+   * be recorded fails, and then it has not taken place.
+   */
   async clearSession(): Promise<void> {
-    this.#suspended = false;
+    const [session, isSuspended] = [this.#session, this.#suspended];
+    const generation = this.#supersede();
+    // Ahead of the queue, where a pass may be waiting for the control plane.
+    const counted = this.#signOuts.add();
+    try {
+      await this.#endSession(counted);
+    } catch (failure) {
+      if (generation === this.#generation) {
+        this.#suspended = isSuspended;
+        if (session) this.#begin(session);
+      }
+      throw failure;
+    }
+  }
+
+  /** Ends the session if somebody has signed out at another server since it began; true when somebody has. */
+  async followSignOut(): Promise<boolean> {
+    const generation = this.#generation;
+    const isOver = await this.#signOuts.areOutdated();
+    // The session that has begun meanwhile may know of it.
+    if (generation !== this.#generation) return this.followSignOut();
+    if (!isOver) return false;
     this.#supersede();
-    this.#resumeRetries();
-    // Ahead of the queue, where a pass may be waiting for the control plane. `#signOut` meets the same failure again.
-    this.#ledger.markSignedOut().catch(() => {});
-    await this.#enqueue(() => this.#signOut());
+    void this.#signOuts.takeAll().catch(() => {});
+    await this.#endSession();
+    return true;
   }
 
   /** Joins a run that is under way for the same session. */
@@ -195,6 +223,15 @@ export class CloudProviderSync {
     return hasLanded(outcome) ? "reloaded" : "deferred";
   }
 
+  async #endSession(counted?: Promise<unknown>): Promise<void> {
+    this.#suspended = false;
+    this.#resumeRetries();
+    await this.#enqueue(async () => {
+      await counted;
+      await this.#signOut();
+    });
+  }
+
   #enqueue<T>(work: () => T | Promise<T>): Promise<T> {
     return this.#queue.run("sync", work);
   }
@@ -231,6 +268,7 @@ export class CloudProviderSync {
     if (this.#stopped) return;
     this.#reloads.resume();
     this.#session = session;
+    void this.#signOuts.takeAll().catch(() => {});
     this.#interval = setInterval(() => void this.run("interval"), this.#intervalMs).unref();
     void this.run("orvik_session_updated");
   }
@@ -247,7 +285,9 @@ export class CloudProviderSync {
       const contextHash = contextHashOf(session);
       // Before anything is written, so that a later session finds out whose it is.
       this.#writtenContext = contextHash;
-      const writes = await applyMaterialization(this.#writer, prepared, contextHash);
+      const write = () => applyMaterialization(this.#writer, prepared, contextHash);
+      const writes = await this.#signOuts.unlessOutdated(write);
+      if (!writes) return NO_SESSION;
       const { reloadDeferred, reloadError } = await this.#reloadAfter(writes);
       if (!isCurrent()) return NO_SESSION;
 
@@ -273,11 +313,15 @@ export class CloudProviderSync {
   ): Promise<PreparedMaterialization | undefined> {
     if (!isCurrent()) return undefined;
     const ledger = this.#ledger;
-    await ledger.restore();
-    if (!isCurrent()) return undefined;
+    const { isUnfinished } = await readSignOuts(this.#options.config);
+    const isSignedIn = await this.#signOuts.unlessOutdated(async () => {
+      await ledger.restore();
+      return true;
+    });
+    if (!isSignedIn || !isCurrent()) return undefined;
     const isOwner = () => ledger.contextHash === contextHashOf(session);
     const isForeign = ledger.contextHash !== null && !isOwner();
-    if (ledger.signedOut || (isForeign && ownsGateway(ledger))) await this.#quarantine();
+    if (isUnfinished || (isForeign && ownsGateway(ledger))) await this.#quarantine();
     if (!isCurrent()) return undefined;
 
     const { fetchImpl, env } = this.#options;
@@ -322,7 +366,7 @@ export class CloudProviderSync {
 
   async #signOut(): Promise<void> {
     try {
-      await this.#removeEverything();
+      await this.#removeEverything({ forSignOut: true });
     } catch (failure) {
       const message = errorMessage(failure) || "cloud_provider_sweep_failed";
       this.#options.logger?.error("cloud provider sweep failed", { message });
@@ -331,8 +375,9 @@ export class CloudProviderSync {
     this.#forgetWritten();
   }
 
-  async #removeEverything(): Promise<void> {
-    const { reloadNeeded } = await removeEverythingOwned(this.#writer);
+  async #removeEverything(options?: RemovalOptions): Promise<void> {
+    const remove = () => removeEverythingOwned(this.#writer, options);
+    const { reloadNeeded } = await changeBroughtSettings(this.#options.config, remove);
     if (reloadNeeded) this.#reloads.owe();
     if (this.#reloads.pending && this.#hasWorkspace) await this.#reloads.land({ force: true });
     if (await hasCredentialsLeft(this.#options.config)) this.markReloadPending();
@@ -350,7 +395,8 @@ export class CloudProviderSync {
     const isCurrent = () => generation === this.#generation;
     void this.#enqueue(async () => {
       if (!isCurrent()) return;
-      if (this.#ledger.signedOut && !this.#session) return this.#signOut();
+      const { isUnfinished } = await readSignOuts(this.#options.config);
+      if (isUnfinished && !this.#session) return this.#signOut();
       if (!this.#hasWorkspace) return;
       if (this.#reloads.pending) await this.#retryReload(isCurrent);
       else if ((await deliverCredentials(this.#writer)).removed.length > 0) this.markReloadPending();

@@ -21,6 +21,7 @@ import { GATEWAY_PROVIDER_SOURCE } from "./connection.ts";
 import { type ManagedProviderAuthResult, syncManagedProviderAuth } from "./credential-delivery.ts";
 import type { PreparedMaterialization } from "./materialization.ts";
 import type { OwnershipLedger } from "./ownership-ledger.ts";
+import { finishSignOuts, lenderId, readSignOuts } from "./sign-outs.ts";
 import { cleanupWorkspaceTakeovers, removalOf } from "./workspace-takeovers.ts";
 
 export interface ProviderWriter {
@@ -61,7 +62,7 @@ export async function applyMaterialization(
   assertGatewayKeysOwned(prepared, stored, ledger);
 
   const wanted = new Set(prepared.envEntries.map(({ key }) => key));
-  const leaving = ledger.provenValues(stored).filter(([key]) => !wanted.has(key));
+  const leaving = ledger.valueNames.filter((key) => !wanted.has(key));
   await claim(ledger, prepared, stored, contextHash);
 
   const providerStateChanged = stableText(current) !== stableText(Object.fromEntries(desired));
@@ -69,11 +70,14 @@ export async function applyMaterialization(
     const gone = Object.keys(current).filter((id) => !desired.has(id));
     await patchProviders(config, { ...removalOf(gone), ...Object.fromEntries(desired) });
   }
-  const upserts = prepared.envEntries.filter(({ key, value }) => stored.get(key) !== value);
-  if (upserts.length > 0) await env.coverMany(upserts, (key, value) => ledger.proves(key, value));
+  const lender = await lenderId(config);
+  const isKnown = (key: string, value: string) => ledger.proves(key, value);
+  const envUpserts = await env.lendMany(lender, prepared.envEntries, isKnown);
   ledger.settleValues();
-  const superseded = prepared.supersededEntries.map(({ key, value }): [string, string] => [key, value]);
-  const envDeletes = await removeValues(writer, new Map([...superseded, ...leaving]));
+  let envDeletes = await takeBackValues(writer, leaving);
+  for (const { key, value } of prepared.supersededEntries) {
+    if (await env.takeBack(lender, key, (current) => current === value)) envDeletes += 1;
+  }
 
   const cleanup = await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
@@ -85,7 +89,7 @@ export async function applyMaterialization(
   await ledger.persist();
   return {
     providerStateChanged,
-    envUpserts: upserts.length,
+    envUpserts,
     envDeletes,
     cleanupChanged: cleanup.changed,
     cleanupRuntimeChanged: cleanup.runtimeChanged,
@@ -99,19 +103,31 @@ export async function applyMaterialization(
   };
 }
 
-/** Removes everything that the ledger names, and empties it. */
+export interface RemovalOptions {
+  /** Another server may have done it since, and somebody may be signed in again. */
+  forSignOut?: boolean;
+}
+
+/** Removes everything that the ledger names, and empties it. That finishes the sign-outs so far. */
 export async function removeEverythingOwned(
   writer: ProviderWriter,
+  { forSignOut = false }: RemovalOptions = {},
 ): Promise<Pick<ProviderWrites, "reloadNeeded">> {
-  const { config, env, ledger } = writer;
+  const { config, ledger } = writer;
+  const { count, isUnfinished } = await readSignOuts(config);
+  if (forSignOut && !isUnfinished) {
+    const { delivered, removed } = await deliverCredentials(writer, [...ledger.providerIds]);
+    return { reloadNeeded: delivered.length > 0 || removed.length > 0 };
+  }
   await ledger.restore();
   const ids = [...ledger.providerIds];
   const providersChanged = ids.length > 0 && (await patchProviders(config, removalOf(ids))).changed;
-  await removeValues(writer, new Map(ledger.provenValues(await env.values())));
+  await takeBackValues(writer, ledger.valueNames);
   await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
   const { delivered, removed } = await deliverCredentials(writer, ids);
   await ledger.clear();
+  if (isUnfinished) await finishSignOuts(config, count);
   return {
     reloadNeeded: providersChanged || fileChanged || delivered.length > 0 || removed.length > 0,
   };
@@ -180,14 +196,16 @@ export function patchProviders(config: ServerConfig, patch: JsonRecord) {
   }));
 }
 
-/** Each only while it still holds the value: the user may have stored one of their own since it was read. */
-async function removeValues(
-  { env, ledger }: ProviderWriter,
-  values: ReadonlyMap<string, string>,
+/** The user may have stored a value of their own under a name: that stays. */
+async function takeBackValues(
+  { config, env, ledger }: ProviderWriter,
+  names: readonly string[],
 ): Promise<number> {
+  if (names.length === 0) return 0;
+  const lender = await lenderId(config);
   let removed = 0;
-  for (const [key, value] of values) {
-    if (await env.deleteIf(key, value)) removed += 1;
+  for (const key of names) {
+    if (await env.takeBack(lender, key, (value) => ledger.proves(key, value))) removed += 1;
     ledger.disownValue(key);
   }
   return removed;

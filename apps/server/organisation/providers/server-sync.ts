@@ -12,7 +12,7 @@ import { resolveEngineRuntimeWorkspace } from "../../platform/model/workspace-re
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { managedDesktopPolicy } from "../policy/service.ts";
 import type { ProviderReloadReason } from "./engine-reload-guard.ts";
-import { bringVariablesToEngine, deliverStoredCredentials } from "./provider-changes.ts";
+import { deliverStoredCredentials } from "./provider-changes.ts";
 import { CloudProviderSync } from "./provider-sync.ts";
 
 export interface ServerProviderSyncOptions {
@@ -49,11 +49,6 @@ export function startServerProviderSync(
     ({ hasChanged }) => hasChanged && sync.markReloadPending(),
     () => {},
   );
-}
-
-/** Other servers, and people, change the variables too. The returned function ends it. */
-export function followVariables(sync: CloudProviderSync, options: ServerProviderSyncOptions): () => void {
-  return options.env.onChange((isOwn) => (isOwn ? undefined : bringVariablesToEngine(options, sync)));
 }
 
 export function stopServerProviderSync(sync: CloudProviderSync, config: ServerConfig): void {

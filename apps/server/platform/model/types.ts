@@ -22,6 +22,8 @@ export interface ServerConfig {
   /** The first one is the active workspace. */
   workspaces: WorkspaceInfo[];
   authorizedRoots: string[];
+  /** The workspaces are those of `server.json`: nobody has named others for this run. */
+  servesSaved?: boolean;
   readOnly: boolean;
   startedAt: number;
   tokenSource: TokenSource;

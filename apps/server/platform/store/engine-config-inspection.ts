@@ -35,8 +35,8 @@ export async function inspectRuntimeOpencodeConfigState(
     const path = runtimeDbPath(config);
     if (!(await databaseFileExists(path))) return { status: "database-missing", config: {} };
     signal?.throwIfAborted();
-    const row = await readPassively(path, (database) =>
-      database.prepare(SELECT_BOUNDED).get(maxBytes, workspaceId),
+    const [row] = await readPassively(path, (database) =>
+      database.prepare(SELECT_BOUNDED).all(maxBytes, workspaceId),
     );
     signal?.throwIfAborted();
     return inspectRuntimeConfigRow(row, maxBytes);

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import Database from "libsql";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { testConfig } from "../model/config.fixture.ts";
+import type { ServerConfig } from "../model/types.ts";
 import {
   ENGINE_GLOBAL_RUNTIME_CONFIG_ID,
   listRuntimeOpencodeConfigRows,
@@ -14,6 +15,7 @@ import {
   readRuntimeMcpConfig,
   readRuntimeMcpConfigRevisions,
   readRuntimeOpencodeConfig,
+  takeForeignRuntimeConfigChanges,
   writeGlobalRuntimeOpencodeConfig,
   writeManagedDesktopPolicy,
   writeRuntimeOpencodeConfig,
@@ -259,4 +261,26 @@ test("listing passes damage on, and takes a missing table for an empty one", asy
   expect(await listRuntimeOpencodeConfigRows(home.config)).toEqual([]);
   byHand(home.database, (db) => db.exec("CREATE TABLE runtime_opencode_configs (another)"));
   await expect(listRuntimeOpencodeConfigRows(home.config)).rejects.toThrow();
+});
+
+test("tells of what other servers have changed, also below a change of its own, and of nothing else", async () => {
+  const { config } = testHome();
+  const other = { ...config };
+  const id = "ws";
+  const put = (by: ServerConfig, name: string) =>
+    writeRuntimeOpencodeConfig(by, id, (row) => ({ ...row, mcp: { ...row.mcp, [name]: {} } }));
+  const take = async () =>
+    (await takeForeignRuntimeConfigChanges(config, [id])).map(({ before, after }) =>
+      [before, after].map(({ mcp }) => Object.keys(mcp ?? {}).join()),
+    );
+  await put(other, "a");
+  expect(await take()).toEqual([]);
+  await put(config, "b");
+  expect(await take()).toEqual([]);
+  await put(other, "c");
+  await put(config, "d");
+  expect(await take()).toEqual([["a,b", "a,b,c"]]);
+  await put(other, "e");
+  expect(await take()).toEqual([["a,b,c,d", "a,b,c,d,e"]]);
+  expect(await take()).toEqual([]);
 });

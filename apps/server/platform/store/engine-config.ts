@@ -157,10 +157,36 @@ export async function writeManagedDesktopPolicy(
   }));
 }
 
-/** Tells of every write that changed a row, of any server in this process. Returns what ends it. */
+/**
+ * Tells of every write that changed a row, of any server in this process, and of those of others that are taken note of.
+ * Returns what ends it.
+ */
 export function onRuntimeOpencodeConfigWrite(listener: RuntimeConfigWriteListener): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
+}
+
+export interface ForeignRuntimeConfigChange {
+  workspaceId: string;
+  before: RuntimeOpencodeConfig;
+  after: RuntimeOpencodeConfig;
+}
+
+/** What other servers on the same database have changed in the rows since this was last asked for them. */
+export function takeForeignRuntimeConfigChanges(
+  config: ServerConfig,
+  workspaceIds: readonly string[],
+): Promise<ForeignRuntimeConfigChange[]> {
+  // Between this server's own writes, so that none of them is taken for another one's.
+  return writes.run(config, async () => {
+    for (const workspaceId of workspaceIds) {
+      const row = await rows.getRow(config, workspaceId);
+      noteRowText(config, workspaceId, row?.valueJson ?? "{}", row?.updatedAt ?? 0);
+    }
+    const changes = foreignChanges(config).splice(0);
+    for (const { workspaceId } of changes) notifyListeners(config, workspaceId);
+    return changes;
+  });
 }
 
 /** Moves engine-wide settings out of workspace rows, where they once were kept, into the engine-global row. */
@@ -234,9 +260,29 @@ function replaceRow(
   return { workspaceId, config: next, changed, previousText: row?.valueJson ?? "{}", updatedAt };
 }
 
+/** By row, the text that this server has written or noticed last. */
+const knownTexts = perConfigState(() => new Map<string, string>());
+const foreignChanges = perConfigState((): ForeignRuntimeConfigChange[] => []);
+
+/** The text is another server's unless it is known. The first look at a row tells of nothing. */
+function noteRowText(config: ServerConfig, workspaceId: string, text: string, updatedAt: number): void {
+  const known = knownTexts(config).get(workspaceId);
+  knownTexts(config).set(workspaceId, text);
+  if (known === undefined || known === text) return;
+  const before = parseRuntimeOpencodeConfig(known);
+  const after = parseRuntimeOpencodeConfig(text);
+  moveMcpRevisions(config, workspaceId, runtimeMcpMap(before), runtimeMcpMap(after), updatedAt);
+  foreignChanges(config).push({ workspaceId, before, after });
+}
+
 /** Once the change is stored for good. */
 function announce(config: ServerConfig, { workspaceId, ...change }: RowChange): void {
   if (!change.changed) return;
+  // What this change was made on top of may be news as well.
+  if (knownTexts(config).has(workspaceId)) {
+    noteRowText(config, workspaceId, change.previousText, change.updatedAt);
+    knownTexts(config).set(workspaceId, rows.serialize(change.config));
+  }
   // Parsed again: the transform may have changed the value it was given.
   const previous = runtimeMcpMap(parseRuntimeOpencodeConfig(change.previousText));
   moveMcpRevisions(config, workspaceId, previous, runtimeMcpMap(change.config), change.updatedAt);

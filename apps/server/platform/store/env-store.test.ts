@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { EnvService, EnvStoreReadError, isReservedEnvKey, isValidEnvKey } from "./env-store.ts";
 
 let folder: string;
@@ -65,12 +65,13 @@ test("one refused key refuses the whole call", async () => {
 });
 
 test("a removal may depend on the value that is there when its turn comes", async () => {
+  const takeBack = (known: string) => env.takeBack("org", "TOKEN", (value) => value === known);
   await env.upsertMany([{ key: "TOKEN", value: "old" }]);
   const renewed = env.upsertMany([{ key: "TOKEN", value: "new" }]);
-  expect(await env.deleteIf("TOKEN", "old")).toBe(false);
+  expect(await takeBack("old")).toBe(false);
   await renewed;
-  expect(await env.deleteIf("TOKEN", "new")).toBe(true);
-  expect(await env.deleteIf("TOKEN", "new")).toBe(false);
+  expect(await takeBack("new")).toBe(true);
+  expect(await takeBack("new")).toBe(false);
   await env.upsertMany([{ key: "TOKEN", value: "" }]);
   expect([await env.delete("TOKEN"), await env.delete("TOKEN")]).toEqual([true, false]);
 });
@@ -116,29 +117,52 @@ test("what another program changes is seen at once, kept by the next change, and
   expect(heard).toHaveBeenCalledWith(false);
 });
 
-test("the user's own value comes back once whoever covered it is gone", async () => {
-  const isOwn = (_key: string, value: string) => value.startsWith("org-");
-  const cover = (value: string) => env.coverMany([{ key: "A", value }], isOwn);
-  const values = async () => [...(await new EnvService({ path }).values())];
-  await env.upsertMany([{ key: "A", value: "mine" }]);
-  await cover("org-1");
-  await cover("org-2");
-  expect(await values()).toEqual([["A", "org-2"]]);
-  expect(await env.deleteIf("A", "org-1")).toBe(false);
-  await env.deleteIf("A", "org-2");
-  expect(await values()).toEqual([["A", "mine"]]);
+describe("a variable that organisations want as well", () => {
+  const lend = (owner: string, value: string) => env.lendMany(owner, [{ key: "A", value }], () => false);
+  const takeBack = (owner: string, ...known: string[]) =>
+    env.takeBack(owner, "A", (value) => known.includes(value));
+  const value = async () => (await new EnvService({ path }).values()).get("A");
 
-  // A newer one of the user's counts, and a deletion means both.
-  await cover("org-3");
-  await env.upsertMany([{ key: "A", value: "newer" }]);
-  await cover("org-4");
-  await env.deleteIf("A", "org-4");
-  expect(await values()).toEqual([["A", "newer"]]);
-  await cover("org-5");
-  await env.delete("A");
-  await cover("org-6");
-  await env.deleteIf("A", "org-6");
-  expect(await values()).toEqual([]);
+  test("is the user's again once the last of them is gone", async () => {
+    await env.upsertMany([{ key: "A", value: "mine" }]);
+    await lend("a", "org-1");
+    await lend("a", "org-2");
+    expect(await value()).toBe("org-2");
+    await takeBack("a", "org-1", "org-2");
+    expect(await value()).toBe("mine");
+
+    // A newer one of the user's counts, and a deletion means all.
+    await lend("a", "org-3");
+    await env.upsertMany([{ key: "A", value: "newer" }]);
+    await lend("a", "org-4");
+    await takeBack("a", "org-4");
+    expect(await value()).toBe("newer");
+    await lend("a", "org-5");
+    await env.delete("A");
+    await lend("a", "org-6");
+    await takeBack("a", "org-6");
+    expect(await value()).toBeUndefined();
+  });
+
+  test.each([
+    ["the same key", "key", "key"],
+    ["a key that changed between the two sign-ins", "old", "new"],
+  ])("stays with the one that is still signed in: %s", async (_name, first, second) => {
+    for (const [leaving, staying] of [
+      ["a", "b"],
+      ["b", "a"],
+    ] as const) {
+      const keys = { a: first, b: second };
+      expect([await lend("a", first), await lend("b", second)]).toEqual([1, first === second ? 0 : 1]);
+      // Its next look finds the later one's value, and leaves it.
+      expect(await lend("a", first)).toBe(0);
+      expect(await value()).toBe(second);
+      await takeBack(leaving, keys[leaving]);
+      expect(await value()).toBe(keys[staying]);
+      await takeBack(staying, keys[staying]);
+      expect(await value()).toBeUndefined();
+    }
+  });
 });
 
 test("a file that is damaged later is told of once, never replaced, and what it said stays in force", async () => {

@@ -85,10 +85,17 @@ interface EnvServiceOptions {
   warn?: (message: string) => void;
 }
 
+/** A value that somebody else than the user wants under a name: an organisation that a server is signed in to. */
+interface LentRecord extends EnvRecord {
+  owner: string;
+}
+
 interface EnvStore {
   variables: EnvRecord[];
   /** The user's own records in whose place others stand for now. */
   covered: EnvRecord[];
+  /** What every owner wants. The newest one of a name stands among the variables. */
+  lent: LentRecord[];
 }
 
 /** Several servers, and the desktop app, have the file in common. An unusable one is never replaced. */
@@ -146,53 +153,96 @@ export class EnvService {
 
   /** Stores all entries or, when one key is refused, none. */
   async upsertMany(entries: readonly EnvEntry[]): Promise<void> {
-    await this.#change(({ variables, covered }) => {
-      const stored = withEntries(variables, entries);
+    await this.#change(({ variables, covered, lent }) => {
       const keys = new Set(entries.map(({ key }) => key));
-      return { variables: stored, covered: covered.filter(({ key }) => !keys.has(key)) };
+      const isOther = ({ key }: EnvRecord) => !keys.has(key);
+      const stored = withEntries(variables, entries);
+      return { variables: stored, covered: covered.filter(isOther), lent: lent.filter(isOther) };
     });
   }
 
   /**
-   * As `upsertMany`, for somebody else than the user: a value that `isOwn` does not know is the user's, and comes back
-   * with `deleteIf`.
+   * As `upsertMany`, for an owner that is not the user, whose own values come back with `takeBack`. `isKnown` recognises
+   * values of the owner that were stored before owners were. Gives the number of variables that have changed.
    */
-  async coverMany(
+  async lendMany(
+    owner: string,
     entries: readonly EnvEntry[],
-    isOwn: (key: string, value: string) => boolean,
-  ): Promise<void> {
-    await this.#change(({ variables, covered }) => {
-      const keys = new Set(entries.map(({ key }) => key));
-      const replaced = variables.filter(({ key, value }) => keys.has(key) && !isOwn(key, value));
-      const replacedKeys = new Set(replaced.map(({ key }) => key));
+    isKnown: (key: string, value: string) => boolean,
+  ): Promise<number> {
+    let changes = 0;
+    await this.#change(({ variables, covered, lent }) => {
+      const stored = new Map(variables.map((record) => [record.key, record]));
+      const lenderOf = (entry: EnvEntry) => lent.find((one) => isSame(one, entry))?.owner;
+      const hasLent = (entry: EnvEntry) => lent.some((one) => one.owner === owner && isSame(one, entry));
+      const changed = entries.filter((entry) => {
+        const current = stored.get(entry.key);
+        if (current?.value === entry.value) return false;
+        // The later of two owners has the name; the earlier one does not take it back with each look.
+        return !current || !hasLent(entry) || lenderOf(current) === undefined;
+      });
+      const claimed = entries.filter((entry) => changed.includes(entry) || !hasLent(entry));
+      changes = changed.length;
+      if (claimed.length === 0) return undefined;
+
+      const users = changed.flatMap(({ key }) => {
+        const current = stored.get(key);
+        return current && !lenderOf(current) && !isKnown(key, current.value) ? [current] : [];
+      });
+      const updatedAt = Date.now();
       return {
-        variables: withEntries(variables, entries),
-        covered: [...covered.filter(({ key }) => !replacedKeys.has(key)), ...replaced],
+        variables: withEntries(variables, changed),
+        covered: [...covered.filter(({ key }) => users.every((one) => one.key !== key)), ...users],
+        lent: [
+          ...lent.filter((one) => one.owner !== owner || claimed.every(({ key }) => one.key !== key)),
+          ...claimed.map(({ key, value }) => ({ key, value, updatedAt, owner })),
+        ],
       };
     });
+    return changes;
   }
 
-  /** Removes the variable while it holds the expected value. The user's own that it covered comes back. */
-  deleteIf(key: string, expectedValue: string): Promise<boolean> {
-    return this.#change(({ variables, covered }) => {
-      const current = variables.findLast((record) => record.key === key);
-      if (current?.value !== expectedValue) return undefined;
+  /**
+   * The owner wants nothing under the name any more. If its value stands there, which `isKnown` tells, that of another
+   * owner takes its place, or else the user's own. True when the variable has changed.
+   */
+  async takeBack(owner: string, key: string, isKnown: (value: string) => boolean): Promise<boolean> {
+    let hasChanged = false;
+    await this.#change(({ variables, covered, lent }) => {
       const isOther = (record: EnvRecord) => record.key !== key;
-      const own = covered.filter((record) => !isOther(record));
+      const others = lent.filter((one) => isOther(one) || one.owner !== owner);
+      const current = variables.findLast((record) => record.key === key);
+      if (!current || !isKnown(current.value)) {
+        return others.length < lent.length ? { variables, covered, lent: others } : undefined;
+      }
+      const next = others.findLast((one) => one.key === key);
+      hasChanged = next?.value !== current.value;
+      const follower = next ? [withoutOwner(next)] : covered.filter((record) => record.key === key);
       return {
-        variables: sorted([...variables.filter(isOther), ...own]),
-        covered: covered.filter(isOther),
+        variables: sorted([...variables.filter(isOther), ...follower]),
+        covered: next ? covered : covered.filter(isOther),
+        lent: others,
       };
     });
+    return hasChanged;
   }
 
   /** True when there was something to remove. */
   delete(key: string): Promise<boolean> {
-    return this.#change(({ variables, covered }) => {
+    return this.#change(({ variables, covered, lent }) => {
       const isOther = (record: EnvRecord) => record.key !== key;
       if (variables.every(isOther)) return undefined;
-      return { variables: variables.filter(isOther), covered: covered.filter(isOther) };
+      return {
+        variables: variables.filter(isOther),
+        covered: covered.filter(isOther),
+        lent: lent.filter(isOther),
+      };
     });
+  }
+
+  /** Has other servers look again whether their engines still have what is stored. */
+  async remindOthers(): Promise<void> {
+    await this.#change((store) => (store.variables.length > 0 ? store : undefined));
   }
 
   #change(edit: (store: EnvStore) => EnvStore | undefined): Promise<boolean> {
@@ -247,13 +297,21 @@ async function notify(listener: () => unknown): Promise<void> {
 }
 
 function parseStore(text: string | undefined): EnvStore {
-  if (text === undefined) return { variables: [], covered: [] };
+  if (text === undefined) return { variables: [], covered: [], lent: [] };
   const store = parseJson(text);
   if (!isRecord(store) || !Array.isArray(store.variables)) {
     throw new EnvStoreReadError("Environment variable store has an invalid format");
   }
   const covered = Array.isArray(store.covered) ? store.covered : [];
-  return { variables: store.variables.flatMap(parseRecord), covered: covered.flatMap(parseRecord) };
+  const lent = Array.isArray(store.lent) ? store.lent : [];
+  return {
+    variables: store.variables.flatMap(parseRecord),
+    covered: covered.flatMap(parseRecord),
+    lent: lent.flatMap((item) => {
+      const owner = isRecord(item) ? item.owner : undefined;
+      return typeof owner === "string" ? parseRecord(item).map((record) => ({ ...record, owner })) : [];
+    }),
+  };
 }
 
 function parseJson(text: string): unknown {
@@ -281,11 +339,20 @@ function parseRecord(item: unknown): EnvRecord[] {
   ];
 }
 
-function renderStore({ variables, covered }: EnvStore): string {
+function withoutOwner({ key, value, updatedAt }: LentRecord): EnvRecord {
+  return { key, value, updatedAt };
+}
+
+function isSame(one: EnvEntry, other: EnvEntry): boolean {
+  return one.key === other.key && one.value === other.value;
+}
+
+function renderStore({ variables, covered, lent }: EnvStore): string {
   return jsonFileText({
     schemaVersion: 1,
     updatedAt: Date.now(),
     variables,
     ...(covered.length > 0 && { covered }),
+    ...(lent.length > 0 && { lent }),
   });
 }

@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import Database from "libsql";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { createWorkspaceKvStore, runtimeDbCacheStats, type WorkspaceKvStoreOptions } from "./kv-store.ts";
 import { runtimeDb } from "./runtime-db.ts";
 import { byHand, testHome } from "./store.fixture.ts";
@@ -78,6 +78,43 @@ test("while another program has the file locked, reads and writes wait for it an
   expect(await notes.get(config, "ws")).toEqual({ round: 2 });
 });
 
+test("reads that a lock has refused answer for their own workspace, and so do the later ones", async () => {
+  const { config, database } = testHome();
+  const ids = ["a", "b", "c"];
+  for (const id of ids) await notes.set(config, id, { id });
+  const other = new Database(database);
+  for (let round = 0; round < 3; round += 1) {
+    other.exec("BEGIN EXCLUSIVE");
+    const refused = ids.map((id) => notes.get(config, id));
+    // The first try of each has met the lock by then.
+    setTimeout(() => other.exec("COMMIT"), 100);
+    expect(await Promise.all(refused)).toEqual(ids.map((id) => ({ id })));
+    expect(await notes.get(config, "a")).toEqual({ id: "a" });
+    expect(await notes.has(config, "none")).toBe(false);
+  }
+  other.close();
+});
+
+test("a table of an earlier version gets the column that it lacks, and keeps its rows", async () => {
+  const { config, database } = testHome();
+  const earlier = createWorkspaceKvStore({ ...options, extraColumns: undefined });
+  await earlier.set(config, "ws", { kept: true });
+  // As after an update: another process opens the file.
+  const updated = `${database}.updated`;
+  copyFileSync(database, updated);
+  vi.stubEnv("TIDEWELL_RUNTIME_DB", updated);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const definition = "INTEGER NOT NULL DEFAULT 0";
+  const later = createWorkspaceKvStore({
+    ...options,
+    extraColumns: { schemaVersion: { name: "schema_version", definition, value: 2 } },
+  });
+  expect(await later.get(config, "ws")).toEqual({ kept: true });
+  await later.set(config, "new", {});
+  const versions = byHand(updated, (db) => db.prepare("SELECT schema_version FROM notes").pluck().all());
+  expect(versions).toEqual([0, 2]);
+});
+
 test("nobody writes between the read and the write of a transaction", async () => {
   const { config, database } = testHome();
   await notes.set(config, "ws", { count: 1 });
@@ -95,7 +132,7 @@ test("a write that finds no room says so, and whatever was stored can still be r
   const { config, database } = testHome();
   await notes.set(config, "ws", { round: 1 });
   const connection = await runtimeDb(database);
-  connection.pragma("max_page_count = 4");
+  connection.exec("PRAGMA max_page_count = 4");
   const large = notes.set(config, "ws", { round: "2".repeat(100_000) });
   await expect(large).rejects.toMatchObject({ code: "SQLITE_FULL" });
   expect(await notes.get(config, "ws")).toEqual({ round: 1 });

@@ -2,12 +2,12 @@
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { isRecord } from "@tidewell/base/values.ts";
-import type { Statement } from "libsql";
 import type { ServerConfig } from "../model/types.ts";
 import {
   databaseFileExists,
   hasSharedConnection,
   type RuntimeDatabase,
+  type RuntimeStatement,
   readExisting,
   runtimeDb,
   runtimeDbPath,
@@ -18,7 +18,10 @@ import {
 export interface WorkspaceKvStoreOptions<T> {
   tableName: string;
   valueColumn: string;
-  /** A column that holds the same number in every row; name, definition and value become part of the SQL. */
+  /**
+   * A column that holds the same number in every row; name, definition and value become part of the SQL. A table that was
+   * made without it gets it, which SQLite does only for a definition that needs no value or has a default.
+   */
   extraColumns?: { schemaVersion?: { name: string; definition: string; value: number } };
   /** Decides what a malformed document reads as: a default, or a failure. */
   parse(text: string): T;
@@ -62,11 +65,7 @@ export interface KvTable<T> {
   setSerialized(workspaceId: string, valueJson: string, updatedAt: number): void;
 }
 
-interface TableStatements {
-  read: Statement<[string]>;
-  list: Statement<[]>;
-  upsert: Statement<[string, string, number]>;
-}
+type TableStatements = Record<"read" | "list" | "upsert", RuntimeStatement>;
 
 /** By database path, then by table name. */
 const tables = new Map<string, Map<string, Promise<TableStatements>>>();
@@ -87,8 +86,8 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
     const setSerialized = (workspaceId: string, valueJson: string, updatedAt: number) =>
       void upsert.run(workspaceId, valueJson, updatedAt);
     return {
-      getRow: (workspaceId) => decode(read.get(workspaceId)),
-      has: (workspaceId) => read.get(workspaceId) !== undefined,
+      getRow: (workspaceId) => decode(read.all(workspaceId)[0]),
+      has: (workspaceId) => read.all(workspaceId).length > 0,
       workspaceIds: () => list.all().flatMap((row) => (isRecord(row) ? [String(row.id)] : [])),
       set: (workspaceId, value, updatedAt = Date.now()) =>
         setSerialized(workspaceId, options.serialize(value), updatedAt),
@@ -134,7 +133,7 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
       const path = runtimeDbPath(config);
       if (!(await databaseFileExists(path))) return undefined;
       const found = await readExisting(path, (database) =>
-        hasTable(database, options.tableName) ? database.prepare(sql.read).get(workspaceId) : undefined,
+        hasTable(database, options.tableName) ? database.prepare(sql.read).all(workspaceId)[0] : undefined,
       );
       return decode(found)?.value;
     },
@@ -162,7 +161,9 @@ export function runtimeDbCacheStats(path: string): { connectionEntries: number; 
   };
 }
 
-type TableSql = Record<"create" | "read" | "list" | "upsert", string>;
+type TableSql = Record<"create" | "read" | "list" | "upsert", string> & {
+  added?: { column: string; alter: string };
+};
 
 function buildSql<T>({ tableName, valueColumn, extraColumns }: WorkspaceKvStoreOptions<T>): TableSql {
   const extra = extraColumns?.schemaVersion;
@@ -180,6 +181,10 @@ function buildSql<T>({ tableName, valueColumn, extraColumns }: WorkspaceKvStoreO
   const values = ["?", "?", ...(extra ? [String(extra.value)] : []), "?"];
   return {
     create: `CREATE TABLE IF NOT EXISTS ${tableName} (${columns.join(", ")})`,
+    added: extra && {
+      column: extra.name,
+      alter: `ALTER TABLE ${tableName} ADD COLUMN ${extra.name} ${extra.definition}`,
+    },
     read: `SELECT ${valueColumn} AS valueJson, updated_at AS updatedAt FROM ${tableName} WHERE workspace_id = ?`,
     list: `SELECT workspace_id AS id FROM ${tableName}`,
     upsert:
@@ -199,6 +204,7 @@ function tableStatements(path: string, tableName: string, sql: TableSql): Promis
     const database = await runtimeDb(path);
     return whenUnlocked(() => {
       database.exec(sql.create);
+      if (sql.added) addMissingColumn(database, tableName, sql.added);
       return {
         read: database.prepare(sql.read),
         list: database.prepare(sql.list),
@@ -208,7 +214,18 @@ function tableStatements(path: string, tableName: string, sql: TableSql): Promis
   });
 }
 
+function addMissingColumn(
+  database: RuntimeDatabase,
+  tableName: string,
+  { column, alter }: { column: string; alter: string },
+): void {
+  const query = "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE";
+  const isThere = () => database.prepare(query).all(tableName, column).length > 0;
+  // Asked again under the lock: another server may be adding it.
+  if (!isThere()) inTransaction(database, () => isThere() || database.exec(alter));
+}
+
 function hasTable(database: RuntimeDatabase, name: string): boolean {
   const query = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE";
-  return database.prepare(query).get(name) !== undefined;
+  return database.prepare(query).all(name).length > 0;
 }

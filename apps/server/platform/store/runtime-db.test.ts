@@ -57,6 +57,13 @@ test("an existing database and its companions are closed to others on open", asy
   connection.close();
 });
 
+test("a damaged database is named, with what a person can do", async () => {
+  const { database } = testHome();
+  mkdirSync(dirname(database));
+  writeFileSync(database, "not a database at all ".repeat(100));
+  await expect(runtimeDb(database)).rejects.toThrow(`${database} is damaged; put back a copy`);
+});
+
 test("an open that failed names the file and is tried again", async () => {
   const { database } = testHome();
   mkdirSync(database, { recursive: true });

@@ -4,14 +4,28 @@ import { stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { envText } from "@tidewell/base/env.ts";
-import { errorCode } from "@tidewell/base/errors.ts";
+import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { tidewellConfigDir } from "@tidewell/paths";
 import Database from "libsql";
 import type { ServerConfig } from "../model/types.ts";
 
-export type RuntimeDatabase = Database.Database;
+/**
+ * What the library offers, without `get`: after a lock has refused a statement, its next `get` answers for the
+ * parameters that were refused.
+ */
+export interface RuntimeDatabase {
+  readonly inTransaction: boolean;
+  exec(sql: string): unknown;
+  prepare(sql: string): RuntimeStatement;
+  close(): unknown;
+}
+
+export interface RuntimeStatement {
+  all(...parameters: readonly unknown[]): unknown[];
+  run(...parameters: readonly unknown[]): unknown;
+}
 
 /** How long a statement waits for another program's lock. It blocks the whole server. */
 const BLOCKING_WAIT_MS = 20;
@@ -47,8 +61,21 @@ export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDa
   keepFilePrivate(path);
   const database = openDatabase(path, BLOCKING_WAIT_MS);
   // A credential that was removed must not stand on in the unused parts of the file.
-  database.pragma("secure_delete = ON");
+  database.exec("PRAGMA secure_delete = ON");
+  // The file itself is read only now.
+  await whenUnlocked(() => explainDamage(path, () => database.prepare("SELECT 1 FROM sqlite_master").all()));
   return database;
+}
+
+/** The library says "file is not a database", and not which. */
+function explainDamage<T>(path: string, work: () => T): T {
+  try {
+    return work();
+  } catch (error) {
+    if (!/^SQLITE_(NOTADB|CORRUPT)/.test(errorCode(error) ?? "")) throw error;
+    const advice = "put back a copy, or move it away to begin with empty settings";
+    throw new ApiError(503, "settings_damaged", `${path} is damaged; ${advice}.`);
+  }
 }
 
 /** The library's own failure has no code and tells no path. */

@@ -1,9 +1,10 @@
-// The list of workspaces that a running server serves, and its copy in `server.json`.
+// The list of workspaces that a running server serves, and its copy in `server.json`, which it may share with other
+// servers. The file is changed first: what can't be stored does not take effect, and would not outlast a restart.
 import { dirname, resolve } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
-import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
-import { readJsonFile } from "@tidewell/base/own-files.ts";
+import { jsonFileText } from "@tidewell/base/files.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { inheritWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";
@@ -12,83 +13,131 @@ import {
   persistedWorkspaceEntry,
   workspaceEntryFromJson,
 } from "../../platform/model/workspace-records.ts";
-import { withFileLock } from "../../platform/store/file-lock.ts";
+import { SharedFile } from "../../platform/store/shared-file.ts";
 
-/** Ids of workspaces that were removed while the server runs: they must not come back from its file. */
-const removedIds = perConfigState(() => new Set<string>());
+export type WorkspaceList = Pick<ServerConfig, "workspaces" | "authorizedRoots">;
+/** Gives a new list; it may be asked more than once. */
+export type WorkspaceListEdit = (list: WorkspaceList) => WorkspaceList;
 
-/**
- * Ids of workspaces that were added or renamed while the server runs. The others keep the names that the file has for
- * them: a folder named on the command line comes without any.
- */
-const labelledIds = perConfigState(() => new Set<string>());
+/** What others have changed in the file. */
+export interface ForeignWorkspaceChange {
+  added: WorkspaceInfo[];
+  removed: WorkspaceInfo[];
+}
 
-/**
- * The newest workspace is the active one; an older record with its id is replaced. The list itself always is: whoever
- * goes through it and waits meanwhile sees each workspace once.
- */
-export function putWorkspaceFirst(config: ServerConfig, workspace: WorkspaceInfo): void {
-  if (!config.workspaces.includes(workspace)) labelledIds(config).add(workspace.id);
-  const others = config.workspaces.filter(({ id }) => id !== workspace.id);
-  config.workspaces = [workspace, ...others];
+interface Registry {
+  file: SharedFile<JsonRecord> | undefined;
+  /** Those that the file had at the last look: one that is missing since was removed. */
+  savedIds: Set<string>;
+  /** How many changes of this server are on their way into the file. */
+  changes: number;
+  tell: (change: ForeignWorkspaceChange) => void;
+}
+
+const registries = perConfigState(
+  (config): Registry => ({
+    file: serverFile(config),
+    savedIds: new Set(config.servesSaved ? config.workspaces.map(({ id }) => id) : []),
+    changes: 0,
+    tell: () => {},
+  }),
+);
+
+/** Changes the list and its copy in `server.json`; false when the server has no such file. */
+export async function changeWorkspaces(config: ServerConfig, edit: WorkspaceListEdit): Promise<boolean> {
+  const registry = registries(config);
+  if (!registry.file) {
+    Object.assign(config, edit(config));
+    return false;
+  }
+  registry.changes += 1;
+  try {
+    await registry.file.change((content) => {
+      takeSavedWorkspaces(config, content);
+      return withList(content, config, edit(config));
+    });
+    // Asked again: the list may have another order by now.
+    Object.assign(config, edit(config));
+  } finally {
+    registry.changes -= 1;
+  }
+  takeSavedWorkspaces(config, registry.file.read());
+  return true;
+}
+
+/** Follows what others change in the file; returns what ends that. */
+export function followSavedWorkspaces(config: ServerConfig, tell: Registry["tell"]): () => void {
+  const registry = registries(config);
+  const { file } = registry;
+  if (!file) return () => {};
+  registry.tell = tell;
+  const look = () => takeSavedWorkspaces(config, file.read());
+  const stop = file.onChange((isOwn) => {
+    // A change takes over what others have done before it.
+    if (!isOwn && registry.changes === 0) look();
+  });
+  try {
+    look();
+  } catch {
+    // Until somebody mends the file there is nothing to follow.
+  }
+  return stop;
+}
+
+/** The newest workspace is the active one; an older record with its id is replaced. */
+export function withFirst(workspace: WorkspaceInfo): WorkspaceListEdit {
+  return ({ workspaces, authorizedRoots }) => {
+    const others = workspaces.filter(({ id }) => id !== workspace.id);
+    const { workspaceType, path } = workspace;
+    const isKnown = authorizedRoots.some((root) => root.trim() !== "" && resolve(root) === path);
+    const roots = workspaceType === "remote" || isKnown ? authorizedRoots : [...authorizedRoots, path];
+    return { workspaces: [workspace, ...others], authorizedRoots: roots };
+  };
+}
+
+export function withActive(id: string): WorkspaceListEdit {
+  return ({ workspaces, authorizedRoots }) => ({
+    workspaces: workspaces.toSorted((one, other) => Number(other.id === id) - Number(one.id === id)),
+    authorizedRoots,
+  });
 }
 
 /** Without a display name the workspace keeps its last name. */
-export function renameWorkspace(config: ServerConfig, id: string, displayName: string | undefined): void {
-  for (const record of config.workspaces.filter((workspace) => workspace.id === id)) {
-    record.displayName = displayName;
-    if (displayName) record.name = displayName;
-  }
-  labelledIds(config).add(id);
+export function withDisplayName(id: string, displayName: string | undefined): WorkspaceListEdit {
+  return ({ workspaces, authorizedRoots }) => ({
+    workspaces: workspaces.map((workspace) =>
+      workspace.id === id ? { ...workspace, displayName, name: displayName ?? workspace.name } : workspace,
+    ),
+    authorizedRoots,
+  });
 }
 
-export function addAuthorizedRoot(config: ServerConfig, path: string): void {
-  const known = config.authorizedRoots.some((root) => root.trim() !== "" && resolve(root) === path);
-  if (!known) config.authorizedRoots.push(path);
-}
-
-/** True when something was removed. Its root goes too, unless another workspace is served by virtue of it. */
-export function dropWorkspace(config: ServerConfig, workspace: WorkspaceInfo): boolean {
-  const kept = config.workspaces.filter(({ id }) => id !== workspace.id);
-  if (kept.length === config.workspaces.length) return false;
-  config.workspaces = kept;
-  removedIds(config).add(workspace.id);
-  if (workspace.workspaceType !== "remote") {
-    const path = resolve(workspace.path);
-    const roots = config.authorizedRoots.filter((root) => resolve(root) !== path);
+/** Its root goes too, unless another workspace is served by virtue of it. */
+export function withoutWorkspace({ id, workspaceType, path }: WorkspaceInfo): WorkspaceListEdit {
+  return ({ workspaces, authorizedRoots }) => {
+    const kept = workspaces.filter((workspace) => workspace.id !== id);
+    const roots = authorizedRoots.filter((root) => resolve(root) !== resolve(path));
     const needsRoot = (other: WorkspaceInfo) =>
       isAuthorizedRoot(other.path, [path]) && !isAuthorizedRoot(other.path, roots);
-    if (!kept.some(needsRoot)) config.authorizedRoots = roots;
-  }
-  return true;
+    const keepsRoot = workspaceType === "remote" || kept.length === workspaces.length || kept.some(needsRoot);
+    return { workspaces: kept, authorizedRoots: keepsRoot ? authorizedRoots : roots };
+  };
 }
 
-/**
- * Rewrites `server.json` after a change; false when the server has none. Its other keys stay, and so do the
- * workspaces that this run does not serve because it was started with others.
- */
-export async function persistServerWorkspaceState(config: ServerConfig): Promise<boolean> {
-  const path = nonBlank(config.configPath);
-  if (!path) return false;
-  await withFileLock(path, async () => {
-    const content = await readServerConfigFile(path);
-    const saved = savedWorkspaces(content, dirname(path));
-    const others = savedElsewhere(config, saved, savedRoots(content, dirname(path)));
-    const roots = config.authorizedRoots.filter((root) => root.trim() !== "").map((root) => resolve(root));
-    const next = {
-      ...content,
-      workspaces: [
-        ...config.workspaces.map((workspace) =>
-          persistedWorkspaceEntry(withSavedLabel(config, workspace, saved)),
-        ),
-        ...others.entries,
-      ],
-      authorizedRoots: [...new Set([...roots, ...others.roots])],
-    };
+function serverFile({ configPath }: ServerConfig): SharedFile<JsonRecord> | undefined {
+  const path = nonBlank(configPath);
+  if (!path) return undefined;
+  return new SharedFile({
+    path,
+    parse: (text) => ensurePlainObject(text === undefined ? {} : JSON.parse(text.replace(/^\uFEFF/, ""))),
+    render: jsonFileText,
     // It holds access tokens of remote workspaces.
-    await writeFileAtomic(path, jsonFileText(next), { mode: 0o600 });
+    mode: 0o600,
+    unusable: (error) => {
+      const details = { path, error: errorMessage(error) };
+      return new ApiError(422, "invalid_json", "Failed to parse server config", details);
+    },
   });
-  return true;
 }
 
 interface SavedWorkspace {
@@ -97,51 +146,82 @@ interface SavedWorkspace {
   info: WorkspaceInfo;
 }
 
-function savedWorkspaces({ workspaces }: JsonRecord, folder: string): SavedWorkspace[] {
+function savedWorkspaces({ workspaces }: JsonRecord, { configPath = "" }: ServerConfig): SavedWorkspace[] {
   return (Array.isArray(workspaces) ? workspaces : []).flatMap((entry: unknown) =>
-    buildWorkspaceInfos([workspaceEntryFromJson(entry) ?? {}], folder).map((info) => ({ entry, info })),
+    buildWorkspaceInfos([workspaceEntryFromJson(entry) ?? {}], dirname(configPath)).map((info) => ({
+      entry,
+      info,
+    })),
   );
 }
 
-function savedRoots({ authorizedRoots }: JsonRecord, folder: string): string[] {
-  return (Array.isArray(authorizedRoots) ? authorizedRoots : []).flatMap((root: unknown) =>
+function withConnection(config: ServerConfig): (workspace: WorkspaceInfo) => WorkspaceInfo {
+  return (workspace) =>
+    workspace.workspaceType === "remote"
+      ? workspace
+      : { ...workspace, ...inheritWorkspaceOpencodeConnection(config) };
+}
+
+/** Brings the list in line with the file. A file without a list says nothing. */
+function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
+  if (!Array.isArray(content.workspaces)) return;
+  const registry = registries(config);
+  const saved = savedWorkspaces(content, config).map(({ info }) => info);
+  const ids = new Set(saved.map(({ id }) => id));
+  const known = new Set([...registry.savedIds, ...config.workspaces.map(({ id }) => id)]);
+  const removed = config.workspaces.filter(({ id }) => registry.savedIds.has(id) && !ids.has(id));
+  // Whoever has named the folders of this run serves no others.
+  const added = (config.servesSaved ? saved : [])
+    .filter(({ id }) => !known.has(id))
+    .map(withConnection(config));
+  registry.savedIds = ids;
+
+  for (const workspace of removed) Object.assign(config, withoutWorkspace(workspace)(config));
+  config.authorizedRoots = [...config.authorizedRoots, ...rootsOf(added, content, config)];
+  config.workspaces = [...config.workspaces.map((workspace) => asSaved(workspace, saved)), ...added];
+  if (added.length + removed.length > 0) registry.tell({ added, removed });
+}
+
+/** People rename workspaces at other servers, and a folder named on the command line comes without a name. */
+function asSaved(workspace: WorkspaceInfo, saved: readonly WorkspaceInfo[]): WorkspaceInfo {
+  const known = saved.find(({ id }) => id === workspace.id);
+  if (!known) return workspace;
+  const { name, displayName, preset } = known;
+  // Another server may have got a new token for a remote one. What a local one has besides is not saved.
+  return { ...workspace, ...(known.workspaceType === "remote" && known), name, displayName, preset };
+}
+
+/** The file's other keys stay, and so do the workspaces that this run does not serve. */
+function withList(content: JsonRecord, config: ServerConfig, next: WorkspaceList): JsonRecord {
+  const roots = next.authorizedRoots.filter((root) => root.trim() !== "").map((root) => resolve(root));
+  const saved = savedWorkspaces(content, config);
+  const known = new Set([...config.workspaces, ...next.workspaces].map(({ id }) => id));
+  const others = saved.filter(({ info }) => !known.has(info.id));
+  const otherRoots = rootsOf(
+    others.map(({ info }) => info),
+    content,
+    { ...config, ...next },
+  );
+  return {
+    ...content,
+    workspaces: [...next.workspaces.map(persistedWorkspaceEntry), ...others.map(({ entry }) => entry)],
+    authorizedRoots: [...new Set([...roots, ...otherRoots])],
+  };
+}
+
+/** The folders of workspaces that the file authorises, which it does with all of them unless it has a list. */
+function rootsOf(
+  workspaces: readonly WorkspaceInfo[],
+  { authorizedRoots }: JsonRecord,
+  config: ServerConfig,
+): string[] {
+  const folder = dirname(config.configPath ?? "");
+  const saved = (Array.isArray(authorizedRoots) ? authorizedRoots : []).flatMap((root: unknown) =>
     typeof root === "string" && root.trim() !== "" ? [resolve(folder, root)] : [],
   );
-}
-
-function withSavedLabel(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-  saved: readonly SavedWorkspace[],
-): WorkspaceInfo {
-  const known = saved.find(({ info }) => info.id === workspace.id)?.info;
-  if (!known || labelledIds(config).has(workspace.id)) return workspace;
-  const { name, displayName, preset } = known;
-  return { ...workspace, name, displayName, preset };
-}
-
-/** The saved entries that this run never served, and those of their folders that were authorised. */
-function savedElsewhere(
-  config: ServerConfig,
-  saved: readonly SavedWorkspace[],
-  roots: readonly string[],
-): { entries: unknown[]; roots: string[] } {
-  const known = new Set([...config.workspaces.map(({ id }) => id), ...removedIds(config)]);
-  const others = saved.filter(({ info }) => !known.has(info.id));
-  const kept = others.flatMap(({ info: { workspaceType, path } }) => {
+  return workspaces.flatMap(({ workspaceType, path }) => {
     if (workspaceType === "remote" || !path) return [];
-    // Without a list every saved folder is authorised.
-    const isAuthorized = roots.length === 0 || isAuthorizedRoot(path, roots);
+    const isAuthorized = saved.length === 0 || isAuthorizedRoot(path, saved);
     return isAuthorized && !isAuthorizedRoot(path, config.authorizedRoots) ? [path] : [];
   });
-  return { entries: others.map(({ entry }) => entry), roots: kept };
-}
-
-async function readServerConfigFile(path: string): Promise<JsonRecord> {
-  try {
-    return ensurePlainObject(await readJsonFile(path));
-  } catch (error) {
-    const details = { path, error: errorMessage(error) };
-    throw new ApiError(422, "invalid_json", "Failed to parse server config", details);
-  }
 }

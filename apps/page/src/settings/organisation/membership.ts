@@ -69,19 +69,5 @@ export async function signOut(needs: SettingsNeeds): Promise<void> {
   }
   forgetHandOver(memory);
   await endCrashReports(needs);
-  await removeTools(needs).finally(() => requireSignIn(needs));
-}
-
-/** They go from all workspaces at once, whichever is asked; the folder of one may be out of reach. */
-async function removeTools({ server, store }: SettingsNeeds): Promise<void> {
-  let failure: unknown;
-  for (const { id } of store.get().workspaces) {
-    try {
-      await server.change("DELETE", entryOf(id));
-      return;
-    } catch (error) {
-      failure = error;
-    }
-  }
-  if (failure) throw failure;
+  await requireSignIn(needs);
 }

@@ -1,12 +1,10 @@
 // `connect-state.json`: the Connect switch, and the host's own copy of the cloud's MCP entry. Several servers may share
 // it: the one that sets the switch must not bring back what another has signed out of.
-import { unwatchFile, watchFile } from "node:fs";
 import { join } from "node:path";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { perConfigState } from "../../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/engine-config.ts";
 import { withFileLock } from "../../../platform/store/file-lock.ts";
@@ -14,7 +12,6 @@ import type { CloudMcpDesiredConfig } from "../contracts.ts";
 
 export const CONNECT_STATE_FILE = "connect-state.json";
 export const CONNECT_STATE_MAX_BYTES = 16 * 1024;
-const LOOK_INTERVAL_MS = 500;
 
 export interface ConnectState {
   connectEnabled: boolean;
@@ -78,42 +75,11 @@ export function assertConnectCloudMcpFits(cloudMcp: CloudMcpDesiredConfig): void
   throw new ApiError(400, "invalid_payload", "The cloud configuration is too long to be stored");
 }
 
-/** By server, the entry that it has stored or noticed last, as text. */
-const knownEntries = perConfigState((): { text?: string } => ({}));
-
-/** Calls the listener when another server has stored another entry, or none. Returns what ends that. */
-export function onForeignCloudMcp(
-  config: ServerConfig,
-  listener: (cloudMcp: CloudMcpDesiredConfig | null) => void,
-): () => Promise<void> {
-  const path = connectStatePath(config);
-  const known = knownEntries(config);
-  // Under the lock, so that an entry which this server is just writing is not taken for another server's.
-  let looking: Promise<void> | undefined;
-  const look = () => {
-    looking = withFileLock(path, async () => {
-      const { status, state } = await inspectConnectState(config);
-      const text = JSON.stringify(state.cloudMcp);
-      if (status === "invalid" || status === "unreadable" || text === known.text) return;
-      const isFirstLook = known.text === undefined;
-      known.text = text;
-      if (!isFirstLook) listener(state.cloudMcp);
-    }).catch(() => {});
-  };
-  watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, look);
-  look();
-  return async () => {
-    unwatchFile(path, look);
-    await looking;
-  };
-}
-
 function persistConnectState(config: ServerConfig, change: Partial<ConnectState>): Promise<ConnectState> {
   const path = connectStatePath(config);
   return withFileLock(path, async () => {
     const { connectEnabled, cloudMcp } = { ...(await readConnectState(config)), ...change };
     const state = { connectEnabled, updatedAt: Date.now(), cloudMcp };
-    if (change.cloudMcp !== undefined) knownEntries(config).text = JSON.stringify(cloudMcp);
     // The entry carries the member's credential.
     await writeFileAtomic(path, jsonFileText(state), { mode: 0o600, dirMode: 0o700 });
     return state;

@@ -1,0 +1,36 @@
+// Notices what others do to a file that is not read as a whole, such as the database.
+import { unwatchFile, watchFile } from "node:fs";
+
+/** How late a change may be noticed. A look at the time stamp is all that it costs until then. */
+const LOOK_INTERVAL_MS = 500;
+const RETRY_MS = 1000;
+
+/**
+ * Calls `look` now and soon after each change, never twice at a time, and again after a failure. The returned function
+ * ends that, and waits for a look that is under way.
+ */
+export function onFileChange(path: string, look: () => Promise<void>): () => Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  let looking: Promise<void> = Promise.resolve();
+  let hasEnded = false;
+  const lookIn = (ms: number) => {
+    clearTimeout(timer);
+    if (!hasEnded) timer = setTimeout(run, ms).unref();
+  };
+  const run = () => {
+    looking = looking.then(() => (hasEnded ? undefined : look())).catch(() => lookIn(RETRY_MS));
+  };
+  const onChange = () => {
+    run();
+    // A second change may have the same time stamp.
+    lookIn(LOOK_INTERVAL_MS);
+  };
+  watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, onChange);
+  run();
+  return async () => {
+    hasEnded = true;
+    clearTimeout(timer);
+    unwatchFile(path, onChange);
+    await looking;
+  };
+}

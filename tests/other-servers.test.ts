@@ -1,0 +1,217 @@
+// Servers of one user, two on the same files and one with a folder of its own, each with an engine. Whatever is decided at
+// one of them, soon all say the same, and their engines do what they say. To make it long: OTHER_SERVERS_ROUNDS=120
+// OTHER_SERVERS_SEED=7.
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { expect, test } from "vitest";
+import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { temporaryFolder, until } from "./support/server.ts";
+
+const rounds = Number(process.env.OTHER_SERVERS_ROUNDS ?? 12);
+const seed = Number(process.env.OTHER_SERVERS_SEED ?? 3);
+
+const OWN = { id: "own", name: "Own", env: ["OWN_API_KEY"], models: { m: {} } };
+const ORGANISATIONS = { id: "lpr_01hzx3v9k2m4n6p8q0r2s4t6v8", model: "claude-x" };
+const LENT_KEYS = ["IPR_01HZX3V9K2M4N6P8Q0R2S4T6V9_API_KEY", "LPR_4T6V8_ANTHROPIC_API_KEY"];
+const AS_HOST = { as: "host" } as const;
+
+/** What people have decided, whichever server was told. */
+interface Decided {
+  runsEverything: boolean;
+  hasKey: boolean;
+  folders: Folder[];
+}
+
+/** Of the settings in one folder. */
+interface Folder {
+  servers: RunningProgram[];
+  hasProvider: boolean;
+  hasMcp: boolean;
+  isSignedIn: boolean;
+  workspaces: number;
+}
+
+test("what is decided at one server holds at the others and in their engines", {
+  timeout: 60_000 + rounds * 30_000,
+}, async () => {
+  const cloud = await startCloud();
+  const home = await temporaryFolder();
+  const work = join(home, "work");
+  const extra = join(home, "extra");
+  for (const path of [work, extra]) await mkdir(path);
+  const configs = [join(home, "server.json"), join(home, "elsewhere/server.json")];
+  await writeFile(configs[0] ?? "", JSON.stringify({ workspaces: [{ path: work }, { path: extra }] }));
+  const env = { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_ENGINE_DRAIN_POLL_MS: "50" };
+  const start = async (folder: number) => {
+    const args = ["--config", configs[folder] ?? "", ...(folder > 0 ? ["--workspace", work] : [])];
+    // Their order changes.
+    return { ...(await startProgram({ home, args, env })), ids: [workspaceIdForPath(work)] };
+  };
+  const settings = { hasProvider: false, hasMcp: false, isSignedIn: false };
+  const decided: Decided = {
+    runsEverything: false,
+    hasKey: false,
+    folders: [
+      { ...settings, servers: [await start(0), await start(0)], workspaces: 2 },
+      { ...settings, servers: [await start(1)], workspaces: 1 },
+    ],
+  };
+  const random = seeded(seed);
+  const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T;
+  await setMode(decided, pick(decided.folders[0]?.servers ?? []));
+
+  for (let round = 0; round < rounds; round += 1) {
+    // Each kind once, then as it comes.
+    const next = Object.entries(CHANGES)[round];
+    const folder = (next && decided.folders[0]) ?? pick(decided.folders);
+    const server = pick(folder.servers);
+    const place = folder.servers.indexOf(server);
+    const [what, change] = next ?? pick(Object.entries(CHANGES));
+    const label = `round ${round}: ${what} at ${decided.folders.indexOf(folder)}.${place}`;
+    await change({ decided, folder, server, cloud, extra });
+    if (random() < 0.2) {
+      server.kill("SIGKILL");
+      await server.exit;
+      folder.servers[place] = await start(decided.folders.indexOf(folder));
+      // As the desktop app does it.
+      if (folder.isSignedIn) await signIn(folder, cloud);
+    }
+    const begin = performance.now();
+    for (const [index, one] of decided.folders.entries()) {
+      for (const [at, each] of one.servers.entries()) {
+        const wanted = expected(decided, one);
+        let found: unknown;
+        await until(`${label}, seen at ${index}.${at}`, async () => {
+          found = await look(each);
+          return isDeepStrictEqual(found, wanted);
+        }).catch((error) => expect(found, error.message).toEqual(wanted));
+      }
+    }
+    if (process.env.OTHER_SERVERS_ROUNDS) console.log(label, Math.round(performance.now() - begin));
+  }
+});
+
+interface Situation {
+  decided: Decided;
+  folder: Folder;
+  server: RunningProgram;
+  cloud: DevCloud;
+  extra: string;
+}
+
+const CHANGES: Record<string, (situation: Situation) => Promise<unknown>> = {
+  async mode({ decided, server }) {
+    decided.runsEverything = !decided.runsEverything;
+    await setMode(decided, server);
+  },
+  async key({ decided, server }) {
+    decided.hasKey = !decided.hasKey;
+    const body = { key: "OWN_API_KEY", value: "sk-own" };
+    if (decided.hasKey) await succeed(server.call("PUT", "/env", { ...AS_HOST, body }));
+    else await succeed(server.call("DELETE", "/env/OWN_API_KEY", AS_HOST));
+  },
+  async provider({ folder, server }) {
+    folder.hasProvider = !folder.hasProvider;
+    const body = { provider: { own: folder.hasProvider ? OWN : null } };
+    await succeed(server.call("PATCH", "/runtime-config/providers", { ...AS_HOST, body }));
+  },
+  async mcp({ folder, server, cloud }) {
+    folder.hasMcp = !folder.hasMcp;
+    const path = `/workspace/${server.ids[0]}/mcp`;
+    const body = { name: "open", config: { type: "remote", url: `${cloud.origin}/open/mcp` } };
+    if (folder.hasMcp) await succeed(server.call("POST", path, { body }));
+    else await succeed(server.call("DELETE", `${path}/open`));
+  },
+  async session({ folder, server, cloud }) {
+    folder.isSignedIn = !folder.isSignedIn;
+    if (folder.isSignedIn) await signIn(folder, cloud);
+    else await succeed(server.call("DELETE", "/orvik-session", AS_HOST));
+  },
+  async workspace({ folder, server, extra }) {
+    if (folder.servers.length === 1) return;
+    const { items } = (await server.call("GET", "/workspaces")).body;
+    const known = items.find(({ path }: { path: string }) => path === extra);
+    folder.workspaces = known ? 1 : 2;
+    const body = { folderPath: extra };
+    if (!known) return succeed(server.call("POST", "/workspaces/local", { ...AS_HOST, body }));
+    await succeed(server.call("DELETE", `/workspaces/${known.id}`, AS_HOST));
+    // Another server's change must not bring it back.
+    const other = folder.servers.find((one) => one !== server);
+    const rename = { ...AS_HOST, body: { displayName: "Work" } };
+    await succeed(other?.call("PATCH", `/workspaces/${server.ids[0]}/display-name`, rename));
+  },
+};
+
+function setMode({ runsEverything }: Decided, { call, ids }: RunningProgram): Promise<void> {
+  const body = { mode: runsEverything ? "run-everything" : "approve" };
+  return succeed(call("PUT", `/workspace/${ids[0]}/permissions/mode`, { body }));
+}
+
+async function signIn({ servers }: Folder, cloud: DevCloud): Promise<void> {
+  const session = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
+  for (const { call } of servers) {
+    await succeed(call("PUT", "/orvik-session", { ...AS_HOST, body: session }));
+    await succeed(call("POST", "/cloud-provider-sync/run", { ...AS_HOST, body: {} }));
+  }
+}
+
+async function succeed(answer?: ReturnType<RunningProgram["call"]>): Promise<void> {
+  const { status, body } = (await answer) ?? {};
+  expect([200, 201, 204], JSON.stringify(body)).toContain(status);
+}
+
+/** What the server says, and what its engine does. */
+async function look(server: RunningProgram) {
+  const read = async (path: string) => (await server.call("GET", path)).body;
+  const workspace = `/workspace/${server.ids[0]}`;
+  const { keys = [] } = (await server.call("GET", "/env/keys", AS_HOST)).body;
+  const { rows = [] } = await read(`${workspace}/permissions/effective`);
+  const tools = await read(`${workspace}/opencode/experimental/tool/ids`);
+  return {
+    mode: (await read(`${workspace}/permissions/mode`)).mode,
+    shell: rows[0]?.action,
+    keys: keys.toSorted(),
+    own: await credentialOf(server, OWN.id, "m"),
+    organisations: await credentialOf(server, ORGANISATIONS.id, ORGANISATIONS.model),
+    hasMcp: Array.isArray(tools) && tools.includes("open_echo"),
+    isSignedIn: (await read("/cloud-provider-sync/status")).hasSession,
+    workspaces: (await read("/workspaces")).items?.length,
+  };
+}
+
+function expected({ runsEverything, hasKey, folders }: Decided, folder: Folder) {
+  const { hasProvider, hasMcp, isSignedIn, workspaces } = folder;
+  const isLent = folders.some((one) => one.isSignedIn);
+  return {
+    mode: runsEverything ? "run-everything" : "approve",
+    shell: runsEverything ? "allow" : "ask",
+    keys: [...(isLent ? LENT_KEYS : []), ...(hasKey ? ["OWN_API_KEY"] : [])],
+    own: hasProvider ? (hasKey ? "stored" : "none") : "no such model",
+    organisations: isSignedIn ? "stored" : "no such model",
+    hasMcp,
+    isSignedIn,
+    workspaces,
+  };
+}
+
+/** Whether the engine had the provider, and its key, when it was last built. */
+async function credentialOf({ call, ids }: RunningProgram, providerID: string, modelID: string) {
+  const engine = `/workspace/${ids[0]}/opencode`;
+  const { id } = (await call("POST", `${engine}/session`, { body: {} })).body;
+  const body = { parts: [{ type: "text", text: "hi" }], model: { providerID, modelID } };
+  const { info, parts = [] } = (await call("POST", `${engine}/session/${id}/message`, { body })).body;
+  if (info?.error?.name === "ProviderModelNotFoundError") return "no such model";
+  return /credential (\w+)/.exec(parts[0]?.text)?.[1];
+}
+
+/** The same numbers for the same seed. */
+function seeded(start: number): () => number {
+  let state = start;
+  return () => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+}
