@@ -1,13 +1,13 @@
 // The built desktop app with the development engine, without a display: its window is driven as a person would.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { WebSocket } from "undici";
 import { onTestFinished } from "vitest";
 import { type BrowserPage, createProtocol, drivePage, type Send } from "./browser.ts";
+import { processesWith } from "./processes.ts";
 import { type EngineStart, readRecords } from "./program.ts";
 import { temporaryFolder, until } from "./server.ts";
 
@@ -170,18 +170,6 @@ function collectOutput(child: ChildProcess): Desktop["output"] {
 /** The browser's helpers name the profile too. */
 function processesNaming(folder: string): number[] {
   return processesWith("cmdline", folder);
-}
-
-function processesWith(file: "cmdline" | "environ", text: string): number[] {
-  return readdirSync("/proc")
-    .map(Number)
-    .filter((pid) => {
-      try {
-        return pid > 0 && processAlive(pid) && readFileSync(`/proc/${pid}/${file}`, "utf8").includes(text);
-      } catch {
-        return false;
-      }
-    });
 }
 
 async function connectToWindow(

@@ -5,6 +5,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { onTestFinished } from "vitest";
+import { processesWith } from "./processes.ts";
 import { type Answer, type CallOptions, call, temporaryFolder, until } from "./server.ts";
 
 export { processAlive as isAlive };
@@ -101,7 +102,9 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
   onTestFinished(async () => {
     child.kill("SIGKILL");
     await exit;
-    for (const { pid } of await engines()) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    const ofSecondGeneration = processesWith("environ", `OPENCODE_DB=${home}/`);
+    for (const pid of [...(await engines()).map((engine) => engine.pid), ...ofSecondGeneration])
+      if (processAlive(pid)) process.kill(pid, "SIGKILL");
   });
   const kill = (signal: NodeJS.Signals) => void child.kill(signal);
   return { pid: child.pid ?? 0, home, output, exit, engines, engineCalls, kill };
