@@ -65,6 +65,10 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
       /^The MCP server "notes" doesn't work. There is no such program/,
     ],
     [
+      server({ type: "local", command: ["node", "-e", "throw new Error('no notes')"] }),
+      /^The MCP server "notes" .* This program has ended at once\. Error: no notes$/,
+    ],
+    [
       server({ type: "remote", url: `${cloud.origin}/nothing` }),
       /^The MCP server "notes" .* There is no MCP server at this address/,
     ],

@@ -20,40 +20,63 @@ export function readChoice(kept: string): NamedModel | undefined {
   return { providerID: text(providerID), modelID: text(modelID), name: text(name) };
 }
 
-/** Nothing while the wanted one is there, or no other is known. */
-export async function findSubstitute(
-  engine: Pick<EngineClient, "providers"> | undefined,
-  wanted: ModelChoice,
-): Promise<NamedModel | undefined> {
-  // A slow engine keeps no message back for it.
-  const giveUp = new Promise<Provider[]>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS, []));
-  const known = (await Promise.race([engine?.providers().catch(() => []), giveUp])) ?? [];
+interface Place {
+  engine: Pick<EngineClient, "providers"> | undefined;
+  /** Gives another text whenever the organisation's models may have changed. */
+  signs: () => Promise<string>;
+  memory: Memory;
+  store: Store;
+}
+
+/** An engine's list of models has megabytes: it is asked only for one that may have gone since it was last seen. */
+export class LostModels {
+  #signs = "";
+  readonly #seen = new Set<string>();
+
+  /** Something has failed or changed: what was there may be gone. */
+  doubt(): void {
+    this.#seen.clear();
+  }
+
+  /** Also takes its place wherever the lost one was remembered for this draft; the composer reads that anew. */
+  async replace(place: Place, draft: string, wanted: ModelChoice): Promise<NamedModel | undefined> {
+    const { memory, store } = place;
+    // A slow engine keeps no message back for it.
+    const giveUp = new Promise<undefined>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS));
+    const substitute = await Promise.race([this.#look(place, wanted).catch(() => undefined), giveUp]);
+    if (!substitute) return undefined;
+    for (const name of [modelOf(draft), LAST_MODEL]) {
+      const kept = readChoice(memory.recall(name));
+      if (kept && isSame(kept, wanted)) memory.keep(name, JSON.stringify([substitute]));
+    }
+    store.set({ changedDrafts: store.get().changedDrafts + 1 });
+    return substitute;
+  }
+
+  async #look({ engine, signs, store }: Place, wanted: ModelChoice): Promise<NamedModel | undefined> {
+    const now = await signs();
+    if (now !== this.#signs) this.doubt();
+    this.#signs = now;
+    const name = JSON.stringify([store.get().workspaceId, wanted.providerID, wanted.modelID]);
+    if (!engine || this.#seen.has(name)) return undefined;
+    const found = findModel(await engine.providers(), wanted);
+    if (!found || !isSame(found, wanted)) return found;
+    if (this.#signs === now) this.#seen.add(name);
+    return undefined;
+  }
+}
+
+/** The wanted one, or one in its place; nothing where there is none at all. */
+export function findModel(known: readonly Provider[], wanted: ModelChoice): NamedModel | undefined {
   const usable = known.filter(({ isConnected, models }) => isConnected !== false && models.length > 0);
-  const isItsProvider = ({ id }: Provider) => id === wanted.providerID;
-  const isThere = usable.some(
-    (one) => isItsProvider(one) && one.models.some(({ id }) => id === wanted.modelID),
-  );
-  if (isThere) return undefined;
-  const next = usable.find(isItsProvider) ?? usable.find(({ id }) => isOfOrganisation(id)) ?? usable[0];
-  const model = next?.models[0];
+  const own = usable.find(({ id }) => id === wanted.providerID);
+  const next = own ?? usable.find(({ id }) => isOfOrganisation(id)) ?? usable[0];
+  const model = own?.models.find(({ id }) => id === wanted.modelID) ?? next?.models[0];
   return next && model && { providerID: next.id, modelID: model.id, name: model.name };
 }
 
-/** Also takes its place wherever the lost one was remembered for this draft; the composer reads that anew. */
-export async function replaceLost(
-  { engine, memory, store }: { engine: EngineClient | undefined; memory: Memory; store: Store },
-  draft: string,
-  lost: ModelChoice,
-): Promise<NamedModel | undefined> {
-  const substitute = await findSubstitute(engine, lost);
-  if (!substitute) return undefined;
-  for (const name of [modelOf(draft), LAST_MODEL]) {
-    const kept = readChoice(memory.recall(name));
-    const isLost = kept?.providerID === lost.providerID && kept.modelID === lost.modelID;
-    if (isLost) memory.keep(name, JSON.stringify([substitute]));
-  }
-  store.set({ changedDrafts: store.get().changedDrafts + 1 });
-  return substitute;
+function isSame(one: ModelChoice, other: ModelChoice): boolean {
+  return one.providerID === other.providerID && one.modelID === other.modelID;
 }
 
 export function tellSubstitute(store: Store, { name }: NamedModel): void {

@@ -14,7 +14,7 @@ import { fileUrl, reason } from "../server/values.ts";
 import { Answers } from "./answers.ts";
 import { Attachments } from "./attachments.ts";
 import { noteLeft, settleLeft } from "./left-prompt.ts";
-import { type NamedModel, replaceLost, tellSubstitute } from "./lost-model.ts";
+import { LostModels, type NamedModel, tellSubstitute } from "./lost-model.ts";
 import { addToDraft, draftOf, forgetDraft, type Memory, moveDraft } from "./memory.ts";
 import { type Delivery, SentPrompts } from "./sent-prompts.ts";
 import { type Attachment, NO_CONVERSATIONS, type Notice, type Phase, type Store } from "./state.ts";
@@ -54,6 +54,7 @@ export class Workbench {
   #lastSending = 0;
   /** The prompts that the engine has not accepted yet. */
   readonly #coming = new Set<Delivery>();
+  readonly #lostModels = new LostModels();
   /** For a lost model of the message before; settled by now, or what the next one waits for. */
   #substitute: Promise<NamedModel | undefined> = Promise.resolve(undefined);
   /** The host is starting the server; no answer counts before that is done. */
@@ -360,6 +361,7 @@ export class Workbench {
       this.#coming.add(delivery);
       // Without a choice the engine takes the conversation's last one.
       const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
+      if (messages.at(-1)?.failure) this.doubtModels();
       // One after the other: messages must not overtake each other here.
       this.#substitute = this.#substitute.then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined));
       const model = await this.#substitute;
@@ -389,9 +391,15 @@ export class Workbench {
     if (model) tellSubstitute(this.#store, model);
   }
 
+  /** Keys or the engine's settings have changed, or an answer has failed. */
+  doubtModels(): void {
+    this.#lostModels.doubt();
+  }
+
   #replaceLost(draft: string, wanted: ModelChoice) {
-    const place = { engine: this.#feed?.engine, memory: this.#memory, store: this.#store };
-    return replaceLost(place, draft, wanted);
+    const signs = async () => (await this.#client?.modelSigns()) ?? "";
+    const place = { engine: this.#feed?.engine, signs, memory: this.#memory, store: this.#store };
+    return this.#lostModels.replace(place, draft, wanted);
   }
 
   /** What was sent last in the open conversation, as far as that is still known. */

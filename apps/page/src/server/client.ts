@@ -62,6 +62,8 @@ export interface Client {
   removeWorkspace(id: string): Promise<void>;
   /** Puts a file into the workspace's inbox and gives its path there. */
   upload(workspaceId: string, file: File): Promise<string>;
+  /** Another text whenever the organisation's models may have changed. */
+  modelSigns(): Promise<string>;
   engine(workspaceId: string): EngineClient;
 }
 
@@ -120,6 +122,10 @@ export function createClient(address: ServerAddress): Client {
       body.set("file", file);
       const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
+    },
+    async modelSigns() {
+      const { hasSession, providers, reloadPending } = record(await get("/cloud-provider-sync/status"));
+      return JSON.stringify([hasSession, providers, reloadPending]);
     },
     engine: (workspaceId) => createEngineClient(address, workspaceId),
   };

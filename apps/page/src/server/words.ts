@@ -23,6 +23,7 @@ const MAX_LENGTH = 600;
 
 export function serverText(code: string, message: string): string {
   if (code === "opencode_unreachable") return "The engine doesn't answer.";
+  if (/ENOSPC|no space left/i.test(message)) return "The disk is full. Make room, and it goes on.";
   return SERVER.get(message) ?? readable(message);
 }
 

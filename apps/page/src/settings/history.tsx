@@ -8,7 +8,7 @@ import { useAnswer, useWatch } from "./tasks.ts";
 const SHOWN = 100;
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
-function History({ needs: { server }, base }: EntryProps) {
+function History({ needs: { server }, base, workspace }: EntryProps) {
   const history = useAnswer(async () =>
     list(record(await server.read(`${base}/audit?limit=${SHOWN}`)).items),
   );
@@ -22,7 +22,7 @@ function History({ needs: { server }, base }: EntryProps) {
               <Item
                 key={text(id)}
                 name={nameChange(text(summary))}
-                detail={text(target)}
+                detail={placeIn(workspace.path, text(target))}
                 state={time.format(number(timestamp))}
               />
             ))}
@@ -31,6 +31,12 @@ function History({ needs: { server }, base }: EntryProps) {
       </Read>
     </Group>
   );
+}
+
+/** As the person finds it in the workspace's folder. */
+function placeIn(folder: string, path: string): string {
+  const rest = path.slice(folder.length);
+  return folder && path.startsWith(folder) && /^[\\/]/.test(rest) ? rest.slice(1) : path;
 }
 
 export const historyEntry: Entry = { id: "history", title: "What happened", View: History };

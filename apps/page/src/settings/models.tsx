@@ -50,13 +50,14 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
   return { providers, names, own, others, fromOrganisation };
 }
 
-function Models({ needs: { server }, base }: EntryProps) {
+function Models({ needs: { server, workbench }, base }: EntryProps) {
   const keys = useAnswer(() => readKeys(server, base));
   useWatch(keys.reload, false);
   const task = useTask();
   const change = (act: () => Promise<unknown>) =>
     task.run(async () => {
       await act();
+      workbench.doubtModels();
       await keys.reload();
     });
   return (

@@ -44,7 +44,13 @@ function Permissions({ needs: { server }, base }: EntryProps) {
   const isForAll = text(files.global) !== "" && files.global === files.workspace;
   return (
     <>
-      <RunMode server={server} base={base} isForAll={isForAll} done={rules.reload} />
+      <RunMode
+        server={server}
+        base={base}
+        isForAll={isForAll}
+        file={text(files.workspace)}
+        done={rules.reload}
+      />
       <Group title="What that means">
         <Read answer={rules} server={server}>
           {(answer) => (
@@ -76,10 +82,12 @@ interface Props {
 
 interface RunModeProps extends Props {
   isForAll: boolean;
+  /** Where the engine reads its settings. */
+  file: string;
   done: () => Promise<void>;
 }
 
-function RunMode({ server, base, isForAll, done }: RunModeProps) {
+function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
   const path = `${base}/permissions/mode`;
   const state = useAnswer(() => server.read(path));
   useWatch(state.reload, record(state.value).refreshPending === true);
@@ -98,7 +106,7 @@ function RunMode({ server, base, isForAll, done }: RunModeProps) {
           const why =
             supported === false && canChoose.length > 0
               ? "While the second engine is switched on, the agent can only be made to ask more."
-              : explainRunMode(text(reason));
+              : explainRunMode(text(reason), file);
           return (
             <fieldset class="choices" disabled={task.isBusy}>
               <legend class="unseen">How freely the agent works</legend>

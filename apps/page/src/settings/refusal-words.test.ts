@@ -9,7 +9,7 @@ it.each([
   ],
   [
     new Refusal(409, "workspace_run_mode_unsupported", "A deny catch-all cannot be represented"),
-    /own engine settings/,
+    /own settings/,
   ],
   [new Refusal(507, "disk_full", "The disk is full."), /^The disk is full\.$/],
   [new Error("Write the whole address."), /^Write the whole address\.$/],

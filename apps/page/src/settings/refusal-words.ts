@@ -74,23 +74,24 @@ const WORDS = new Map([
 ]);
 
 const OWN_PERMISSIONS =
-  'The workspace\'s own engine settings say more than these choices can. To choose here, take "permission" out of its opencode.json or opencode.jsonc.';
+  'The engine\'s own settings say more than these choices can. To choose here, take "permission" out of {file}.';
+const USUAL_FILE = "opencode.json or opencode.jsonc in the workspace's folder";
 
 /** Why the agent can't be made freer or stricter. */
 const RUN_MODES: readonly (readonly [signs: RegExp, words: string])[] = [
-  [
-    /valid JSONC/,
-    "The engine's settings in this workspace's folder have a mistake. Mend opencode.json or opencode.jsonc there, or take it away.",
-  ],
+  [/valid JSONC/, "The engine's settings have a mistake. Mend {file}, or take it away."],
   [/permission block|catch-all|permission rule/, OWN_PERMISSIONS],
   [/chat routing/, "The second-generation engine answers here, which knows none of these choices."],
   [/local workspace directory/, "This can only be chosen on the computer where the folder lies."],
   [/refresh is pending/, ""],
+  [/^Cannot verify that all workspace sessions/, ENGINE_AWAY],
   [/^Wait for all workspace sessions/, "The agent is at work. Try again when it has finished."],
 ];
 
-export function explainRunMode(words: string): string {
-  return RUN_MODES.find(([signs]) => signs.test(words))?.[1] ?? words;
+/** `file` is where the engine reads its settings, if that is known. */
+export function explainRunMode(words: string, file = ""): string {
+  const known = RUN_MODES.find(([signs]) => signs.test(words))?.[1] ?? words;
+  return known.replace("{file}", () => file || USUAL_FILE);
 }
 
 export function explainRefusal(error: unknown): string {

@@ -1,12 +1,13 @@
 // What the organisation's control plane says to a member's session, before anything rests on it.
-import { errorMessage } from "@tidewell/base/errors.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { parseProviderList } from "./answers.ts";
 import { requestJson } from "./control-plane.ts";
 import type { OrvikSession } from "./session.ts";
 
 /** "unanswered" also when somebody else answers, such as a hotel's sign-in page. */
-export type SessionVerdict = "accepted" | "refused" | "membership_ended" | "unanswered";
+export type SessionVerdict =
+  "accepted" | "refused" | "membership_ended" | "unanswered" | "certificate_untrusted";
 
 const REFUSALS = new Map<string, SessionVerdict>([
   ["orvik_request_failed_401", "refused"],
@@ -22,6 +23,13 @@ export async function checkSession(
     const answer = await requestJson({ session, signal, fetchImpl }, "/v1/llm-providers");
     return parseProviderList(answer) ? "accepted" : "unanswered";
   } catch (failure) {
-    return REFUSALS.get(errorMessage(failure)) ?? "unanswered";
+    const refusal = REFUSALS.get(errorMessage(failure));
+    return refusal ?? (isAboutCertificate(failure) ? "certificate_untrusted" : "unanswered");
   }
+}
+
+/** The code lies somewhere among the causes. */
+function isAboutCertificate(failure: unknown): boolean {
+  if (!(failure instanceof Error)) return false;
+  return /CERT|VERIFY/.test(errorCode(failure) ?? "") || isAboutCertificate(failure.cause);
 }

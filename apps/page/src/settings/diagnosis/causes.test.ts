@@ -23,3 +23,10 @@ it("takes a failure before a warning where it knows neither, and nothing for a c
   expect(findCause([finding("odd", "warning"), finding("bad")])?.title).toContain("bad");
   expect(findCause([])).toBeUndefined();
 });
+
+it("names the file that the engine reads", () => {
+  const files = { workspace: "/home/me/engine.jsonc", global: "" };
+  const denied = finding("required_connect_tools_denied_by_static_policy");
+  expect(findCause([denied], files)?.action).toContain("in /home/me/engine.jsonc,");
+  expect(findCause([finding("global_config_invalid")], files)?.action).toContain("in .config/opencode");
+});

@@ -21,7 +21,7 @@ const NEW_DOCUMENT = 'Ask your organisation for a new document, and paste it und
 const ASK_ADMINISTRATOR = "Tell your organisation's administrator.";
 const LOOK_ONLINE = `Look whether this computer is online. If it is, ${ASK_ADMINISTRATOR.replace("Tell", "tell")}`;
 const OWN_INSTRUCTIONS =
-  'Look for "agent" and "default_agent" in the workspace\'s opencode.json or opencode.jsonc, and for files in .opencode/agent. Take out what is said there about the agent.';
+  'Look for "agent" and "default_agent" in {workspace}, and for files in .opencode/agent. Take out what is said there about the agent.';
 const BROKEN_CLOUD = "The organisation's cloud has a fault: it doesn't answer as it should.";
 const CERTIFICATE = "This computer doesn't trust the certificate of the organisation's cloud.";
 const INSTALL_CERTIFICATE =
@@ -29,19 +29,19 @@ const INSTALL_CERTIFICATE =
 
 const CAUSES: readonly (readonly [codes: readonly string[], title: string, action: string])[] = [
   [
-    ["runtime_config_unreadable", "runtime_config_unavailable"],
-    "The app's stored settings are damaged.",
-    'Restart the app. If that doesn\'t help, begin anew under "Fresh start".',
+    ["runtime_config_unreadable"],
+    "The app's stored settings can't be read.",
+    'Look whether the disk is full, then restart the app. If that doesn\'t help, "Fresh start" begins anew, without your conversations and keys.',
   ],
   [
     ["project_config_invalid"],
     "The engine's settings in this workspace's folder have a mistake.",
-    "Mend the file opencode.json or opencode.jsonc there, or take it away.",
+    "Mend {workspace}, or take it away.",
   ],
   [
     ["global_config_invalid"],
     "The engine's settings for all folders have a mistake.",
-    "Mend the file opencode.json or opencode.jsonc in .config/opencode in your home, or take it away.",
+    "Mend {global}, or take it away.",
   ],
   [
     [
@@ -52,6 +52,11 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
     ],
     "The engine, which runs the agent, doesn't answer.",
     RESTART,
+  ],
+  [
+    ["runtime_config_unavailable"],
+    "The app could not store the settings of this workspace.",
+    "Look whether the disk is full, then restart the app.",
   ],
   [
     ["connect_steering_plugin_missing", "runtime_plugin_file_missing"],
@@ -73,7 +78,7 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
   [
     ["required_connect_tools_denied_by_effective_policy", "required_connect_tools_denied_by_static_policy"],
     "Settings of the engine forbid the agent your organisation's tools.",
-    'Look for "permission" and "tools" in the workspace\'s opencode.json or opencode.jsonc, and take out what denies them.',
+    'Look for "permission" and "tools" in {workspace}, and take out what denies them.',
   ],
   [
     [
@@ -164,11 +169,29 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
   ],
 ];
 
+/** Where the engine reads its settings. */
+export interface SettingsFiles {
+  workspace: string;
+  global: string;
+}
+
+/** For an action that names one which is not known. */
+const USUAL_FILES: SettingsFiles = {
+  workspace: "opencode.json or opencode.jsonc in the workspace's folder",
+  global: "opencode.json or opencode.jsonc in .config/opencode in your home",
+};
+
 /** Nothing where all is well. */
-export function findCause(findings: readonly Finding[]): Cause | undefined {
+export function findCause(findings: readonly Finding[], files = USUAL_FILES): Cause | undefined {
   const codes = new Set(findings.map(({ code }) => code));
   const known = CAUSES.find(([signs]) => signs.some((sign) => codes.has(sign)));
-  if (known) return { title: known[1], action: known[2] };
+  if (known) {
+    const [, title, action] = known;
+    const withFile = action.replace(/\{(workspace|global)\}/, (_, whose: keyof SettingsFiles) => {
+      return files[whose] || USUAL_FILES[whose];
+    });
+    return { title, action: withFile };
+  }
   const other = findings.find(({ status }) => status === "failed") ?? findings[0];
   return other && { title: other.message, action: other.action };
 }

@@ -23,6 +23,8 @@ const REQUEST = {
   organizationConnections: [],
 };
 
+const PAUSE_MS = 3_500;
+
 /** Warnings of what could not be looked at, or has passed: nothing that a person could mend. */
 const NO_FAULTS = new Set([
   "per_request_connect_context_not_observed",
@@ -46,10 +48,11 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
     // Without its folder all the rest would only be consequences.
     if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
   });
-  const [report, servers, hasModels, organisation] = await Promise.all([
-    server.ask("POST", `${base}/diagnostics/agent-context`, REQUEST),
+  const [report, servers, hasModels, permissions, organisation] = await Promise.all([
+    readReport(server, base),
     server.read(`${base}/opencode/mcp`).catch(() => ({})),
     server.read(`${base}/opencode/provider`).then(hasUsableModel, () => true),
+    server.read(`${base}/permissions/effective`).catch(() => ({})),
     readOrganisationModels(server),
   ]);
   const { checks, connect } = record(report);
@@ -59,13 +62,28 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
     isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
   const all = list(checks).map((check) => readCheck(record(check), hasOrganisation));
   const wrong = all.filter(({ status }) => status === "failed" || status === "warning");
+  const { workspace, global } = record(record(permissions).files);
+  const files = { workspace: text(workspace), global: text(global) };
   const cause =
-    findCause(wrong.filter(({ id }) => id !== REGISTRATIONS)) ??
+    findCause(
+      wrong.filter(({ id }) => id !== REGISTRATIONS),
+      files,
+    ) ??
     findBrokenServer(record(servers)) ??
-    findCause(wrong) ??
+    findCause(wrong, files) ??
     (hasModels ? undefined : NO_MODEL) ??
     (problem ? { title: problem, action: 'Look under "Organisation".' } : undefined);
   return { cause, hasOrganisation, checks: all, report };
+}
+
+/** The server wants a pause between two reports; whoever asks sooner waits for it. */
+async function readReport(server: SettingsClient, base: string): Promise<unknown> {
+  const read = () => server.ask("POST", `${base}/diagnostics/agent-context`, REQUEST);
+  return read().catch(async (error) => {
+    if (!(error instanceof Refusal) || error.code !== "agent_diagnostics_rate_limited") throw error;
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    return read();
+  });
 }
 
 const NO_MODEL: Cause = {
@@ -87,7 +105,7 @@ function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined 
   const why = needsSignIn(status) ? "It wants you to sign in first." : explainServerError(error);
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
-    action: 'Change it under "MCP servers", or switch it off there.',
+    action: `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,
   };
 }
 

@@ -9,6 +9,8 @@ export interface AgentSide {
   hasTools: boolean;
   /** What keeps the agent from them; empty when nothing does. */
   problem: string;
+  /** This server could not see the tools for itself; the engine may have a way of its own. */
+  isUnseen: boolean;
   skills: string[];
   automations: string[];
   hasRules: boolean;
@@ -26,14 +28,16 @@ export async function readAgentSide(
     server.read("/experimental/connect/automations").catch(() => ({})),
     server.read("/managed-policy").catch(() => ({})),
   ]);
-  const { usable, desired, firstFailure } = record(health);
+  const { usable, desired, firstFailure, tools } = record(health);
   const { code, message } = record(firstFailure);
+  const probe = record(record(record(tools).direct).failure);
   const isStored = record(desired).present === true;
   const rules = record(policy).policy;
   return {
     isStored,
     hasTools: usable === true,
     problem: isStored && usable !== true ? explainToolFailure(text(code), text(message)) : "",
+    isUnseen: text(probe.code) === "probe_unreachable",
     skills: names(record(skills).skills),
     automations: names(record(record(automations).index).automations),
     hasRules: isRecord(rules) && Object.keys(rules).length > 0,

@@ -6,7 +6,7 @@ import { useTask } from "../tasks.ts";
 import { signOut } from "./membership.ts";
 import { requireSignIn } from "./required-sign-in.ts";
 
-export function Disconnect({ needs }: { needs: SettingsNeeds }) {
+export function Disconnect({ needs, done }: { needs: SettingsNeeds; done?: () => Promise<void> }) {
   const { desktop, server, store } = needs;
   const task = useTask();
   const disconnect = () =>
@@ -15,7 +15,9 @@ export function Disconnect({ needs }: { needs: SettingsNeeds }) {
       await desktop.invokeDesktop("clearDesktopBootstrapConfig");
       await showBrand(desktop);
       // Also when the sign-out fails: nobody has to sign in any more.
-      await signOut(needs).finally(() => requireSignIn(needs));
+      await signOut(needs)
+        .finally(() => requireSignIn(needs))
+        .finally(done);
     });
   return (
     <>

@@ -37,6 +37,9 @@ export function readHandOver(document: string): HandOver {
   if (!text(baseUrl) || !text(token) || !text(orgId)) {
     throw new Error("The document lacks the address, the token or the organisation's id.");
   }
+  if (!/^https?:\/\//i.test(text(baseUrl)) || !URL.canParse(text(baseUrl))) {
+    throw new Error("The document's address can't be used. Ask your organisation for a new document.");
+  }
   return {
     session: { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) },
     ...(isRecord(cloud) && { cloud }),

@@ -10,7 +10,7 @@ import { explainToolFailure } from "./tool-failures.ts";
 /** A sign-in at the organisation's cloud waits for its answers. */
 const DELIVERY_LIMIT_MS = 90_000;
 
-const NOT_KEPT =
+export const NOT_KEPT =
   "This computer has no password store that the app can use. After the next start you have to sign in again.";
 
 const workspacePath = (id: string) => `/workspace/${encodeURIComponent(id)}`;
@@ -60,8 +60,9 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
 }
 
 export async function signOut(needs: SettingsNeeds): Promise<void> {
-  const { server, memory, desktop } = needs;
+  const { server, store, memory, desktop } = needs;
   await server.asHost("DELETE", "/orvik-session");
+  store.set({ notice: undefined });
   // First of all: with these still stored the next start would sign in again.
   if (desktop) {
     await desktop.invokeDesktop("organisationSessionKeep", null);

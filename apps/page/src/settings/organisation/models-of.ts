@@ -8,6 +8,8 @@ export interface OrganisationModels {
   isSignedIn: boolean;
   /** The cloud doesn't accept the sign-in any more; `problem` says so. */
   isRefused: boolean;
+  /** It can't be reached, or has a fault. */
+  isAway: boolean;
   /** The cloud has not been asked yet. */
   isComing: boolean;
   /** What keeps the models from following the organisation's changes; empty when nothing does. */
@@ -39,10 +41,13 @@ export async function readOrganisationModels(server: SettingsClient): Promise<Or
     .map(({ providerId, name }) => ({ id: text(providerId), name: text(name) }));
   const providers = fresh.length > 0 ? fresh : stored;
   const names = distinctNames(providers);
+  const { status, message } = record(lastRun);
+  const hasFailed = status === "failed";
   return {
     isSignedIn: hasSession === true,
     isComing: hasSession === true && !lastRun,
-    isRefused: record(lastRun).status === "failed" && REFUSED.test(text(record(lastRun).message)),
+    isRefused: hasFailed && REFUSED.test(text(message)),
+    isAway: hasFailed && AWAY.test(text(message)) && !REFUSED.test(text(message)),
     problem: explainRun(record(lastRun)),
     providers: providers.map(({ id, name }) => ({ id, name: names.get(id) ?? name })),
     waiting: list(skippedProviders)
@@ -55,8 +60,10 @@ export async function readOrganisationModels(server: SettingsClient): Promise<Or
 }
 
 const REFUSED = /_40[13]$/;
+const AWAY = /^orvik_request_failed/;
 
 const RUN_PROBLEMS: readonly (readonly [signs: RegExp, words: string])[] = [
+  [/ENOSPC|EDQUOT|disk is full/, "They can't be stored: the disk is full. Make room, and they come."],
   [
     /_401$/,
     "Your organisation doesn't accept this sign-in any more. Sign in again with a new document, or sign out.",
@@ -70,8 +77,8 @@ const RUN_PROBLEMS: readonly (readonly [signs: RegExp, words: string])[] = [
     "The engine has not taken the latest models yet. The app goes on trying.",
   ],
   [
-    /^orvik_request_failed/,
-    "The organisation's cloud can't be reached. What you have goes on working, and the app keeps trying.",
+    AWAY,
+    `The organisation's cloud can't be reached. What you have goes on working, and the app keeps trying. If that lasts, look under "Why can't the agent …?".`,
   ],
 ];
 const UNREADABLE =

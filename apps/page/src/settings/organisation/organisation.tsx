@@ -7,16 +7,23 @@ import { useAnswer, useWatch } from "../tasks.ts";
 import { type AgentSide, readAgentSide } from "./agent-side.ts";
 import { Disconnect } from "./disconnect.tsx";
 import { type HandOver, recallOrganisation } from "./hand-over.ts";
-import { signIn } from "./membership.ts";
+import { NOT_KEPT, signIn } from "./membership.ts";
 import { type OrganisationModels, readOrganisationModels } from "./models-of.ts";
 import { DocumentForm, SignInForms } from "./sign-in.tsx";
 import { SignOut } from "./sign-out.tsx";
 import { WaitingModelList } from "./waiting-models.tsx";
 
+/** So many looks at the server come to one at the cloud. */
+const SETTLED_LOOKS = 3;
+
 function Organisation({ needs, base }: EntryProps) {
   const { server, memory } = needs;
-  /** What the server remembers may be old: the cloud is asked at first, and for as long as something is wrong. */
+  /**
+   * What the server remembers may be old: the cloud is asked at first, for as long as something is wrong, and now and
+   * then, as the organisation may have changed something.
+   */
   const asksCloud = useRef(true);
+  const looks = useRef(0);
   const models = useAnswer(() => readOrganisationModels(server));
   const agent = useAnswer(() => readAgentSide(server, base, asksCloud.current));
   const isLooking = useRef(false);
@@ -25,8 +32,11 @@ function Organisation({ needs, base }: EntryProps) {
     if (isLooking.current) return;
     isLooking.current = true;
     const { problem, waiting = [] } = models.value ?? {};
-    asksCloud.current = Boolean(problem || waiting.length > 0 || agent.value?.problem);
+    const isSettled = !problem && waiting.length === 0 && !agent.value?.problem;
+    asksCloud.current = !isSettled || ++looks.current % SETTLED_LOOKS === 0;
     if (asksCloud.current) void askForModels();
+    // What has not come along at first is there by now.
+    if (!problem && agent.value?.hasTools) setProblems((all) => all.filter((one) => one === NOT_KEPT));
     await Promise.all([models.reload(), agent.reload()]);
     isLooking.current = false;
   };
@@ -87,7 +97,7 @@ function Organisation({ needs, base }: EntryProps) {
           );
         }}
       </Read>
-      <Disconnect needs={needs} />
+      <Disconnect needs={needs} done={leave} />
     </>
   );
 }
@@ -100,12 +110,16 @@ interface BelongingsProps {
   isArriving: boolean;
 }
 
+const TOOLS_AWAY = "They work again once the organisation's cloud can be reached.";
+
 function Belongings({ models, agent, name, isArriving }: BelongingsProps) {
-  const { isSignedIn, isRefused, isComing, providers, problem } = models;
+  const { isSignedIn, isRefused, isAway, isComing, providers, problem } = models;
   const names = providers.map((provider) => provider.name).join(", ");
   // A line from the start, so that nothing below moves while somebody is about to click it.
-  const has = (items: readonly string[] | undefined) => items?.join(", ") || (agent ? "None" : "Looking");
+  const none = isAway ? "Not known while the cloud is away" : "None";
+  const has = (items: readonly string[] | undefined) => items?.join(", ") || (agent ? none : "Looking");
   const isComingStill = isArriving || !agent;
+  const toolProblem = agent?.problem || (isAway && agent?.isUnseen ? TOOLS_AWAY : "");
   return (
     <Group
       hint={
@@ -125,9 +139,9 @@ function Belongings({ models, agent, name, isArriving }: BelongingsProps) {
         />
         <Item
           name="Tools"
-          detail={isComingStill ? "" : agent.problem}
-          state={isComingStill ? "Coming" : agent.problem ? "Not usable" : agent.hasTools ? "Ready" : "None"}
-          isBad={!isComingStill && agent.problem !== ""}
+          detail={isComingStill ? "" : toolProblem}
+          state={isComingStill ? "Coming" : toolProblem ? "Not usable" : agent.hasTools ? "Ready" : "None"}
+          isBad={!isComingStill && toolProblem !== ""}
         />
         <Item name="Skills" detail={has(agent?.skills)} />
         <Item name="Automations" detail={has(agent?.automations)} />

@@ -1,5 +1,5 @@
 import type { ReadBootstrapConfig } from "@tidewell/types";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { createStore } from "../../model/state.ts";
 import { checkNewSession, keepSignedIn, requireSignIn } from "./required-sign-in.ts";
 
@@ -49,4 +49,22 @@ it("one failed request shuts nobody out", async () => {
   store.set({ phase: { name: "ready" } });
   await expect.poll(() => store.get().signIn, { timeout: 10_000 }).toBe("fine");
   expect(asHost).toHaveBeenCalledTimes(2);
+});
+
+it("who is removed while the app is open is kept out, and let in again without a restart", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { store, asHost, needs: all } = needs(SESSION, "accepted");
+  keepSignedIn(all);
+  store.set({ phase: { name: "ready" } });
+  for (const [verdict, signIn] of [
+    ["accepted", "fine"],
+    ["membership_ended", "needed"],
+    ["accepted", "fine"],
+  ] as const) {
+    asHost.mockResolvedValue({ verdict });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(store.get().signIn).toBe(signIn);
+    expect(store.get().notice !== undefined, "says why").toBe(signIn === "needed");
+  }
 });

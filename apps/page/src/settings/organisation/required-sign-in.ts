@@ -2,7 +2,7 @@
 // plane to say; while it can't be asked, whom it has accepted before goes on working.
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import type { DesktopBridge } from "../../host/bridge.ts";
-import type { State } from "../../model/state.ts";
+import type { State, Store } from "../../model/state.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { record, text } from "../../server/values.ts";
 import type { SettingsNeeds } from "../entry.ts";
@@ -28,9 +28,19 @@ const REFUSALS = new Map([
   ],
 ]);
 const UNANSWERED = "Your organisation's cloud can't be reached, so nobody can sign in now. Try again later.";
+/** It could not be asked, so whom it has accepted before goes on working. */
+const AWAY = new Map([
+  ["unanswered", UNANSWERED],
+  [
+    "certificate_untrusted",
+    "This computer doesn't trust the certificate of your organisation's cloud. Have its administrator install it here, then restart the app.",
+  ],
+]);
 const OTHER_ORGANISATION =
   "This is the sign-in to another organisation. The app belongs to the one whose link has set it up: use its document.";
 
+/** Who is let in, or kept out, may be another one by now. */
+const AGAIN_MS = 45_000;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 15_000;
 
@@ -44,7 +54,9 @@ export async function checkNewSession(
   const verdict = await ask(server, session);
   const refusal = REFUSALS.get(verdict);
   if (refusal) throw new Error(refusal);
-  if (config?.requireSignin && verdict !== "accepted") throw new Error(UNANSWERED);
+  if (config?.requireSignin && verdict !== "accepted") {
+    throw new Error(AWAY.get(verdict) ?? UNANSWERED);
+  }
   return verdict === "accepted";
 }
 
@@ -67,6 +79,7 @@ export function keepSignedIn(needs: SettingsNeeds): void {
     );
   };
   store.subscribe(() => look(store.get()));
+  setInterval(() => void (isReady && requireSignIn(needs).catch(() => {})), AGAIN_MS);
 }
 
 /** One failed request must not shut anybody out until the next start. */
@@ -95,14 +108,24 @@ export async function hasSession(server: SettingsClient): Promise<boolean> {
 }
 
 /** Looks whether the app may be used. Fails while that can't be found out. */
-export async function requireSignIn({ server, store, desktop }: SettingsNeeds): Promise<void> {
+export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
+  const { server, store, desktop } = needs;
   const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
   store.set({ isLinked: config?.fromFile === true });
-  if (!desktop || !config?.requireSignin) return store.set({ signIn: "fine" });
+  if (!desktop || !config?.requireSignin) return letIn(store);
   const kept = await readKept(desktop);
   if (!kept) return store.set({ signIn: "needed" });
   const problem = await findProblem(server, kept, config);
-  store.set(problem ? { signIn: "needed", notice: { tone: "error", text: problem } } : { signIn: "fine" });
+  // Somebody has signed in or out meanwhile.
+  if ((await readKept(desktop))?.session.token !== kept.session.token) return requireSignIn(needs);
+  if (!problem) return letIn(store);
+  const isNews = store.get().signIn !== "needed";
+  store.set({ signIn: "needed", ...(isNews && { notice: { tone: "error", text: problem } }) });
+}
+
+/** What kept them out is no news any more. */
+function letIn(store: Store): void {
+  store.set({ ...(store.get().signIn === "needed" && { notice: undefined }), signIn: "fine" });
 }
 
 async function findProblem(
@@ -112,8 +135,8 @@ async function findProblem(
 ): Promise<string | undefined> {
   if (!isOfLinkedCloud(session, config)) return OTHER_ORGANISATION;
   const verdict = await ask(server, session);
-  if (verdict === "accepted" || (verdict === "unanswered" && isConfirmed)) return undefined;
-  return REFUSALS.get(verdict) ?? UNANSWERED;
+  if (verdict === "accepted" || (AWAY.has(verdict) && isConfirmed)) return undefined;
+  return REFUSALS.get(verdict) ?? AWAY.get(verdict) ?? UNANSWERED;
 }
 
 async function ask(server: SettingsClient, session: Session): Promise<string> {

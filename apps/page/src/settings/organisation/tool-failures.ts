@@ -20,6 +20,7 @@ const WORDS = new Map([
     "mcp_membership_revoked",
     "You are no longer a member of this organisation. Ask its administrator, or sign out.",
   ],
+  ["cloud_mcp_missing", "The engine doesn't have these tools yet. Wait a moment, or restart the app."],
   ["cloud_mcp_disabled", `Your organisation's tools are switched off here. ${SIGN_IN_AGAIN}`],
   [
     "cloud_tools_denied",

@@ -6,6 +6,7 @@ const REASONS: readonly [RegExp, string][] = [
   [/<!doctype|<html|\b(?:404|405|501)\b/i, "There is no MCP server at this address."],
   [/\b50[0234]\b/, "This server has a fault of its own. Try again later, or tell whoever runs it."],
   [/ECONNREFUSED|bad port/, "Nothing answers at this address."],
+  [/timed? ?out|No answer within/i, "It doesn't answer."],
   [/ENOTFOUND|EAI_AGAIN/, "This address isn't known. Is the computer online?"],
   [
     /certificate|CERT_|self.signed/i,
@@ -13,6 +14,13 @@ const REASONS: readonly [RegExp, string][] = [
   ],
 ];
 
+const ENDED = "This program has ended at once.";
+
 export function explainServerError(error: string): string {
+  if (/Connection closed/.test(error)) {
+    // Of all that it has printed one line says why.
+    const [why = "Try its command in a terminal."] = /\b\w*Error: .{1,200}/.exec(error) ?? [];
+    return `${ENDED} ${why}`;
+  }
   return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
 }
