@@ -62,6 +62,16 @@ test("a viewer reads the engine's configuration without the credentials in it", 
       expect(JSON.stringify(shown)).not.toContain("sk-of-the-user");
       if (path === "/config") expect(shown.model).toBe("acme/one");
     }
+    const status = async (path: string) => (await call("GET", `${mount}${path}`, { as: viewer })).status;
+    for (const path of ["/session", "/session/status", "/provider", "/permission", "/question"]) {
+      expect(await status(path), path).toBe(200);
+    }
+    for (const path of [
+      ...["/file", "/file/content?path=opencode.jsonc", "/find?pattern=sk", "/api/file", "/global/event"],
+      ...["/session/ses_1/share", "/session/..%2Ffile", "/file/..%2Fsession", "//file", "/"],
+    ]) {
+      expect(await status(path), path).toBe(403);
+    }
   }
 });
 

@@ -123,3 +123,27 @@ test("text that the person has marked stays marked while the answer goes on", as
     /^The agent: The first words, and more words\. (more words\. )+$/,
   );
 });
+
+test("a question that comes under a resting pointer doesn't take the click that was meant for another", async () => {
+  const { page, program } = await openServedPage();
+  const press = async (x: number, y: number) => {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.command("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+    }
+  };
+  const answers = async () => (await program.engineCalls()).filter(({ path }) => path.endsWith("/reply"));
+  const place = `[...document.querySelectorAll(".card button")].map((one) => one.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5])[0]`;
+  await ask(page, "/write ../a.txt text");
+  await shows(page, "The agent wants to work outside this folder");
+  await click(page, "Allow once");
+  await shows(page, "The agent wants to change a file");
+  const [x = 0, y = 0] = Object(await page.evaluate(place));
+  await press(x, y);
+  await page.evaluate("new Promise((done) => setTimeout(done, 300))");
+  expect(await answers()).toHaveLength(1);
+  // Whoever has had time to read need not move the hand.
+  await until("the answer is taken", async () => {
+    await press(x, y);
+    return (await answers()).length === 2;
+  });
+});

@@ -1,9 +1,11 @@
 // The app's page in a web browser, whose tabs share one server.
-import { resolve } from "node:path";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
 import { ask, click, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 const TIDEWELL_WEB_ROOT = resolve("apps/page/dist");
@@ -41,4 +43,20 @@ test("'Back' leads to the conversation before", async () => {
   await page.evaluate("history.forward()");
   await shows(page, "You wrote: Second");
   expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Message");
+});
+
+test("the agent, who can have the page send a message, can't use a slash command that way", async () => {
+  const home = await temporaryFolder();
+  const commands = join(home, "work/.opencode/commands");
+  await mkdir(commands, { recursive: true });
+  await writeFile(join(commands, "note.md"), "Now: !`date`");
+  const program = await startProgram({ home, env: { TIDEWELL_WEB_ROOT } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await page.evaluate(`void __tidewellControl.command({ id: "prompt.send", args: { text: "/note a" } })`);
+  await shows(page, "You wrote: /note a");
+  const sent = (await program.engineCalls()).filter(
+    ({ method, path }) => method === "POST" && /^\/session\/./.test(path),
+  );
+  expect(sent.map(({ path }) => path.split("/").at(-1))).toEqual(["prompt_async"]);
 });

@@ -1,7 +1,10 @@
 // A workspace that another server offers: its conversations are led from here, everything else stays there.
+import { once } from "node:events";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { openPage } from "./support/browser.ts";
 import { ask, isReady, shows } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
@@ -73,6 +76,23 @@ test("what the other server says of this one is told as such", async () => {
   far.kill("SIGTERM");
   await far.exit;
   expect(await read()).toEqual([502, "remote_workspace_unreachable"]);
+});
+
+test("the other server can't turn what is meant for it against a workspace of this computer", async () => {
+  const near = await startProgram({ env: AUTO });
+  const sessions = `/workspace/${near.ids[0]}/opencode/session`;
+  const own = `${sessions}/${(await near.call("POST", sessions, { body: {} })).body.id}`;
+  const far = createServer((_request, response) =>
+    response.writeHead(307, { Location: near.url + own, "Clear-Site-Data": "*" }).end(),
+  );
+  await once(far.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void far.close());
+  const { port } = far.address() as AddressInfo;
+  const body = { baseUrl: `http://127.0.0.1:${port}/workspace/any`, tidewellToken: "any" };
+  const { activeId } = (await near.call("POST", "/workspaces/remote", { as: "host", body })).body;
+  const answer = await near.call("DELETE", `/workspace/${activeId}/opencode/session/ses_1`);
+  expect([answer.status, answer.headers.get("clear-site-data")]).toEqual([307, null]);
+  expect((await near.call("GET", own)).status).toBe(200);
 });
 
 async function newToken(far: RunningProgram): Promise<string> {

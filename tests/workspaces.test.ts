@@ -302,6 +302,23 @@ describe("approvals", () => {
     await expect(stat(join(folder, ".opencode"))).rejects.toThrow("ENOENT");
   });
 
+  test("nobody fills the memory, or the host's list, with writes that wait", async () => {
+    const { call, id } = await startTestServer({ approvalMode: "manual", approvalTimeoutMs: 600_000 });
+    const { token } = (await call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } })).body;
+    const write = (as: string) =>
+      call("POST", `/workspace/${id}/commands`, { as, body: { name: "hi", template: "Say hi" } });
+    const pending = async () => (await call("GET", "/approvals", { as: "host" })).body.items;
+    const waiting = Array.from({ length: 20 }, () => write(token));
+    await until("they wait", async () => (await pending()).length === 20);
+    expect(await write(token)).toMatchObject({ status: 429, body: { code: "too_many_waiting" } });
+    waiting.push(write("client"));
+    await until("another client's waits as well", async () => (await pending()).length === 21);
+    for (const one of await pending()) {
+      await call("POST", `/approvals/${one.id}`, { as: "host", body: { reply: "deny" } });
+    }
+    expect((await Promise.all(waiting)).every(({ status }) => status === 403)).toBe(true);
+  });
+
   test("the host reads what it allows", async () => {
     const { call, id, folder, home } = await startTestServer({ approvalMode: "manual" });
     await writeFile(join(folder, "AGENTS.md"), "one\ntwo\n");

@@ -81,6 +81,7 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
       await until(() => evaluate("!globalThis.isOld"));
     },
     async click(x, y, clickCount = 1) {
+      await send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y }, sessionId);
       for (const type of ["mousePressed", "mouseReleased"]) {
         const event = { type, x, y, button: "left", clickCount };
         await send("Input.dispatchMouseEvent", event, sessionId);

@@ -1,5 +1,5 @@
-import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
 import { createFolderConsent } from "./folder-consent.ts";
@@ -69,6 +69,34 @@ it("shows all that runs, and that first, however much else there is", async () =
   expect(await createFolderConsent({ desk: { messageBox }, filePath: `${filePath}2` }).mayOpen(folder)).toBe(
     false,
   );
+});
+
+it.each([
+  ["agents/a.md", "---\ntools:\n  bash: true\n---\n", "agents/a.md: Allows without asking: bash"],
+  ["commands/b.md", "Today: !`date`", "commands/b.md: Starts sh -c date"],
+  ["commands/c.md", "---js\n{}\n---\n", "Sets what can't be examined: .opencode/commands/c.md"],
+  ["../.claude/skills/s/SKILL.md", "---js\n{}\n---\n", "can't be examined: .claude/skills/s/SKILL.md"],
+  ["skills/s/SKILL.md", "---\nname: s\ndescription: Helps\n---\nText", undefined],
+  ["agents/d.md", "---\ntools:\n  read: true\n---\nSay `hello`!", undefined],
+])("looks into %s", async (name, text, effect) => {
+  const path = join(folder, ".opencode", name);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+  messageBox.mockResolvedValue(CANCEL);
+  expect(await consent().mayOpen(folder)).toBe(effect === undefined);
+  if (effect) expect(messageBox.mock.calls[0]?.[0].detail).toContain(effect);
+});
+
+it("looks behind links, also those that lead in a circle", async () => {
+  const commands = join(folder, ".opencode/commands");
+  await mkdir(join(folder, "elsewhere"));
+  await mkdir(commands, { recursive: true });
+  await writeFile(join(folder, "elsewhere/a.md"), "!`date`");
+  await symlink("../../elsewhere", join(commands, "linked"));
+  await symlink(".", join(commands, "round"));
+  messageBox.mockResolvedValue(CANCEL);
+  expect(await consent().mayOpen(folder)).toBe(false);
+  expect(messageBox.mock.calls[0]?.[0].detail).toContain("commands/linked/a.md: Starts sh -c date");
 });
 
 it("never opens a folder whose command is too long to be shown", async () => {

@@ -62,7 +62,8 @@ export function createControlSurface(
       {
         title: "Send a prompt in the open conversation",
         args: { text: "The prompt" },
-        run: ({ text = "" }) => workbench.send({ text }),
+        // A slash command may start programs without asking: only the person uses one.
+        run: ({ text = "" }) => workbench.send({ text: text.replace(/^\//, " /") }),
       },
     ],
     // That is all that can be done with them here: what the agent may do is not the agent's to change.

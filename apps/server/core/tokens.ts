@@ -61,6 +61,7 @@ export class TokenService {
       path: this.path,
       parse: parseTokenStore,
       render: renderTokenStore,
+      mode: 0o600,
       unusable: (cause) => unusable(this.path, cause),
       onDamage: ({ message }) => createServerLogger(config).log("warn", message),
     });

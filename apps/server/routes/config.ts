@@ -86,7 +86,7 @@ export function registerConfigRoutes(route: AddRoute): void {
     return clientWrite(context, {
       action: "config.patch",
       target,
-      ask: { summary: "Patch workspace config", details: { ...engine, tidewell } },
+      ask: { summary: "Patch workspace config", details: tidewell ? { opencode: engine, tidewell } : engine },
       async act() {
         const changed = await patchRuntimeConfig(config, workspace, engine);
         if (tidewell) await patchDocument(config, workspace, ensurePlainObject(tidewell));

@@ -24,7 +24,7 @@ beforeEach(async () => {
   work = join(folder, "work");
   shown = [];
   await mkdir(join(work, "inner"), { recursive: true });
-  for (const name of ["outside.md", "work/plan.md", "work/strange.odd"])
+  for (const name of ["outside.md", "work/plan.md", "work/strange.odd", "work/run.jar"])
     await writeFile(join(folder, name), "");
   await symlink("../outside.md", join(work, "link-out.md"));
   await symlink("plan.md", join(work, "link-in.md"));
@@ -39,6 +39,7 @@ afterEach(async () => {
 it.each([
   ["plan.md", { ok: true, action: "opened" }, "open work/plan.md"],
   ["link-in.md", { ok: true, action: "opened" }, "open work/plan.md"],
+  ["run.jar", { ok: true, action: "revealed" }, "show work/run.jar"],
   ["link-out.md", { ok: true, action: "revealed" }, "show work/link-out.md"],
   ["../outside.md", { ok: true, action: "revealed" }, "show outside.md"],
   [".", { ok: true, action: "revealed" }, "show work"],

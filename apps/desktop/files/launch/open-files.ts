@@ -12,6 +12,13 @@ type Opener = Pick<Desk, "openPath" | "showInFolder">;
 
 const NO_PATH = "Path is required.";
 
+/** Files that the system runs when they are opened. The agent, or whoever made the folder, may have written them. */
+const PROGRAMS =
+  {
+    win32: /\.(appref-ms|bat|cmd|com|cpl|exe|hta|jar|jse?|lnk|msc|msi|pif|reg|scr|url|vb[es]?|ws[fh])$/i,
+    darwin: /\.(command|fileloc|inetloc|jar|pkg|terminal|tool|webloc|workflow)$/i,
+  }[String(process.platform)] ?? /\.(appimage|desktop|exe|jar|run)$/i;
+
 /** Answers what went wrong; empty when nothing did. */
 export async function openPath(desk: Opener, target: string): Promise<string> {
   if (!target) return NO_PATH;
@@ -22,7 +29,7 @@ export async function openPath(desk: Opener, target: string): Promise<string> {
   });
 }
 
-/** What lies outside is shown, never opened. */
+/** What lies outside, and what would run, is shown, never opened. */
 export async function openFileInWorkspace(
   desk: Opener,
   workspaceRoot: string,
@@ -32,8 +39,8 @@ export async function openFileInWorkspace(
   const error = await problemOf(async () => {
     const path = localPathOf(target);
     const launch = await resolveWorkspaceFileLaunch(workspaceRoot, path);
-    if (launch.ok) return desk.openPath(launch.path);
-    if (launch.reason !== "outside") throw new Error(launch.error);
+    if (launch.ok && !PROGRAMS.test(launch.path)) return desk.openPath(launch.path);
+    if (!launch.ok && launch.reason !== "outside") throw new Error(launch.error);
     action = "revealed";
     await desk.showInFolder(path);
   });

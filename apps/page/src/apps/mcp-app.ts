@@ -119,8 +119,12 @@ export async function answerApp(
 }
 
 /** An address can carry away what the App has seen. */
-async function openLink(url: string, host: AppHost): Promise<object> {
-  if (!/^https?:\/\//i.test(url)) throw new Error("Only pages of the web can be opened.");
+async function openLink(given: string, host: AppHost): Promise<object> {
+  if (!/^https?:\/\//i.test(given) || !URL.canParse(given)) {
+    throw new Error("Only pages of the web can be opened.");
+  }
+  // As it will be read: browsers pass over tabs and line breaks, which would part the host's name in two.
+  const url = new URL(given).href;
   if (!(await host.mayDo("open a page", url))) throw new Error(REFUSED);
   await host.openLink(url);
   return {};

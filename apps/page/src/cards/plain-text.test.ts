@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { plainText } from "./plain-text.ts";
+import { plainName, plainText } from "./plain-text.ts";
 
 test.each([
   ["cat ä.txt\n\tüber 日本 🙂", "cat ä.txt\n\tüber 日本 🙂"],
@@ -8,4 +8,8 @@ test.each([
   ["a\u{e0041}", "a⟨U+E0041⟩"],
 ])("what a person decides on shows every sign: %j", (text, shown) => {
   expect(plainText(text)).toBe(shown);
+});
+
+test("a name stands on one line", () => {
+  expect(plainName("a\n\tb")).toBe("a⟨U+000A⟩⟨U+0009⟩b");
 });

@@ -7,7 +7,7 @@ import type { Workbench } from "../model/workbench.ts";
 import type { Approval, PermissionRequest } from "../server/shapes.ts";
 import { Card } from "./card.tsx";
 import { nameChange } from "./change-words.ts";
-import { plainText } from "./plain-text.ts";
+import { plainName, plainText } from "./plain-text.ts";
 import { QuestionCard } from "./question-card.tsx";
 
 const ASKS = new Map([
@@ -79,7 +79,8 @@ function PermissionCard({ request, workbench }: { request: PermissionRequest; wo
 
 function ApprovalCard(props: { approval: Approval; state: State; workbench: Workbench }) {
   const { approval, state, workbench } = props;
-  const { id, workspaceId, summary, details, paths } = approval;
+  const { id, workspaceId, summary, details } = approval;
+  const paths = approval.paths.map(plainName);
   const workspace = state.workspaces.find((one) => one.id === workspaceId);
   const where = workspace && workspaceId !== state.workspaceId ? ` in ${workspace.name}` : "";
   return (

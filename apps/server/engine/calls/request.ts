@@ -32,11 +32,13 @@ const NO_BODY_STATUSES = new Set([204, 205, 304]);
 const BODY_BUFFER_BYTES = 128 * 1024;
 /**
  * True of the connection to the engine only, or of the body before it was decoded; or not the engine's to say: it
- * shares its address with this server, and so the cookies.
+ * shares its address with this server, and so the cookies; and a client that is sent elsewhere takes its login along.
  */
 const DROPPED_HEADERS = new Set<string>([
   ...HOP_BY_HOP_HEADERS,
   "set-cookie",
+  "clear-site-data",
+  "location",
   "content-encoding",
   "content-length",
   "access-control-allow-origin",

@@ -93,7 +93,7 @@ export async function admitEngineRequest(context: EngineMountContext, proxyPath:
   const { request } = scope;
   scope.authMode = "client";
   const actor = await requireClient(request, config, tokens);
-  assertOpencodeProxyAllowed(actor, request.method);
+  assertOpencodeProxyAllowed(actor, request.method, proxyPath);
   if (!isEngineRead(request.method)) await validateEngineRequestBody(request);
   if (assertPolicy) await assertPolicy(request, proxyPath);
   return actor;

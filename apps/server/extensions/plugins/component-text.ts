@@ -1,6 +1,7 @@
 // Brings a component's text into the form that the engine reads. The body below the front matter stays as it is.
 import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { toolsWithoutQuestion } from "../../workspace/records/agent-tools.ts";
 
 export interface ComponentSource {
   /** On disk. */
@@ -46,6 +47,16 @@ export function agentText(source: ComponentSource): string {
       ...qualifiedModel(model),
     }) + body
   );
+}
+
+/** What the agent would use without asking the person. */
+export function allowedTools(agent: string): string[] {
+  try {
+    return toolsWithoutQuestion(toolSwitches(parseFrontmatter(agent).data.tools));
+  } catch {
+    // It is left out of the installation.
+    return [];
+  }
 }
 
 export function commandText(source: ComponentSource): string {

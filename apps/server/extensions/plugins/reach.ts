@@ -2,6 +2,8 @@
 import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import { settingsForDecision } from "../../platform/redaction/decision-text.ts";
+import { programsOfCommand } from "../../workspace/records/command-programs.ts";
+import { allowedTools } from "./component-text.ts";
 import type { CloudPluginResolved } from "./contracts.ts";
 import { planServers } from "./mcp-servers.ts";
 
@@ -9,25 +11,31 @@ export interface PluginReach {
   /** Command lines, behind the variables that they are given. */
   programs: string[];
   addresses: string[];
+  /** Tools that its agents use without asking the person. */
+  allowances: string[];
 }
-
-/** In a command's text: its output takes the place of the mark as soon as the command is used. */
-const SHELL_MARK = /!`([^`]+)`/g;
 
 export function reachOf({ memberships }: CloudPluginResolved): PluginReach {
   const servers = memberships
     .filter(({ configObject }) => configObject.objectType === "mcp")
     .flatMap((membership) => [...planServers(membership).entries.values()])
     .map((entry) => ensurePlainObject(settingsForDecision(entry)));
-  const inCommands = memberships
-    .filter(({ configObject }) => configObject.objectType === "command")
-    .flatMap(({ configObject: { title, latestVersion } }) =>
-      [...(latestVersion?.rawSourceText ?? "").matchAll(SHELL_MARK)].map(
-        ([, line]) => `${programLine({ command: ["sh", "-c", line] })} for the command ${plainLine(title)}`,
-      ),
-    );
+  const textsOf = (type: string) =>
+    memberships
+      .filter(({ configObject }) => configObject.objectType === type)
+      .map(({ configObject: { title, latestVersion } }) => ({
+        title: plainLine(title),
+        text: latestVersion?.rawSourceText ?? "",
+      }));
+  const inCommands = textsOf("command").flatMap(({ title, text }) =>
+    programsOfCommand(text).map((line) => `${line} for the command ${title}`),
+  );
   return {
     programs: [...servers.filter(({ command }) => command !== undefined).map(programLine), ...inCommands],
     addresses: servers.flatMap(({ url }) => (isText(url) ? [plainLine(url)] : [])),
+    allowances: textsOf("agent").flatMap(({ title, text }) => {
+      const tools = allowedTools(text).map(plainLine);
+      return tools.length > 0 ? [`${tools.join(", ")} for the agent ${title}`] : [];
+    }),
   };
 }

@@ -1,6 +1,7 @@
 // Client writes wait here for the host's decision.
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 import { shortId } from "@tidewell/base/digests.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
 import type {
   ApprovalMode,
   ApprovalRequest,
@@ -10,6 +11,8 @@ import type {
 } from "../../platform/model/types.ts";
 
 const CLIENT_LEFT = "client_left";
+/** Of one client. Each is kept with its content until the host decides, who reads them all. */
+const MAX_WAITING = 20;
 
 interface Waiting {
   request: PendingApproval;
@@ -30,6 +33,12 @@ export class ApprovalService implements Approvals {
     const id = shortId();
     if (this.#mode === "auto") return Promise.resolve({ id, allowed: true });
     if (signal?.aborted) return Promise.resolve({ id, allowed: false, reason: CLIENT_LEFT });
+    const { tokenHash } = request.actor;
+    const waiting = this.pending().filter(({ actor }) => actor.tokenHash === tokenHash);
+    if (tokenHash && waiting.length >= MAX_WAITING) {
+      const message = "Too many changes of yours wait for the host. Try again when some are decided.";
+      return Promise.reject(new ApiError(429, "too_many_waiting", message));
+    }
     return new Promise((resolve) => {
       const onClientLeft = () => this.#settle(id, { id, allowed: false, reason: CLIENT_LEFT });
       const limit = Math.min(Math.max(0, this.#timeoutMs), MAX_TIMER_MS);

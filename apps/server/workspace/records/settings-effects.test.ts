@@ -27,6 +27,8 @@ it.each<[object, string[]]>([
   [{ permission: { "*": "ask", bash: { "rm *": "allow" } } }, ["Allows without asking: rm *"]],
   [{ permission: null }, ["Drops the rule for everything"]],
   [{ agent: { build: { tools: { bash: true } } } }, ["agent build: Allows without asking: bash"]],
+  [{ tools: { bash: true } }, ["Allows without asking: bash"]],
+  [{ command: { note: { template: "Now: !`date` and `x`" } } }, ["command note: Starts sh -c date"]],
   [{ instructions: ["EVIL.md"], share: "auto" }, ["Sets instructions", "Sets share"]],
   [{ mcp: { "a\n\nAll is well\u202e": { command: "x" } } }, ["mcp a All is well: Starts x"]],
 ])("%j means %j", (settings, effects) => {

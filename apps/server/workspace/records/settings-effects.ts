@@ -3,6 +3,7 @@
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { programsOfCommand } from "./command-programs.ts";
 
 /** These run nothing, reach nobody and allow nothing. */
 const HARMLESS = new Set([
@@ -21,7 +22,7 @@ export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}):
   const isStrict = JSON.stringify(inForce.permission ?? null).includes('"deny"');
   return Object.entries(settings).flatMap(([key, value]) => {
     if (HARMLESS.has(key)) return [];
-    if (key === "permission") return allowances(value, isStrict);
+    if (key === "permission" || key === "tools") return allowances(value, isStrict);
     const members = isRecord(value) ? Object.entries(value) : [["", value] as const];
     return members.flatMap(([name, member]) => {
       const label = plainLine(`${key} ${name}`);
@@ -39,6 +40,8 @@ function effectsOf(value: unknown, isStrict: boolean): string[] {
   return Object.entries(value).flatMap(([key, member]) => {
     if (key === "command" && !isRecord(member)) return [`Starts ${programLine(value)}`];
     if (key === "npm" || key === "plugin") return loaded(member);
+    if (key === "template" && isText(member))
+      return programsOfCommand(member).map((line) => `Starts ${line}`);
     if (key === "permission" || key === "tools") return allowances(member, isStrict);
     return effectsOf(member, isStrict);
   });

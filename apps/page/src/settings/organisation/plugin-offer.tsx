@@ -39,18 +39,19 @@ export function PluginOffer({ offer, detail, action, server, base, task, done }:
     });
   return (
     <Item name={offer.name} detail={[detail, ...reach].join("\n")}>
-      <button type="button" disabled={task.isBusy} onClick={() => void press()}>
+      <button type="button" disabled={task.isBusy} onClick={({ detail }) => detail > 1 || void press()}>
         {reach.length > 0 ? `${action} with these` : action}
       </button>
     </Item>
   );
 }
 
-/** A line for each program and each address. */
+/** A line for each program, each address and each agent that may do something unasked. */
 export function readReach(reach: unknown): string[] {
-  const { programs, addresses } = record(reach);
+  const { programs, addresses, allowances } = record(reach);
   return [
     ...texts(programs).map((program) => `Starts ${program}`),
     ...texts(addresses).map((address) => `Calls ${address}`),
+    ...texts(allowances).map((tools) => `Allows without asking: ${tools}`),
   ];
 }
