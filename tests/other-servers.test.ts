@@ -94,6 +94,46 @@ test("what is decided at one server holds at the others and in their engines", {
   }
 });
 
+/** The desktop app keeps the run mode in one file for all workspaces, and takes those of the folders away. */
+const AS_APP = { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" };
+
+test("the desktop app's run mode and that of a server beside it are one", async () => {
+  const home = await temporaryFolder();
+  const env = { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_ENGINE_DRAIN_POLL_MS: "50" };
+  const plain = await startProgram({ home, env });
+  const app = await startProgram({ home, env: { ...env, ...AS_APP } });
+  for (const [server, runsEverything] of [
+    [plain, true],
+    [app, false],
+    [app, true],
+    [plain, false],
+  ] as const) {
+    await setMode({ runsEverything }, server);
+    for (const each of [plain, app]) await runsShells(each, runsEverything ? "allow" : "ask");
+  }
+});
+
+test("a run mode that the desktop app's person has not agreed to holds at no server", async () => {
+  const home = await temporaryFolder();
+  await mkdir(join(home, "config/opencode"), { recursive: true });
+  await writeFile(join(home, "config/opencode/opencode.jsonc"), '{"permission":"ask"}');
+  const app = await startProgram({ home, env: AS_APP });
+  const plain = await startProgram({ home, env: { TIDEWELL_APPROVAL_MODE: "auto" } });
+  await setMode({ runsEverything: true }, plain);
+  await until("the app asks", async () => {
+    const { items } = (await app.call("GET", "/approvals", AS_HOST)).body;
+    return items.length > 0;
+  });
+  for (const each of [plain, app]) await runsShells(each, "ask");
+});
+
+function runsShells({ call, ids }: RunningProgram, wanted: "allow" | "ask"): Promise<unknown> {
+  return until(`shells: ${wanted}`, async () => {
+    const { rows } = (await call("GET", `/workspace/${ids[0]}/permissions/effective`)).body;
+    return rows?.[0]?.action === wanted;
+  });
+}
+
 interface Situation {
   decided: Decided;
   folder: Folder;
@@ -145,7 +185,10 @@ const CHANGES: Record<string, (situation: Situation) => Promise<unknown>> = {
   },
 };
 
-function setMode({ runsEverything }: Decided, { call, ids }: RunningProgram): Promise<void> {
+function setMode(
+  { runsEverything }: Pick<Decided, "runsEverything">,
+  { call, ids }: RunningProgram,
+): Promise<void> {
   const body = { mode: runsEverything ? "run-everything" : "approve" };
   return succeed(call("PUT", `/workspace/${ids[0]}/permissions/mode`, { body }));
 }

@@ -139,7 +139,7 @@ test("the app's own entries do what they say, and one without its feature stays 
   expect(await page.evaluate("document.querySelector('[data-entry=crash-reports]')")).toBeNull();
 });
 
-test("who is signed in stays so after a restart, for Automations too", async () => {
+test("who is signed in stays so after a restart, for Automations too, unless they have signed out elsewhere", async () => {
   const { program, page } = await openApp();
   const hasSession = async () => (await program.call("GET", "/cloud-provider-sync/status")).body.hasSession;
   const session = { baseUrl: "http://127.0.0.1:9", token: "t", orgId: "o" };
@@ -151,13 +151,24 @@ test("who is signed in stays so after a restart, for Automations too", async () 
   await called(page, ["desktop.automationRunnerConfigure", runner]);
   expect(await hasSession()).toBe(true);
 
-  // As after a restart of the app: the server knows nothing any more.
-  await program.call("DELETE", "/orvik-session", { as: "host" });
-  await page.evaluate("globalThis.calls = undefined");
-  await page.command("Page.reload", {});
-  await until(() => page.evaluate("globalThis.calls !== undefined"));
+  const restart = async () => {
+    await page.evaluate("globalThis.calls = undefined");
+    await page.command("Page.reload", {});
+    await until(() => page.evaluate("globalThis.calls !== undefined"));
+  };
+  // As after a restart of the app: the server knows the session no more.
+  await program.call("PUT", "/orvik-session/identity", { as: "host", body: session });
+  expect(await hasSession()).toBe(false);
+  await restart();
   await called(page, ["desktop.automationRunnerConfigure", runner]);
-  expect(await hasSession()).toBe(true);
+  await until(hasSession);
+
+  // As another server of the same person does it.
+  await program.call("DELETE", "/orvik-session", { as: "host" });
+  await restart();
+  await called(page, ["desktop.organisationSessionKeep", null]);
+  await called(page, ["desktop.automationRunnerConfigure", null]);
+  expect(await hasSession()).toBe(false);
 });
 
 test("a sign-in that is refused signs nobody in, one that ends is told, and the sign-out is whole although a folder is gone", async () => {

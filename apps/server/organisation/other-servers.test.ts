@@ -4,8 +4,9 @@ import { sendJson, until } from "../engine/proxy/proxy.fixture.ts";
 import { startMcpTestServer } from "../engine/sync/mcp/mcp-engine.fixture.ts";
 import { setMcpRefreshFollower } from "../engine/sync/mcp/mcp-refresh-queue.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
-import { takeForeignRuntimeConfigChanges } from "../platform/store/engine-config.ts";
+import { runtimeDbPath, takeForeignRuntimeConfigChanges } from "../platform/store/engine-config.ts";
 import { EnvService } from "../platform/store/env-store.ts";
+import { byHand } from "../platform/store/store.fixture.ts";
 import { cloudEntry } from "./cloud/cloud.fixture.ts";
 import { cloudRefreshFollower } from "./cloud/engine-refresh.ts";
 import { cloudMcpDeliveryState } from "./cloud/entry/delivery-state.ts";
@@ -14,36 +15,40 @@ import { persistDesiredConfig, removeTidewellCloudMcpDesiredConfig } from "./clo
 import { followSettings } from "./other-servers.ts";
 import { CloudProviderSync } from "./providers/provider-sync.ts";
 
-it("brings the cloud's entry to the engine when another server signs in, and takes it away with its sign-out", async () => {
-  const cloud = await startCloud();
-  const { config, workspace, engine, clients, state: engineMcpState } = await startMcpTestServer();
-  onTestFinished(() => cloudMcpDeliveryState.clear());
-  const name = "tidewell-cloud";
-  engine.on.set(`/mcp/${name}/disconnect`, (_request, response) => {
-    clients.set(name, { status: "disabled" });
-    sendJson(response, true);
-  });
-  engine.on.set("/experimental/tool/ids", (_request, response) =>
-    sendJson(response, ["tidewell_docs_search", "tidewell_query"]),
-  );
-  const logger = createServerLogger(config);
-  setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
-  const entry = cloudEntry(cloud.origin);
-  await reconcileTidewellCloudMcp({ config, workspace, engineMcpState }, { config: entry });
+it.each(["DELETE", "WAL"])(
+  "brings sign-in and sign-out of the cloud to the engine, journal %s",
+  async (journal) => {
+    const cloud = await startCloud();
+    const { config, workspace, engine, clients, state: engineMcpState } = await startMcpTestServer();
+    onTestFinished(() => cloudMcpDeliveryState.clear());
+    const name = "tidewell-cloud";
+    engine.on.set(`/mcp/${name}/disconnect`, (_request, response) => {
+      clients.set(name, { status: "disabled" });
+      sendJson(response, true);
+    });
+    engine.on.set("/experimental/tool/ids", (_request, response) =>
+      sendJson(response, ["tidewell_docs_search", "tidewell_query"]),
+    );
+    const logger = createServerLogger(config);
+    setMcpRefreshFollower(config, cloudRefreshFollower(config, logger));
+    const entry = cloudEntry(cloud.origin);
+    await reconcileTidewellCloudMcp({ config, workspace, engineMcpState }, { config: entry });
 
-  const env = new EnvService({ path: `${config.authorizedRoots[0]}/env.json` });
-  const reloadEngine = async () => ({ action: "reloaded_in_place" }) as const;
-  const providerSync = new CloudProviderSync({ config, env, reloadEngine });
-  // The first look is the one that the others are compared with.
-  await takeForeignRuntimeConfigChanges(config, ["__tidewell_engine_global__"]);
-  onTestFinished(followSettings({ config, env, engineMcpState, providerSync, logger }));
-  // Its own workspaces are not this one's.
-  const other = { ...config, workspaces: [] };
-  const tokens = () => engine.seen("/mcp").flatMap(({ body }) => /tw_mcp_at_\w+/.exec(body) ?? []);
-  cloud.control("set", { tokens: { tw_mcp_at_second: "active", tw_mcp_at_member: "revoked" } });
-  await persistDesiredConfig(other, cloudEntry(cloud.origin, "tw_mcp_at_second"));
-  await until(() => tokens().at(-1) === "tw_mcp_at_second");
+    byHand(runtimeDbPath(config), (database) => database.exec(`PRAGMA journal_mode = ${journal}`));
+    const env = new EnvService({ path: `${config.authorizedRoots[0]}/env.json` });
+    const reloadEngine = async () => ({ action: "reloaded_in_place" }) as const;
+    const providerSync = new CloudProviderSync({ config, env, reloadEngine });
+    // The first look is the one that the others are compared with.
+    await takeForeignRuntimeConfigChanges(config, ["__tidewell_engine_global__"]);
+    onTestFinished(followSettings({ config, env, engineMcpState, providerSync, logger }));
+    // Its own workspaces are not this one's.
+    const other = { ...config, workspaces: [] };
+    const tokens = () => engine.seen("/mcp").flatMap(({ body }) => /tw_mcp_at_\w+/.exec(body) ?? []);
+    cloud.control("set", { tokens: { tw_mcp_at_second: "active", tw_mcp_at_member: "revoked" } });
+    await persistDesiredConfig(other, cloudEntry(cloud.origin, "tw_mcp_at_second"));
+    await until(() => tokens().at(-1) === "tw_mcp_at_second");
 
-  await removeTidewellCloudMcpDesiredConfig(other);
-  await until(() => clients.get(name)?.status === "disabled");
-});
+    await removeTidewellCloudMcpDesiredConfig(other);
+    await until(() => clients.get(name)?.status === "disabled");
+  },
+);

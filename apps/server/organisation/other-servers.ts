@@ -42,7 +42,9 @@ export interface SettingsFollower {
 /** Sign-outs, and what `runtime.sqlite` tells engines. Returns what ends it. */
 export function followSettings(follower: SettingsFollower): () => Promise<void> {
   const { config, providerSync } = follower;
-  return onFileChange(runtimeDbPath(config), async () => {
+  const database = runtimeDbPath(config);
+  // A database that was once given a write-ahead log is changed there.
+  return onFileChange([database, `${database}-wal`], async () => {
     const signOut = config.readOnly ? false : providerSync.followSignOut();
     // Nobody waits for the engine here: the next change may be another one's.
     Promise.resolve(signOut).then(

@@ -5,6 +5,7 @@ import { z } from "zod";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { type OrvikSession, parseCloudProviderOrvikSession } from "../organisation/providers/session.ts";
+import { readSignOuts } from "../organisation/providers/sign-outs.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import { registerProviderOAuthRoute } from "./provider-oauth.ts";
 import type { AddRoute } from "./route.ts";
@@ -48,7 +49,10 @@ export function registerProviderSyncRoutes(route: AddRoute, services: ServerServ
     jsonResponse(await providerSync.run(body.reason)),
   );
 
-  route("GET /cloud-provider-sync/status", () => jsonResponse(providerSync.status()));
+  route("GET /cloud-provider-sync/status", async () => {
+    const { count: signOuts } = await readSignOuts(config);
+    return jsonResponse({ ...providerSync.status(), signOuts });
+  });
 
   registerProviderOAuthRoute(route, (start) => providerSync.startProviderOAuth(start));
 }

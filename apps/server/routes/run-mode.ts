@@ -2,7 +2,11 @@
 import { resolve } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { globalEngineConfigEnabled, resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
+import {
+  globalEngineConfigEnabled,
+  resolveGlobalOpencodeConfigPath,
+  workspaceOpencodeConfigCandidates,
+} from "@tidewell/paths";
 import { z } from "zod";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
@@ -24,11 +28,13 @@ import { selectGoverningAgent } from "../workspace/permissions/effective-permiss
 import {
   type RunMode,
   type RunModeState,
+  readRunMode,
   readWorkspaceRunMode,
   setWorkspaceRunMode,
 } from "../workspace/permissions/run-mode.ts";
 import { clientWrite } from "./client-write.ts";
 import { readEngineSnapshot } from "./effective-permissions.ts";
+import { settleNewSettings } from "./resolve.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
@@ -125,16 +131,21 @@ async function takeUpRunMode(
   path: string,
   mode: unknown,
 ): Promise<void> {
+  const isShared = path === resolveGlobalOpencodeConfigPath();
   const workspace = config.workspaces.find(
-    (one) => one.workspaceType !== "remote" && resolveWorkspaceOpencodeConfigPath(one.path) === path,
+    (one) =>
+      one.workspaceType !== "remote" &&
+      (isShared || workspaceOpencodeConfigCandidates(one.path).includes(path)),
   );
   if (!workspace) return;
   const { signal } = services.engineMcpState.stopping;
   const end = performance.now() + WRITE_LIMIT_MS;
-  while ((await readWorkspaceRunMode(workspace.path)).mode !== mode) {
+  while ((await readRunMode(path)).mode !== mode) {
     if (signal.aborted || performance.now() > end) return;
     await sleep(LOOK_INTERVAL_MS, signal);
   }
+  // Here the workspace has no file of its own, and who decides about this one is asked.
+  if (globalEngineConfigEnabled() && !isShared) return settleNewSettings(config, workspace.id);
   unconfirmedFiles(config).add(path);
   const confirm = () =>
     withEngineDirectoryFence(config, workspace, () => confirmRunMode(config, workspace, services, path));
@@ -146,7 +157,7 @@ async function takeUpRunMode(
     // An engine that somebody else runs is left alone until it is idle.
     await sleep(IDLE_INTERVAL_MS, signal);
   }
-  if (globalEngineConfigEnabled()) await reloadOtherWorkspaces(config, workspace, RELOAD_REASON);
+  if (isShared) await reloadOtherWorkspaces(config, workspace, RELOAD_REASON);
 }
 
 async function runModeState(workspace: WorkspaceInfo, services: RunModeServices) {

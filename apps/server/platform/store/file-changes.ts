@@ -1,4 +1,4 @@
-// Notices what others do to a file that is not read as a whole, such as the database.
+// Notices what others do to files.
 import { unwatchFile, watchFile } from "node:fs";
 
 /** How late a change may be noticed. A look at the time stamp is all that it costs until then. */
@@ -9,7 +9,7 @@ const RETRY_MS = 1000;
  * Calls `look` now and soon after each change, never twice at a time, and again after a failure. The returned function
  * ends that, and waits for a look that is under way.
  */
-export function onFileChange(path: string, look: () => Promise<void>): () => Promise<void> {
+export function onFileChange(paths: readonly string[], look: () => Promise<void>): () => Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   let looking: Promise<void> = Promise.resolve();
   let hasEnded = false;
@@ -25,12 +25,13 @@ export function onFileChange(path: string, look: () => Promise<void>): () => Pro
     // A second change may have the same time stamp.
     lookIn(LOOK_INTERVAL_MS);
   };
-  watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, onChange);
-  run();
+  for (const path of paths) watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, onChange);
+  // As after a change: one that comes before the first time stamp is taken leaves no trace.
+  onChange();
   return async () => {
     hasEnded = true;
     clearTimeout(timer);
-    unwatchFile(path, onChange);
+    for (const path of paths) unwatchFile(path, onChange);
     await looking;
   };
 }

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import Database from "libsql";
@@ -57,6 +57,20 @@ test("first writers of two tables share one connection", async () => {
   const others = createWorkspaceKvStore({ ...options, tableName: "others" });
   await Promise.all([notes.set(config, "a", {}), others.set(config, "b", {})]);
   expect(runtimeDbCacheStats(database)).toEqual({ connectionEntries: 1, tableEntries: 2 });
+});
+
+test("after a backup was put in the file's place, that is what is read and changed", async () => {
+  const { config, database } = testHome();
+  await notes.set(config, "ws", { round: 1 });
+  copyFileSync(database, `${database}.backup`);
+  await notes.set(config, "ws", { round: 2 });
+  renameSync(`${database}.backup`, database);
+  expect(await notes.get(config, "ws")).toEqual({ round: 1 });
+  await notes.set(config, "other", { round: 3 });
+  expect(byHand(database, (db) => db.prepare("SELECT note_json FROM notes").all())).toEqual([
+    { note_json: '{"round":1}' },
+    { note_json: '{"round":3}' },
+  ]);
 });
 
 test("while another program has the file locked, reads and writes wait for it and the server goes on", async () => {

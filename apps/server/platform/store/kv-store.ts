@@ -67,8 +67,14 @@ export interface KvTable<T> {
 
 type TableStatements = Record<"read" | "list" | "upsert", RuntimeStatement>;
 
-/** By database path, then by table name. */
-const tables = new Map<string, Map<string, Promise<TableStatements>>>();
+interface OpenTables {
+  database: RuntimeDatabase;
+  /** By table name. */
+  statements: Map<string, Promise<TableStatements>>;
+}
+
+/** By database path. */
+const tables = new Map<string, OpenTables>();
 /** By database path: writes keep their order while one waits for a lock. */
 const writes = new KeyedChain();
 
@@ -81,11 +87,12 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
     return { valueJson: found.valueJson, updatedAt, value: options.parse(found.valueJson) };
   };
 
-  const openAt = async (path: string): Promise<KvTable<T>> => {
-    const { read, list, upsert } = await tableStatements(path, options.tableName, sql);
+  const openAt = async (path: string): Promise<{ database: RuntimeDatabase; table: KvTable<T> }> => {
+    const database = await runtimeDb(path);
+    const { read, list, upsert } = await tableStatements(path, database, options.tableName, sql);
     const setSerialized = (workspaceId: string, valueJson: string, updatedAt: number) =>
       void upsert.run(workspaceId, valueJson, updatedAt);
-    return {
+    const table: KvTable<T> = {
       getRow: (workspaceId) => decode(read.all(workspaceId)[0]),
       has: (workspaceId) => read.all(workspaceId).length > 0,
       workspaceIds: () => list.all().flatMap((row) => (isRecord(row) ? [String(row.id)] : [])),
@@ -93,24 +100,25 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
         setSerialized(workspaceId, options.serialize(value), updatedAt),
       setSerialized,
     };
+    return { database, table };
   };
 
   const read = async <R>(config: ServerConfig, look: (table: KvTable<T>) => R): Promise<R | undefined> => {
     const path = runtimeDbPath(config);
     // A connection without a file on disk belongs to a write that is creating it.
     if (!hasSharedConnection(path) && !(await databaseFileExists(path))) return undefined;
-    const table = await openAt(path).catch(async (error) => {
+    const opened = await openAt(path).catch(async (error) => {
       // A disk that is full or can only be read takes no new table: nothing is stored there, and that is no failure.
       if (hasTable(await runtimeDb(path), options.tableName)) throw error;
       return undefined;
     });
-    return table && whenUnlocked(() => look(table));
+    return opened && whenUnlocked(() => look(opened.table));
   };
 
   const transact = <R>(config: ServerConfig, work: (table: KvTable<T>) => R): Promise<R> => {
     const path = runtimeDbPath(config);
     return writes.run(path, async () => {
-      const [table, database] = await Promise.all([openAt(path), runtimeDb(path)]);
+      const { database, table } = await openAt(path);
       return whenUnlocked(() => inTransaction(database, () => work(table)));
     });
   };
@@ -157,7 +165,7 @@ function inTransaction<R>(database: RuntimeDatabase, work: () => R): R {
 export function runtimeDbCacheStats(path: string): { connectionEntries: number; tableEntries: number } {
   return {
     connectionEntries: hasSharedConnection(path) ? 1 : 0,
-    tableEntries: tables.get(path)?.size ?? 0,
+    tableEntries: tables.get(path)?.statements.size ?? 0,
   };
 }
 
@@ -197,12 +205,17 @@ function assertIdentifier(label: string, value: string): void {
   if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(value)) throw new Error(`Invalid ${label}: ${value}`);
 }
 
-function tableStatements(path: string, tableName: string, sql: TableSql): Promise<TableStatements> {
-  const known = tables.get(path) ?? new Map<string, Promise<TableStatements>>();
-  tables.set(path, known);
-  return shareUnlessFailed(known, tableName, async () => {
-    const database = await runtimeDb(path);
-    return whenUnlocked(() => {
+function tableStatements(
+  path: string,
+  database: RuntimeDatabase,
+  tableName: string,
+  sql: TableSql,
+): Promise<TableStatements> {
+  const known = tables.get(path);
+  const open = known?.database === database ? known : { database, statements: new Map() };
+  tables.set(path, open);
+  return shareUnlessFailed(open.statements, tableName, () =>
+    whenUnlocked(() => {
       database.exec(sql.create);
       if (sql.added) addMissingColumn(database, tableName, sql.added);
       return {
@@ -210,8 +223,8 @@ function tableStatements(path: string, tableName: string, sql: TableSql): Promis
         list: database.prepare(sql.list),
         upsert: database.prepare(sql.upsert),
       };
-    });
-  });
+    }),
+  );
 }
 
 function addMissingColumn(

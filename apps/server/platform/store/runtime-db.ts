@@ -32,8 +32,10 @@ const BLOCKING_WAIT_MS = 20;
 const LONGEST_PAUSE_MS = 200;
 const LOCK_LIMIT_MS = 15_000;
 
-/** By path; a connection lives as long as the process. */
+/** By path; a connection lives as long as the process, or as its file stands there. */
 const connections = new Map<string, Promise<RuntimeDatabase>>();
+/** By path, the file that the connection is to. */
+const openFiles = new Map<string, bigint>();
 
 export function runtimeDbPath(config: Pick<ServerConfig, "configPath">): string {
   const override = envText("TIDEWELL_RUNTIME_DB");
@@ -48,6 +50,10 @@ export function runtimeStorageDir(config: Pick<ServerConfig, "configPath">): str
 
 /** The connection that all tables of a file share. */
 export function runtimeDb(path: string): Promise<RuntimeDatabase> {
+  // Somebody has unpacked a backup, or begun anew. What goes into the old file is lost, and its journal, which has the
+  // same name, would damage the new one.
+  const [known, present] = [openFiles.get(path), fileAt(path)];
+  if (known !== undefined && present !== undefined && known !== present) connections.delete(path);
   return shareUnlessFailed(connections, path, () => openRuntimeSqliteDatabase(path));
 }
 
@@ -60,11 +66,17 @@ export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDa
   await ensureDir(dirname(path), 0o700);
   keepFilePrivate(path);
   const database = openDatabase(path, BLOCKING_WAIT_MS);
+  openFiles.set(path, fileAt(path) ?? 0n);
   // A credential that was removed must not stand on in the unused parts of the file.
   database.exec("PRAGMA secure_delete = ON");
   // The file itself is read only now.
   await whenUnlocked(() => explainDamage(path, () => database.prepare("SELECT 1 FROM sqlite_master").all()));
   return database;
+}
+
+/** Tells it from another one that takes its place while it is open. */
+function fileAt(path: string): bigint | undefined {
+  return statSync(path, { bigint: true, throwIfNoEntry: false })?.ino;
 }
 
 /** The library says "file is not a database", and not which. */

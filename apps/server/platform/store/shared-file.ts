@@ -1,8 +1,9 @@
 // A small file that several programs of one user read and change, such as two servers and the desktop app. Each read
 // first looks whether the file has changed, and each change starts from what it says now.
-import { readFileSync, statSync, unwatchFile, watchFile } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { notRegularFile } from "@tidewell/base/read-file.ts";
+import { onFileChange } from "./file-changes.ts";
 import { withFileLock } from "./file-lock.ts";
 
 export interface SharedFileOptions<T> {
@@ -28,8 +29,6 @@ interface Reading<T> {
   value: T;
 }
 
-/** How late another program's change may be noticed by somebody who listens. */
-const LOOK_INTERVAL_MS = 500;
 /** Changes that follow each other faster than this may have the same time stamp. */
 const CLOCK_STEP_MS = 100;
 
@@ -37,6 +36,7 @@ const CLOCK_STEP_MS = 100;
 export class SharedFile<T> {
   readonly #options: SharedFileOptions<T>;
   readonly #listeners = new Set<ChangeListener>();
+  #stopLooking: () => unknown = () => {};
   #latest: Reading<T> | undefined;
   #isDamaged = false;
   /** The text that listeners were last told of. */
@@ -83,20 +83,19 @@ export class SharedFile<T> {
     if (this.#listeners.size === 0) {
       // What was read before may be outdated; then this look tells of it.
       this.#told = this.#latest?.text ?? this.#readText();
-      watchFile(this.#options.path, { interval: LOOK_INTERVAL_MS, persistent: false }, this.#look);
-      setImmediate(this.#look).unref();
+      this.#stopLooking = onFileChange([this.#options.path], async () => this.#look());
     }
     this.#listeners.add(listener);
     return () => {
       this.#listeners.delete(listener);
-      if (this.#listeners.size === 0) unwatchFile(this.#options.path, this.#look);
+      if (this.#listeners.size === 0) this.#stopLooking();
     };
   }
 
-  readonly #look = () => {
+  #look(): void {
     const text = this.#readText();
     if (text !== this.#told && text !== this.#writing) this.#tell(text, false);
-  };
+  }
 
   #tell(text: string | undefined, isOwn: boolean): void {
     this.#told = text;

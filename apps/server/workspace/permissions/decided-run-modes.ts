@@ -4,11 +4,11 @@
 import { dirname, join } from "node:path";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { tidewellEnvStorePath } from "@tidewell/paths";
+import { resolveGlobalOpencodeConfigPath, tidewellEnvStorePath } from "@tidewell/paths";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { SharedFile } from "../../platform/store/shared-file.ts";
-import type { RunMode } from "./run-mode.ts";
+import { type RunMode, readRunMode } from "./run-mode.ts";
 
 interface Decision {
   mode: unknown;
@@ -32,11 +32,20 @@ const files = perConfigState(
 );
 
 /** To be called before the mode is written: a server that is killed in between has told of it all the same. */
-export async function tellRunMode(config: ServerConfig, path: string, mode: RunMode): Promise<void> {
+export async function tellRunMode(config: ServerConfig, path: string, mode: RunMode | null): Promise<void> {
   await files(config).change((decisions) => {
     const others = [...decisions].filter(([known]) => known !== path);
     return new Map([...others, [path, { mode, at: Date.now() }] as const].slice(-MAX_DECISIONS));
   });
+}
+
+/**
+ * A workspace's engine file has moved into the global one, or waits there: engines that still go by it have to read all of
+ * it again.
+ */
+export async function tellMovedRunMode(config: ServerConfig): Promise<void> {
+  const { path, mode } = await readRunMode(resolveGlobalOpencodeConfigPath());
+  await tellRunMode(config, path, mode);
 }
 
 /** Calls the listener for what is decided elsewhere; returns what ends that. */

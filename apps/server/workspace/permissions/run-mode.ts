@@ -44,8 +44,12 @@ const REASONS = {
 
 const UNUSABLE_FILE: RunModeState = { mode: null, catchAll: null, supported: false, reason: REASONS.file };
 
-export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
-  const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
+export function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
+  return readRunMode(resolveWorkspaceOpencodeConfigPath(workspaceRoot));
+}
+
+/** As an engine configuration file says it. */
+export async function readRunMode(path: string): Promise<RunModeState & { path: string }> {
   try {
     await requireEngineConfigFile(path);
     const { raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });

@@ -4,6 +4,7 @@ import { errorMessage } from "@tidewell/base/errors.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
+import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
 import { settingsDecision } from "./settings-decision.ts";
 
@@ -27,6 +28,8 @@ export async function prepareWorkspaceFolder(
     isNew: known !== path,
     decide: settingsDecision(config, { id, path }),
   });
+  // A disk that is full must not keep anybody from working here.
+  if (result.changed) await tellMovedRunMode(config).catch(() => {});
   if (known !== path) await store.set(config, id, path);
   seen(config).set(id, path);
   return result;

@@ -60,8 +60,9 @@ export async function changeWorkspaces(config: ServerConfig, edit: WorkspaceList
     Object.assign(config, edit(config));
   } finally {
     registry.changes -= 1;
+    // After a failure as well: what others have done meanwhile was left to this change.
+    takeSavedWorkspaces(config, registry.file.read());
   }
-  takeSavedWorkspaces(config, registry.file.read());
   return true;
 }
 

@@ -1,10 +1,11 @@
 // Signs the person in to their organisation, and out again, everywhere at once: models and rules, the agent's tools,
 // Automations on this computer, crash reports.
 import { reason, record, text } from "../../server/values.ts";
-import { endCrashReports, startCrashReports } from "../app/crash-reports.tsx";
+import { startCrashReports } from "../app/crash-reports.tsx";
 import type { SettingsNeeds } from "../entry.ts";
-import { forgetHandOver, type HandOver, keepHandOver } from "./hand-over.ts";
-import { checkNewSession, requireSignIn } from "./required-sign-in.ts";
+import { forgetSignIn } from "./forget-sign-in.ts";
+import { type HandOver, keepHandOver } from "./hand-over.ts";
+import { checkNewSession, countSignOuts, requireSignIn } from "./required-sign-in.ts";
 import { explainToolFailure } from "./tool-failures.ts";
 
 /** A sign-in at the organisation's cloud waits for its answers. */
@@ -30,9 +31,11 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
   };
 
   const isConfirmed = await checkNewSession(needs, session);
+  // Before the sign-in, so that a sign-out elsewhere that comes in between ends it.
+  const signOuts = await countSignOuts(server);
   await server.asHost("PUT", "/orvik-session", session);
   if (desktop) {
-    const kept = JSON.stringify({ ...session, runner, isConfirmed });
+    const kept = JSON.stringify({ ...session, runner, isConfirmed, signOuts });
     const isKept = await desktop.invokeDesktop("organisationSessionKeep", kept).catch(() => false);
     if (!isKept) problems.push(NOT_KEPT);
   }
@@ -60,15 +63,8 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
 }
 
 export async function signOut(needs: SettingsNeeds): Promise<void> {
-  const { server, store, memory, desktop } = needs;
-  await server.asHost("DELETE", "/orvik-session");
-  store.set({ notice: undefined });
-  // First of all: with these still stored the next start would sign in again.
-  if (desktop) {
-    await desktop.invokeDesktop("organisationSessionKeep", null);
-    await desktop.invokeDesktop("automationRunnerConfigure", null);
-  }
-  forgetHandOver(memory);
-  await endCrashReports(needs);
+  await needs.server.asHost("DELETE", "/orvik-session");
+  needs.store.set({ notice: undefined });
+  await forgetSignIn(needs);
   await requireSignIn(needs);
 }

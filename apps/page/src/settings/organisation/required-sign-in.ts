@@ -6,6 +6,7 @@ import type { State, Store } from "../../model/state.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { record, text } from "../../server/values.ts";
 import type { SettingsNeeds } from "../entry.ts";
+import { forgetSignIn } from "./forget-sign-in.ts";
 import type { HandOver } from "./hand-over.ts";
 
 type Session = HandOver["session"];
@@ -15,6 +16,8 @@ interface KeptSession {
   runner?: unknown;
   /** The control plane had accepted it. */
   isConfirmed: boolean;
+  /** How many sign-outs the server knew of before it. */
+  signOuts: number;
 }
 
 const REFUSALS = new Map([
@@ -74,7 +77,8 @@ export function keepSignedIn(needs: SettingsNeeds): void {
     if (!isReady || wasReady) return;
     const turn = ++latest;
     const isWanted = () => isReady && turn === latest;
-    void untilDone(() => requireSignIn(needs), isWanted).then(() =>
+    const check = () => followSignOut(needs, desktop).then(() => requireSignIn(needs));
+    void untilDone(check, isWanted).then(() =>
       untilDone(() => renewSession(needs.server, desktop), isWanted),
     );
   };
@@ -94,6 +98,12 @@ async function untilDone(act: () => Promise<void>, isWanted: () => boolean): Pro
   }
 }
 
+/** People sign out at other servers of theirs as well, also while the app is closed. */
+async function followSignOut(needs: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
+  const kept = await readKept(desktop);
+  if (kept && (await countSignOuts(needs.server)) > kept.signOuts) await forgetSignIn(needs);
+}
+
 async function renewSession(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
   if (await hasSession(server)) return;
   // Read for each attempt: the person may have signed out since the last.
@@ -105,6 +115,10 @@ async function renewSession(server: SettingsClient, desktop: DesktopBridge): Pro
 
 export async function hasSession(server: SettingsClient): Promise<boolean> {
   return record(await server.read("/cloud-provider-sync/status")).hasSession === true;
+}
+
+export async function countSignOuts(server: SettingsClient): Promise<number> {
+  return Number(record(await server.read("/cloud-provider-sync/status")).signOuts ?? 0);
 }
 
 /** Looks whether the app may be used. Fails while that can't be found out. */
@@ -156,8 +170,8 @@ function originOf(url: string): string | undefined {
 async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined> {
   const kept = await desktop.invokeDesktop("organisationSessionRead");
   if (!kept) return undefined;
-  const { baseUrl, token, orgId, runner, isConfirmed } = record(JSON.parse(kept));
+  const { baseUrl, token, orgId, runner, isConfirmed, signOuts } = record(JSON.parse(kept));
   const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
-  // Older versions kept it without this word.
-  return { session, runner, isConfirmed: isConfirmed !== false };
+  // Older versions kept it without the last two, and counted no sign-outs.
+  return { session, runner, isConfirmed: isConfirmed !== false, signOuts: Number(signOuts ?? 0) };
 }
