@@ -1,6 +1,6 @@
 // What a year of use costs: 2,000 conversations, one of them with 5,000 messages, 60 workspaces, a folder of 200,000
 // files. On Linux, by hand, after "npm run build": node bench/year.mjs
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { startDesktop, until } from "./desktop.mjs";
@@ -9,11 +9,18 @@ import { startProgram } from "./program.mjs";
 
 const [WORKSPACES, CONVERSATIONS, MESSAGES, FOLDERS, FILES_EACH] = [60, 2000, 5000, 2000, 100];
 const STREAM_MS = 20_000;
-/** After which nothing of a start or of the work before is under way any more. */
-const QUIET_MS = 15_000;
+/** After which nothing of a start is under way any more, in Chromium either. */
+const QUIET_MS = 45_000;
+const REST_MS = 60_000;
 const CLICKS = 12;
 const KEYS = 40;
 const LONG = "ses_long";
+/** @type {[name: string, isMeant: (command: string) => boolean][]} */
+const PARTS = [
+  ["the app with its server", (command) => !isChromium(command) && !isEngine(command)],
+  ["Chromium", isChromium],
+  ["the development engine", isEngine],
+];
 
 const rows = [];
 await measureStart();
@@ -70,11 +77,16 @@ async function measureDesktop() {
   try {
     await isReady();
     rows.push(["app's start until the engine runs", performance.now() - start - desktop.preparedMs, "ms"]);
+    // The caret blinks for as long as the window has the focus, and that alone takes as much as all the rest.
+    await evaluate("document.activeElement.blur()");
     await sleep(QUIET_MS);
-    const [used, from] = [await processorTime(pid), performance.now()];
-    await sleep(STREAM_MS);
-    const share = ((await processorTime(pid)) - used) / (performance.now() - from);
-    rows.push(["processor at rest", share * 100, "% of a core"]);
+    const used = await Promise.all(PARTS.map(([, isMeant]) => processorTime(pid, isMeant)));
+    const from = performance.now();
+    await sleep(REST_MS);
+    for (const [index, [name, isMeant]] of PARTS.entries()) {
+      const share = ((await processorTime(pid, isMeant)) - used[index]) / (performance.now() - from);
+      rows.push([`processor at rest: ${name}`, share * 100, "% of a core"]);
+    }
 
     const messages = () => evaluate('__tidewellControl.query({ id: "messages" }).result.length');
     await act("conversation.open", { id: LONG });
@@ -176,19 +188,18 @@ async function sumOf(pid, counter, isMeant) {
   return sum;
 }
 
-/** Of the process and all below it, in milliseconds. */
-async function processorTime(pid) {
-  let ticks = 0;
+/** Of the process and all below it, as far as they are meant, in milliseconds. */
+async function processorTime(pid, isMeant) {
+  let nanoseconds = 0;
   for (const one of [pid, ...(await descendants(pid))]) {
-    const stat = await readFile(`/proc/${one}/stat`, "utf8").catch(() => "");
-    const [user = 0, system = 0] = stat
-      .slice(stat.lastIndexOf(")") + 2)
-      .split(" ")
-      .slice(11, 13)
-      .map(Number);
-    ticks += user + system;
+    const tasks = `/proc/${one}/task`;
+    if (!isMeant(await readFile(`/proc/${one}/cmdline`, "utf8").catch(() => ""))) continue;
+    for (const task of await readdir(tasks).catch(() => [])) {
+      const text = await readFile(`${tasks}/${task}/schedstat`, "utf8").catch(() => "");
+      nanoseconds += Number.parseInt(text, 10) || 0;
+    }
   }
-  return ticks * 10;
+  return nanoseconds / 1e6;
 }
 
 async function middleTime(work) {

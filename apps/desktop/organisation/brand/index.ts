@@ -34,8 +34,6 @@ export interface BrandOptions {
   platform?: NodeJS.Platform;
 }
 
-export type Brand = ReturnType<typeof createBrand>;
-
 export function createBrand(options: BrandOptions) {
   const { app, identity, applicationMenu, getWindow } = options;
   /** A throw-away profile shows that it is one. */

@@ -1,5 +1,6 @@
 // Notices what others do to files.
-import { unwatchFile, watchFile } from "node:fs";
+import { unwatchFile } from "node:fs";
+import { watchFile } from "./watch-file.ts";
 
 /** How late a change may be noticed. A look at the time stamp is all that it costs until then. */
 const LOOK_INTERVAL_MS = 500;
