@@ -37,7 +37,7 @@ export class Enrolment {
   /** Whether this computer's organisation leaves it to the person. */
   isAllowed: boolean;
   /** Counts what was taken back; work that began under another number is over. */
-  generation = 0;
+  epoch = 0;
   readonly #options: EnrolmentOptions;
   readonly #worker: SourceWorker;
   readonly #changes = new KeyedChain<"state" | "file">();
@@ -80,16 +80,16 @@ export class Enrolment {
   }
 
   /** Ends what runs, and keeps any other from beginning until `work` is done. */
-  async revoke<T>(work: (generation: number) => Promise<T>): Promise<T> {
-    const generation = ++this.generation;
+  async revoke<T>(work: (epoch: number) => Promise<T>): Promise<T> {
+    const epoch = ++this.epoch;
     this.#revocations++;
     try {
       return await this.change(async () => {
         this.#worker.stop();
-        // A sync that still reads, or waits for a key, notices by the generation that it is over.
+        // A sync that still reads, or waits for a key, notices by the epoch that it is over.
         this.#syncing = undefined;
         await this.#writing;
-        return work(generation);
+        return work(epoch);
       });
     } finally {
       this.#revocations--;
@@ -110,7 +110,7 @@ export class Enrolment {
 
   /** What runs stops before its next change, and nothing begins any more. */
   end(): void {
-    this.generation++;
+    this.epoch++;
     this.isAllowed = false;
     this.#worker.stop();
   }
@@ -130,7 +130,7 @@ export class Enrolment {
   }
 
   /** Brings over what was read, and notes how it went. */
-  async bringOver(read: SourceRead, generation: number): Promise<SyncResult> {
+  async bringOver(read: SourceRead, epoch: number): Promise<SyncResult> {
     const { getSession, now } = this.#options;
     const isComplete = read.undecryptable === 0;
     const writing = reconcileCookies({
@@ -140,7 +140,7 @@ export class Enrolment {
       managed: this.state.managedCookies,
       isComplete,
       now,
-      isCurrent: () => generation === this.generation && this.#isActive,
+      isCurrent: () => epoch === this.epoch && this.#isActive,
       publish: (managed) => {
         const isLonger = managed.length > this.state.managedCookies.length;
         this.note({ managedCookies: managed });
@@ -150,7 +150,7 @@ export class Enrolment {
     });
     this.#writing = writing.catch(() => {});
     const sites = await writing;
-    if (generation !== this.generation) return { sites };
+    if (epoch !== this.epoch) return { sites };
     const hasFailed = sites.some(({ failed }) => failed > 0);
     const errorCode = isComplete ? (hasFailed ? "target_write_failed" : null) : "incomplete_source";
     this.note({
@@ -178,16 +178,16 @@ export class Enrolment {
   }
 
   async #performSync(): Promise<SyncResult> {
-    const { generation } = this;
+    const { epoch } = this;
     const { selectedSites: sites } = this.state;
     this.note({ status: "syncing", errorCode: null });
     try {
       const read = await this.#options.readSourceCookies(await this.#resolveSource(), { sites });
-      if (generation !== this.generation) return NOTHING;
-      return await this.bringOver(read, generation);
+      if (epoch !== this.epoch) return NOTHING;
+      return await this.bringOver(read, epoch);
     } catch (error) {
       const errorCode = syncErrorCode(error);
-      if (generation === this.generation) {
+      if (epoch === this.epoch) {
         this.note({ status: "error", errorCode });
         await this.save();
       }
@@ -204,7 +204,7 @@ export class Enrolment {
 
   async #poll(): Promise<void> {
     if (!this.#isActive) return;
-    const { generation } = this;
+    const { epoch } = this;
     try {
       const { path } = await this.#resolveSource();
       const { fingerprint } = await describeSourceFiles(path);
@@ -212,7 +212,7 @@ export class Enrolment {
       const isCutOff = this.state.status === "syncing";
       if (isCutOff || fingerprint !== this.state.sourceFingerprint) this.#syncUnasked();
     } catch (error) {
-      if (generation !== this.generation) return;
+      if (epoch !== this.epoch) return;
       // Without a fingerprint, the next look that succeeds sets this right again.
       this.note({ status: "error", errorCode: syncErrorCode(error), sourceFingerprint: null });
     }

@@ -142,11 +142,11 @@ export class BrowserLoginSync {
     await this.#confirm({ action: "configure", source: publicSource(source), sites }, SETUP_CANCELLED);
 
     const enrolment = this.#enrolment;
-    const { generation } = enrolment;
+    const { epoch } = enrolment;
     // The system may ask for the key, so nothing waits for this. What was followed so far goes on.
     const read = await this.#readSourceCookies(source, { sites });
     await this.#requireAllowed();
-    if (generation !== enrolment.generation) throw new Error(CANCELLED);
+    if (epoch !== enrolment.epoch) throw new Error(CANCELLED);
     return enrolment.revoke(async (current) => {
       enrolment.note({
         source: publicSource(source),

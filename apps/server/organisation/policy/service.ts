@@ -30,9 +30,9 @@ export class ManagedDesktopPolicy {
   readonly #config: ServerConfig;
   #session: OrvikSession | null = null;
   /** Rises whenever somebody else is signed in, or nobody: what was found out before no longer holds. */
-  #generation = 0;
-  #installed: { generation: number; policy: DesktopConfig } | undefined;
-  #fetching: { generation: number; policy: Promise<DesktopConfig | null> } | undefined;
+  #epoch = 0;
+  #installed: { epoch: number; policy: DesktopConfig } | undefined;
+  #fetching: { epoch: number; policy: Promise<DesktopConfig | null> } | undefined;
 
   constructor(config: ServerConfig) {
     this.#config = config;
@@ -60,9 +60,9 @@ export class ManagedDesktopPolicy {
   /** Fetches it again, unless that is under way. */
   async current(): Promise<DesktopConfig | null> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return null;
-    const generation = this.#generation;
-    if (this.#fetching?.generation === generation) return this.#fetching.policy;
-    const fetching = { generation, policy: this.#fetch(generation) };
+    const epoch = this.#epoch;
+    if (this.#fetching?.epoch === epoch) return this.#fetching.policy;
+    const fetching = { epoch, policy: this.#fetch(epoch) };
     this.#fetching = fetching;
     try {
       return await fetching.policy;
@@ -74,56 +74,56 @@ export class ManagedDesktopPolicy {
   /** Throws the refusal. `engine` tells a request to an engine from one to this server's own routes. */
   async assertRequest(request: Request, path: string, engine = false): Promise<void> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return;
-    const generation = this.#generation;
+    const epoch = this.#epoch;
     try {
       const checks = await (engine
         ? engineRequestChecks(request, path)
         : serverRequestChecks(request, path, this.#config));
       for (const { action, input } of checks) {
-        this.#assertIdentity(generation);
+        this.#assertIdentity(epoch);
         await this.assert(action, input);
       }
-      if (engine && beginsTurn(request.method, path)) await this.#assertNoGrants(request, generation);
+      if (engine && beginsTurn(request.method, path)) await this.#assertNoGrants(request, epoch);
     } finally {
-      this.#assertIdentity(generation);
+      this.#assertIdentity(epoch);
     }
   }
 
   async assert(action: PolicyAction, input: JsonRecord = {}): Promise<void> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return;
-    const generation = this.#generation;
-    const policy = await this.#policyInForce(generation);
-    this.#assertIdentity(generation);
+    const epoch = this.#epoch;
+    const policy = await this.#policyInForce(epoch);
+    this.#assertIdentity(epoch);
     if (!policy) return;
     const denial = policyDenial(policy, action, input);
     if (denial !== null) throw new ApiError(403, "organization_policy_denied", denial);
     const isRestricted = action === "model" && policy.allowCustomProviders === false;
-    if (isRestricted && input.providerID !== ENGINE_PROVIDER) await this.#assertAssigned(input, generation);
+    if (isRestricted && input.providerID !== ENGINE_PROVIDER) await this.#assertAssigned(input, epoch);
   }
 
   #changeIdentity(): void {
-    this.#generation += 1;
+    this.#epoch += 1;
     this.#installed = undefined;
   }
 
-  #assertIdentity(generation: number): void {
-    if (generation === this.#generation) return;
+  #assertIdentity(epoch: number): void {
+    if (epoch === this.#epoch) return;
     throw new ApiError(409, "policy_identity_changed", "The signed-in account changed. Retry the action.");
   }
 
-  async #fetch(generation: number): Promise<DesktopConfig | null> {
+  async #fetch(epoch: number): Promise<DesktopConfig | null> {
     const session = this.#session;
     if (!session) return null;
-    const policy = await this.#readPolicy(session, generation);
+    const policy = await this.#readPolicy(session, epoch);
     const { changed } = await writeManagedDesktopPolicy(this.#config, policy);
-    this.#assertIdentity(generation);
-    this.#installed = { generation, policy };
+    this.#assertIdentity(epoch);
+    this.#installed = { epoch, policy };
     if (changed) this.onChange?.();
     return policy;
   }
 
-  async #readPolicy(session: OrvikSession, generation: number): Promise<DesktopConfig> {
-    const checkIdentity = () => this.#assertIdentity(generation);
+  async #readPolicy(session: OrvikSession, epoch: number): Promise<DesktopConfig> {
+    const checkIdentity = () => this.#assertIdentity(epoch);
     try {
       const answer = await readOrvikJson({ session, path: "/v1/me/desktop-config", checkIdentity });
       return desktopConfigSchema.parse(answer);
@@ -133,17 +133,17 @@ export class ManagedDesktopPolicy {
   }
 
   /** Null where no policy was ever received. Without a verified one nothing is allowed. */
-  async #policyInForce(generation: number): Promise<DesktopConfig | null> {
-    if (this.#installed?.generation === generation) return this.#installed.policy;
+  async #policyInForce(epoch: number): Promise<DesktopConfig | null> {
+    if (this.#installed?.epoch === epoch) return this.#installed.policy;
     if (this.#session) throw unverified();
     const { managedPolicy } = await readGlobalRuntimeOpencodeConfig(this.#config);
-    this.#assertIdentity(generation);
+    this.#assertIdentity(epoch);
     if (!managedPolicy) return null;
     throw unavailable("Sign in to verify your organization's policy before continuing.");
   }
 
-  async #assertNoGrants(request: Request, generation: number): Promise<void> {
-    const policy = await this.#policyInForce(generation);
+  async #assertNoGrants(request: Request, epoch: number): Promise<void> {
+    const policy = await this.#policyInForce(epoch);
     for (const folder of requestedFolders(this.#config, new URL(request.url).pathname)) {
       const grant = await findForbiddenGrant(folder, policy?.execution);
       if (!grant) continue;
@@ -153,8 +153,8 @@ export class ManagedDesktopPolicy {
   }
 
   /** The engine must have the model from the organisation, not from somebody's own provider of the same name. */
-  async #assertAssigned(input: JsonRecord, generation: number): Promise<void> {
-    const checkIdentity = () => this.#assertIdentity(generation);
+  async #assertAssigned(input: JsonRecord, epoch: number): Promise<void> {
+    const checkIdentity = () => this.#assertIdentity(epoch);
     const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(this.#config));
     checkIdentity();
     const session = this.#session;

@@ -1,5 +1,5 @@
 // Keeps the engine's model providers in line with the organisation that the user is signed in to. Everything that
-// writes runs one after another on one queue; every change of the session raises the generation, and work of an
+// writes runs one after another on one queue; every change of the session raises the epoch, and work of an
 // older one ends without effect at its next look.
 
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
@@ -47,7 +47,7 @@ export type CloudProviderSyncRunResult =
 
 interface Pass {
   session: OrvikSession;
-  generation: number;
+  epoch: number;
   reason: string | undefined;
 }
 
@@ -64,13 +64,13 @@ export class CloudProviderSync {
   readonly #record = new SyncRecord();
   /** Null also while another session waits for its turn, and while suspended. */
   #session: OrvikSession | null = null;
-  #generation = 0;
+  #epoch = 0;
   #suspended = false;
   #stopped = false;
   /** Ends the requests to the control plane. */
   #requests = new AbortController();
   #switch: { session: OrvikSession; done: Promise<void> } | undefined;
-  #run: { generation: number; result: Promise<CloudProviderSyncRunResult> } | undefined;
+  #run: { epoch: number; result: Promise<CloudProviderSyncRunResult> } | undefined;
   #interval: NodeJS.Timeout | undefined;
   /** Of the pass that last began to write. */
   #writtenContext: string | null = null;
@@ -90,12 +90,12 @@ export class CloudProviderSync {
 
   /** Once the server listens: finishes a sign-out that the last run of the server, or an engine, did not get to. */
   async start(): Promise<void> {
-    const generation = this.#generation;
+    const epoch = this.#epoch;
     void this.#signOuts.takeAll().catch(() => {});
     await this.#enqueue(async () => {
       const { isUnfinished } = await readSignOuts(this.#options.config);
       // Unless a session was set meanwhile, which cleans up itself.
-      if (isUnfinished && generation === this.#generation) await this.#signOut();
+      if (isUnfinished && epoch === this.#epoch) await this.#signOut();
       else if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
     });
   }
@@ -118,13 +118,13 @@ export class CloudProviderSync {
     if (this.#switch && isSameSession(this.#switch.session, session)) return this.#switch.done;
 
     const hasContext = this.#session || this.#run || !this.#ledger.isEmpty;
-    const generation = this.#supersede();
+    const epoch = this.#supersede();
     if (!hasContext && !this.#suspended) {
       this.#begin(session);
       return Promise.resolve();
     }
     this.#record.clear();
-    const change = { session, done: this.#enqueue(() => this.#switchTo(session, generation)) };
+    const change = { session, done: this.#enqueue(() => this.#switchTo(session, epoch)) };
     this.#switch = change;
     const forget = () => {
       if (this.#switch === change) this.#switch = undefined;
@@ -149,13 +149,13 @@ export class CloudProviderSync {
    */
   async clearSession(): Promise<void> {
     const [session, isSuspended] = [this.#session, this.#suspended];
-    const generation = this.#supersede();
+    const epoch = this.#supersede();
     // Ahead of the queue, where a pass may be waiting for the control plane.
     const counted = this.#signOuts.add();
     try {
       await this.#endSession(counted);
     } catch (failure) {
-      if (generation === this.#generation) {
+      if (epoch === this.#epoch) {
         this.#suspended = isSuspended;
         if (session) this.#begin(session);
       }
@@ -165,10 +165,10 @@ export class CloudProviderSync {
 
   /** Ends the session if somebody has signed out at another server since it began; true when somebody has. */
   async followSignOut(): Promise<boolean> {
-    const generation = this.#generation;
+    const epoch = this.#epoch;
     const isOver = await this.#signOuts.areOutdated();
     // The session that has begun meanwhile may know of it.
-    if (generation !== this.#generation) return this.followSignOut();
+    if (epoch !== this.#epoch) return this.followSignOut();
     if (!isOver) return false;
     this.#supersede();
     void this.#signOuts.takeAll().catch(() => {});
@@ -179,10 +179,10 @@ export class CloudProviderSync {
   /** Joins a run that is under way for the same session. */
   run(reason?: string): Promise<CloudProviderSyncRunResult> {
     const session = this.#session;
-    const generation = this.#generation;
+    const epoch = this.#epoch;
     if (!session) return Promise.resolve(NO_SESSION);
-    if (this.#run?.generation === generation) return this.#run.result;
-    const run = { generation, result: this.#enqueue(() => this.#pass({ session, generation, reason })) };
+    if (this.#run?.epoch === epoch) return this.#run.result;
+    const run = { epoch, result: this.#enqueue(() => this.#pass({ session, epoch, reason })) };
     this.#run = run;
     void run.result.then(() => {
       if (this.#run === run) this.#run = undefined;
@@ -198,8 +198,8 @@ export class CloudProviderSync {
 
   startProviderOAuth(start: ProviderOAuthStart): Promise<{ authorizationUrl: string }> {
     const session = this.#session;
-    const generation = this.#generation;
-    const isCurrent = () => generation === this.#generation && session === this.#session;
+    const epoch = this.#epoch;
+    const isCurrent = () => epoch === this.#epoch && session === this.#session;
     const { signal } = this.#requests;
     return startProviderOAuth(start, { session, isCurrent, signal, fetchImpl: this.#options.fetchImpl });
   }
@@ -242,8 +242,8 @@ export class CloudProviderSync {
     this.#switch = undefined;
     clearInterval(this.#interval);
     this.#reloads.disarm();
-    this.#generation += 1;
-    return this.#generation;
+    this.#epoch += 1;
+    return this.#epoch;
   }
 
   #cancelRequests(): void {
@@ -255,11 +255,11 @@ export class CloudProviderSync {
     if (!this.#stopped) this.#reloads.resume();
   }
 
-  async #switchTo(session: OrvikSession, generation: number): Promise<void> {
-    if (generation !== this.#generation) return;
+  async #switchTo(session: OrvikSession, epoch: number): Promise<void> {
+    if (epoch !== this.#epoch) return;
     const owner = this.#ledger.contextHash ?? this.#writtenContext;
     if (owner !== null && owner !== contextHashOf(session)) await this.#quarantine();
-    if (generation !== this.#generation) return;
+    if (epoch !== this.#epoch) return;
     this.#suspended = false;
     this.#begin(session);
   }
@@ -273,8 +273,8 @@ export class CloudProviderSync {
     void this.run("orvik_session_updated");
   }
 
-  async #pass({ session, generation, reason }: Pass): Promise<CloudProviderSyncRunResult> {
-    const isCurrent = () => generation === this.#generation;
+  async #pass({ session, epoch, reason }: Pass): Promise<CloudProviderSyncRunResult> {
+    const isCurrent = () => epoch === this.#epoch;
     const fail = (message: string): CloudProviderSyncRunResult => {
       this.#options.logger?.warn("cloud provider sync failed", { reason, message });
       return { status: "failed", message };
@@ -391,8 +391,8 @@ export class CloudProviderSync {
 
   /** For all that is still pending: an unfinished sign-out, a reload, or a credential that the engine has kept. */
   #retry(): void {
-    const generation = this.#generation;
-    const isCurrent = () => generation === this.#generation;
+    const epoch = this.#epoch;
+    const isCurrent = () => epoch === this.#epoch;
     void this.#enqueue(async () => {
       if (!isCurrent()) return;
       const { isUnfinished } = await readSignOuts(this.#options.config);
