@@ -88,7 +88,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   cloud.control("set", { apps: { resources: { "ui://dev/show": { text: APP } } } });
   await ask(page, "/tool apps_show {}");
   // It has its size from the App, which has first heard what the tool said.
-  const isSized = `document.querySelector(".app iframe")?.offsetHeight === 222`;
+  const isSized = `document.querySelector(".app iframe")?.clientHeight === 222`;
   await until("the App has its size", () => page.evaluate(isSized));
   await until("the agent is done", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
   // The browser ignores a click into another site's frame that has just moved; a person then clicks again.
@@ -114,6 +114,9 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   expect(finding).toContain("doesn't let you use its tools");
 
   await click(page, "Organisation");
+  // Until both are there, what stands below them moves.
+  await shows(page, "Not usable");
+  await shows(page, "Give consent");
   await click(page, "Sign out");
   await click(page, "Sign out everywhere here");
   await shows(page, "Paste what your organisation has handed out.");

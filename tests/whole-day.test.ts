@@ -154,7 +154,8 @@ test("whatever a person has done before, the next message is answered", { timeou
   await isReady(page);
   await shows(page, "Heard beside a second server?");
   expect(await page.evaluate(`${MESSAGE}.value`)).toBe("Half a thought");
-  await page.evaluate(`${MESSAGE}.select()`);
+  await page.press("Enter");
+  await shows(page, "You wrote: Half a thought");
   await isHeard(page, "after a kill");
   expect(Number(await page.evaluate("devicePixelRatio"))).toBeGreaterThan(zoomBefore);
 });

@@ -269,6 +269,8 @@ it("still knows a login after a restart, and its tabs after a fall of the browse
 it("saves a file beside one of the same name, and asks about those that nobody has asked for", async () => {
   const { host, panel } = await start();
   const folder = join(host.userData, "Downloads");
+  let handedOver = 0;
+  panel.session.on("download", () => handedOver++);
   const tab = await panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => tab.title).toBe("Page 1");
   const handOver = () => tab.page?.run("location.href = '/file'");
@@ -284,6 +286,7 @@ it("saves a file beside one of the same name, and asks about those that nobody h
   await answerCard(panel, false);
   await expect.poll(() => tab.approval).toBeNull();
   await handOver();
+  await expect.poll(() => handedOver).toBe(4);
   await tab.page?.input.mouse({ type: "mousePressed", x: 1, y: 1, button: "left" });
   await handOver();
   await isSaved("note (2).txt");

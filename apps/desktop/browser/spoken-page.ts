@@ -30,9 +30,16 @@ const SHARE = 1 / 20;
 export async function speakPage(page: Page, view: TabView, signal: AbortSignal): Promise<void> {
   let last: string | undefined = "";
   let wake = () => {};
+  let changed: Promise<void> | undefined;
   const off = page.on("loading", () => wake());
   signal.addEventListener("abort", () => wake(), { once: true });
   while (!signal.aborted) {
+    // Before it is read: whatever comes while it is must not be missed.
+    changed ??= new Promise((resolve) => {
+      wake = resolve;
+      // May never be answered, when its document goes.
+      page.tell(SHELL_WORLD, "next-change").then(() => resolve(), resolve);
+    });
     const start = performance.now();
     const nodes = await readSpoken(page).catch(() => undefined);
     const took = performance.now() - start;
@@ -42,12 +49,8 @@ export async function speakPage(page: Page, view: TabView, signal: AbortSignal):
       if (await view.speak(page.title, nodes).catch(() => false)) last = text;
     }
     if (text === last) {
-      await new Promise<void>((resolve) => {
-        wake = resolve;
-        // May never be answered, when its document goes.
-        const changed = page.tell(SHELL_WORLD, "next-change").catch(() => {});
-        void changed.then(() => resolve());
-      });
+      await changed;
+      changed = undefined;
     }
     await sleep(Math.max(READ_AGAIN_MS, took / SHARE), signal);
   }

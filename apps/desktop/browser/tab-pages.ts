@@ -55,6 +55,7 @@ export class TabPages extends Emitter<TabPageEvents> {
   readonly #leaving = new WeakSet<Page>();
   /** Pages that are being closed without a "Leave this page?". */
   readonly #closing = new WeakSet<Page>();
+  #isMakingRoom = false;
   /** The last tab that asked for a window: the browser does not always tell whose a new one is. */
   #asking: { tab: BrowserTab; inBackground: boolean; at: number } | undefined;
 
@@ -253,9 +254,16 @@ export class TabPages extends Emitter<TabPageEvents> {
   #makeRoom(newest?: BrowserTab): void {
     const { tabs, isOnScreen } = this.#needs;
     const canComeBack = ({ isNew, url }: BrowserTab) => isNew || /^https?:/i.test(url);
+    // Until its page is gone, the one that gives way still counts, and another would go with it.
+    if (this.#isMakingRoom) return;
     const surplus = tabs.surplus((tab) => tab !== newest && !isOnScreen(tab) && canComeBack(tab));
-    // Many may have come at once.
-    if (surplus) void this.suspend(surplus).then(() => this.#makeRoom());
+    if (!surplus) return;
+    this.#isMakingRoom = true;
+    void this.suspend(surplus).finally(() => {
+      this.#isMakingRoom = false;
+      // Many may have come at once.
+      this.#makeRoom();
+    });
   }
 
   async #readHistory(tab: BrowserTab, page: Page): Promise<void> {

@@ -13,7 +13,7 @@ type Filmed = Pick<Page, "destroyed" | "startScreencast" | "stopScreencast">;
 
 export class Screencast {
   readonly #page: Filmed;
-  #isRunning = false;
+  isRunning = false;
   #isExact = true;
   /** Counts what was asked for, of which only the last matters. */
   #changes = 0;
@@ -26,19 +26,19 @@ export class Screencast {
   }
 
   async start(): Promise<void> {
-    this.#isRunning = true;
+    this.isRunning = true;
     await this.#change(true);
   }
 
   async stop(): Promise<void> {
-    this.#isRunning = false;
+    this.isRunning = false;
     clearTimeout(this.#rest);
     if (!this.#page.destroyed) await this.#page.stopScreencast();
   }
 
   /** To be called for every picture that comes. */
   follow(): void {
-    if (!this.#isRunning) return;
+    if (!this.isRunning) return;
     const now = performance.now();
     if (now - this.#lastPicture > REST_MS) this.#movingSince = now;
     this.#lastPicture = now;
@@ -51,7 +51,7 @@ export class Screencast {
   async #change(isExact: boolean): Promise<void> {
     this.#isExact = isExact;
     const change = ++this.#changes;
-    while (this.#isRunning && change === this.#changes && !this.#page.destroyed) {
+    while (this.isRunning && change === this.#changes && !this.#page.destroyed) {
       const kind = isExact ? "exact" : "quick";
       const isDone = await this.#page.startScreencast(kind).then(
         () => true,

@@ -115,11 +115,12 @@ export class ScreencastView implements TabView {
     this.#bounds = bounds;
     // A document that is only just coming is told once it has loaded.
     await this.#tellPlace().catch(() => {});
-    if (previous?.width !== bounds.width || previous.height !== bounds.height) {
+    const isSeen = this.#screencast.isRunning;
+    if (!isSeen || previous?.width !== bounds.width || previous.height !== bounds.height) {
       await this.#resize(bounds);
     }
-    // It may have been hidden meanwhile.
-    if (!previous && this.#bounds) await this.#screencast.start();
+    // It may have been hidden meanwhile, or placed anew: pictures that begin while the size changes can miss the last one.
+    if (this.#bounds === bounds && !this.#screencast.isRunning) await this.#screencast.start();
   }
 
   async hide(): Promise<void> {

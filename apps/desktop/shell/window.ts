@@ -157,14 +157,23 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.scale = Number(ratio) / zoom;
     this.host.displayScale = this.scale;
     // Before there is anything to click on, which would move away under the pointer.
-    await this.setBounds(this.#size);
+    await this.#placeFirst();
   }
 
   async show(): Promise<void> {
-    await this.setState("normal");
-    if (!this.#isShown) await this.setBounds(this.#size);
+    if (!this.#isShown) await this.#placeFirst();
+    else if ((await this.state()) === "minimized") await this.restore();
     this.#isShown = true;
     await this.focus();
+  }
+
+  /** What is larger than the screen would hide its own edge, so it fills the screen instead. */
+  async #placeFirst(): Promise<void> {
+    const { width, height } = this.#size;
+    const fits = `screen.availWidth >= ${width} && screen.availHeight >= ${height}`;
+    if (!this.host.headless && !(await this.page.run(fits))) return this.setState("maximized");
+    await this.setState("normal");
+    await this.setBounds(this.#size);
   }
 
   async focus(): Promise<void> {
