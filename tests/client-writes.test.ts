@@ -1,6 +1,6 @@
 // No client changes anything on a read-only server, as a viewer, or against the host's decision.
 import { existsSync } from "node:fs";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { testConfig } from "../apps/server/platform/model/config.fixture.ts";
@@ -39,6 +39,7 @@ const entry = { type: "remote", url: "https://mcp.example" };
 const plugin = (id: string) => ({ resolved: { plugin: { id, name: id }, memberships: [] } });
 
 const ASKED: [string, string, unknown?][] = [
+  ["DELETE", `inbox/${Buffer.from("known").toString("base64url")}`],
   ["PATCH", "config", { opencode: { provider: { acme: {} } }, tidewell: { reload: 1 } }],
   ["POST", "opencode-config", { content: "{}" }],
   ["PUT", "permissions/mode", { mode: "approve" }],
@@ -83,6 +84,8 @@ async function startFilledServer(options: Parameters<typeof startTestServer>[0])
   const configPath = join(await temporaryFolder(), "server.json");
   const { call, folder, id, stop } = await startTestServer({ configPath });
   await writeFile(join(folder, "opencode.jsonc"), '{ "model": "a/b" }\n');
+  await mkdir(join(folder, ".opencode/tidewell/inbox"), { recursive: true });
+  await writeFile(join(folder, ".opencode/tidewell/inbox/known"), "A file");
   const bodies = {
     plugins: { spec: "known" },
     mcp: { name: "known", config: entry },

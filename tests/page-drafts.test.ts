@@ -98,6 +98,23 @@ test("a refused first message comes back above what was written since, and leave
   expect(body).toEqual([]);
 });
 
+test("a message that was on its way when the app was killed is in its draft again", async () => {
+  const { page } = await openServedPage();
+  await paste(page);
+  await until("the file is there", () =>
+    page.evaluate(`document.querySelector(".attachments li:not(:has(.working-dot))") !== null`),
+  );
+  await hold(page, "/session");
+  await page.type("First");
+  await page.press("Enter");
+  await until(() => page.evaluate("globalThis.isHeld"));
+  // A killed page can't put anything in order.
+  await page.evaluate(`addEventListener("pagehide", (event) => event.stopImmediatePropagation(), true)`);
+  await page.reload();
+  await isReady(page);
+  expect([await message(page), await files(page)]).toEqual(["First", ["plan.txt"]]);
+});
+
 test("a message that got lost is sent again as it was, or comes back if that fails", async () => {
   const { program, page } = await openServedPage();
   await page.evaluate(`localStorage.setItem("velmora:model", '[{"providerID":"dev","modelID":"echo"}]')`);

@@ -1,10 +1,11 @@
 // What the page remembers is there after a kill, and gone with its conversation.
+import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
-import { ask, click, isReady, shows } from "./support/page.ts";
+import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
 import { until } from "./support/until.ts";
 
 const draft = (page: BrowserPage) => page.evaluate(`document.querySelector(".composer textarea")?.value`);
@@ -17,27 +18,41 @@ async function killAll(desktop: Desktop) {
   await desktop.exit;
 }
 
-/** The files of the browser's profile that hold one of the words, in either form in which it writes text. */
-async function filesWith(desktop: Desktop, words: string[]): Promise<string[]> {
-  const folder = join(desktop.userData, "web/app");
+/** The files of the home that hold one of the words, in either form in which the browser writes text. */
+async function filesWith({ home }: Desktop, words: string[]): Promise<string[]> {
   const forms = words.flatMap((word) => [word, [...word].join("\0")]);
   const holds = async (name: string) => {
-    const text = await readFile(join(folder, name), "latin1").catch(() => "");
+    // Notes of the development engine for tests, which no engine of the app's makes.
+    if (name === "engine/calls.jsonl") return [];
+    const text = await readFile(join(home, name), "latin1").catch(() => "");
     return forms.some((form) => text.includes(form)) ? [name] : [];
   };
-  return (await Promise.all((await readdir(folder, { recursive: true })).map(holds))).flat();
+  return (await Promise.all((await readdir(home, { recursive: true })).map(holds))).flat();
 }
 
-test("a draft outlives a kill a moment later, and nothing is left of a deleted conversation", async () => {
+test("a draft outlives a kill a moment later, and no file tells any more of a deleted conversation", async () => {
   const first = await startDesktop();
   const page = await first.page();
   await isReady(page);
   await ask(page, "Tulips for the garden");
   await shows(page, "You wrote: Tulips");
+  await ask(page, "/ask Which colour?");
+  await shows(page, "Skip");
+  await fill(page, "Which colour?", "Crimson");
+  await clickElement(page, "the message field", `document.querySelector(".composer textarea")`);
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["Compost"], "soil.txt", { type: "text/plain" }));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".composer textarea").dispatchEvent(event);
+  }`);
   await page.type("Half a thought");
-  await until("it is on the disk", async () =>
-    (await filesWith(first, ["Half a thought"])).some((name) => name.includes("IndexedDB")),
-  );
+  await until("all is on the disk", async () => {
+    const kept = await Promise.all(
+      ["Half a thought", "Crimson", "Compost"].map((word) => filesWith(first, [word])),
+    );
+    return kept.every((files) => files.length > 0);
+  });
   await killAll(first);
 
   const second = await startDesktop({ home: first.home });
@@ -47,13 +62,11 @@ test("a draft outlives a kill a moment later, and nothing is left of a deleted c
   await click(next, "More for Tulips for the garden");
   await click(next, "Delete …");
   await click(next, "Delete for good");
-  await until("the storage has forgotten it", () =>
-    next.evaluate(`!/Tulips|Half a thought/.test(JSON.stringify({ ...localStorage }))`),
-  );
+  await until("the disk has forgotten it", async () => {
+    const words = ["Tulips", "Half a thought", "Crimson", "Compost"];
+    return (await filesWith(second, words)).length === 0;
+  });
   expect(await draft(next)).toBe("");
-  // The browser removes the old copy when it next tidies up.
-  await until(
-    "the disk has forgotten it",
-    async () => (await filesWith(second, ["Half a thought"])).length === 0,
-  );
+  // What a crash leaves of a page's memory belongs to the profile.
+  expect(existsSync(join(second.home, ".config/chromium"))).toBe(false);
 });

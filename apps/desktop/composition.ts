@@ -13,6 +13,7 @@ import { officeScriptVariables } from "./app/installation.ts";
 import { loadValues, pageBridgeScript } from "./app/load-values.ts";
 import { createMainWindowKeeper } from "./app/main-window.ts";
 import { openExternalUrl } from "./app/open-external.ts";
+import { createPageMemory, PAGE_MEMORY } from "./app/page-memory.ts";
 import { appRequests } from "./app/page-requests.ts";
 import { registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
@@ -260,6 +261,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     ...computerUseCommands(computerUse, mainWindow.current),
     ...maintenance.commands,
   };
+  const memory = createPageMemory(inProfile(PAGE_MEMORY));
   let endPreparation = () => {};
   /** The window comes up beside the preparations of the start; what its page asks for waits for their end. */
   const preparation = new Promise<void>((resolve) => {
@@ -267,7 +269,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   });
   /** Of every new main window, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
-    loadValues({ workspaceStore, distribution: identity.distribution }),
+    loadValues({ workspaceStore, distribution: identity.distribution }, memory),
+    memory.connect,
     browser.registerIpc,
     commandRequests(handlers, preparation),
     appRequests({ openExternal, relaunch }),

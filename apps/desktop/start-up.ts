@@ -4,6 +4,7 @@ import { sleep } from "@tidewell/base/deadline.ts";
 import { removeLeftOverFiles } from "@tidewell/server/platform/store/left-over-files.ts";
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
+import { PAGE_MEMORY } from "./app/page-memory.ts";
 import { runDetachedTask } from "./app/process-resilience.ts";
 import type { Components } from "./composition.ts";
 import { createWindowCertificateVerifyProc } from "./server/certificate-trust.ts";
@@ -48,8 +49,9 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 
 async function prepare(components: Components, config: ReadBootstrapConfig) {
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
-  // A crash may have left copies of the workspace list, which holds tokens.
-  await removeLeftOverFiles([components.app.path("userData")]);
+  // A crash may have left copies of the workspace list, which holds tokens, and of drafts.
+  const userData = components.app.path("userData");
+  await removeLeftOverFiles([userData, join(userData, PAGE_MEMORY)]);
   await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
   // Engines that an earlier run left behind; the server looks again before it starts one.
   await runtimeManager.prepareFreshRuntime().catch(() => {});

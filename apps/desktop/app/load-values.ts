@@ -2,6 +2,7 @@
 import type { DesktopDistribution } from "@tidewell/types";
 import { type Bridge, functionOf } from "../shell/index.ts";
 import type { WorkspaceStore } from "./components.ts";
+import type { PageMemory } from "./page-memory.ts";
 
 export interface LoadValueNeeds {
   workspaceStore: Pick<WorkspaceStore, "readDesktopBootstrapConfigSync">;
@@ -14,8 +15,9 @@ export function pageBridgeScript(): string {
   return functionOf("page-bridge.js");
 }
 
-export function loadValues(needs: LoadValueNeeds) {
-  return (bridge: Bridge) => bridge.setLoadValues(() => pageLoadValues(needs));
+export function loadValues(needs: LoadValueNeeds, memory: PageMemory) {
+  return (bridge: Bridge) =>
+    bridge.setLoadValues(() => ({ ...pageLoadValues(needs), memory: memory.values() }));
 }
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: "darwin", win32: "windows" };

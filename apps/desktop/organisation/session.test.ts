@@ -1,4 +1,5 @@
-import { mkdtemp } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -12,10 +13,12 @@ it("lasts until the app ends where nothing can be sealed, and no longer than the
     decrypt: async () => Promise.reject(new Error("no password store")),
   };
   const open = () => createOrganisationSession(path, () => storage);
+  await writeFile(path, "the one before");
   const session = open();
   expect(await session.keep("the session")).toBe(false);
   expect(await session.read()).toBe("the session");
   expect(await open().read()).toBeNull();
+  expect(existsSync(path)).toBe(false);
   await session.keep(null);
   expect(await session.read()).toBeNull();
 });

@@ -30,11 +30,11 @@ export function createOrganisationSession(
     },
     async keep(session) {
       kept = session;
-      if (session === null) {
+      if (session === null || !(await storage().available())) {
+        // Also when a new one can't be sealed: the next start must not go back to the one before.
         await rm(filePath, { force: true });
-        return true;
+        return session === null;
       }
-      if (!(await storage().available())) return false;
       await writeFileAtomic(filePath, await storage().encrypt(session), { mode: 0o600 });
       return true;
     },

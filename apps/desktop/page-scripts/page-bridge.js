@@ -1,7 +1,7 @@
 // What the app's page has of the desktop: the object `__TIDEWELL_DESKTOP__`, events on its window, and links that open
 // beside it. Runs before the page's own scripts, with the private channel to the desktop process.
 ({ call, on, values, zoomFactor, pathOf }) => {
-  const { meta, switches } = values;
+  const { meta, switches, memory } = values;
   /** A larger file would end the page on its way. Without its bytes, it is refused for its size. */
   const MAX_BYTES = 200_000_000;
   const withinLimit = (arg) => (arg?.bytes?.byteLength > MAX_BYTES ? { ...arg, bytes: null } : arg);
@@ -209,6 +209,7 @@
   const show = (name, value) =>
     Object.defineProperty(globalThis, name, { value: freeze(value), enumerable: true });
   show("__TIDEWELL_DESKTOP__", bridge);
+  show("__TIDEWELL_MEMORY__", { values: memory ?? {}, ...requests("memory", "keep") });
   if (switches.recoveryEvaluation) {
     const { evalSnapshot: snapshot } = requests("recovery", "evalSnapshot");
     show("__tidewellRecoveryControl", { snapshot, select: bridge.recovery.use });

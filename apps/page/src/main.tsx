@@ -11,6 +11,7 @@ import { Automations } from "./model/automations.ts";
 import { showBrand } from "./model/brand.ts";
 import { Browser } from "./model/browser.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
+import { desktopStorage } from "./model/desktop-storage.ts";
 import { followHistory } from "./model/history.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
@@ -28,10 +29,10 @@ import { App, type AppProps } from "./view/app.tsx";
 if (window === window.top) start();
 
 function start(): void {
-  const desktop = window.__TIDEWELL_DESKTOP__;
+  const { __TIDEWELL_DESKTOP__: desktop, __TIDEWELL_MEMORY__: kept } = window;
   const host = desktop ? createDesktopHost(desktop) : createBrowserHost(window);
   const store = createStore();
-  const memory = createMemory(localStorage, () => location.reload());
+  const memory = createMemory(kept ? desktopStorage(kept, localStorage) : localStorage);
   const workbench = new Workbench(host, store, memory);
   // Without a server that is asked when it is there.
   const afterConnect = () => requireSignIn(settings).catch(() => {});

@@ -1,5 +1,5 @@
 // Clients put files into a workspace's inbox for the agent, and fetch them again.
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
@@ -9,6 +9,7 @@ import { downloadResponse } from "../workspace/files/download.ts";
 import { resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
 import { receiveUpload } from "../workspace/files/receive-upload.ts";
 import { replaceWithFile } from "../workspace/files/replace-file.ts";
+import { removeFromInbox } from "../workspace/records/forget-conversation.ts";
 import { resolveInboxEnabled, resolveInboxMaxBytes } from "./box-switches.ts";
 import { clientWrite } from "./client-write.ts";
 import { resolveWorkspace } from "./resolve.ts";
@@ -46,6 +47,23 @@ export function registerInboxRoutes(route: AddRoute): void {
           return { summary: `Uploaded ${path} to inbox`, answer: () => ({ ok: true, path, bytes }) };
         },
       });
+    });
+  });
+
+  // One that was attached and never sent.
+  route("DELETE /workspace/:id/inbox/:inboxId", { workspace: workspaceWithInbox }, async (context) => {
+    const { workspace, params } = context;
+    const { path, file } = await openInboxItem(workspace.path, params.inboxId);
+    if (!file) throw new ApiError(404, "inbox_item_not_found", "Inbox item not found");
+    await file.close();
+    return clientWrite(context, {
+      action: "workspace.inbox.remove",
+      target: join(resolveInboxDir(workspace.path), path),
+      ask: { summary: `Remove ${path} from inbox`, details: path },
+      async act() {
+        await removeFromInbox(workspace.path, path);
+        return { summary: `Removed ${path} from inbox` };
+      },
     });
   });
 }

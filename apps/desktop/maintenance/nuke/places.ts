@@ -87,6 +87,7 @@ const PROFILE_FOLDERS = [
   "app-recovery-cache.staging",
   "app-recovery-cache.backup",
   "binary-transfers",
+  "page-memory",
   "web/app/Default",
   "web/browser/Default",
   "web/browser-downloads",

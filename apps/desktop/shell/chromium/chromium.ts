@@ -2,7 +2,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { Socket } from "node:net";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter, type Notices } from "../emitter.ts";
@@ -95,7 +97,11 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
 
 async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   const switches = allSwitches(options);
+  // What was in the memory of a crashed page. Nobody reads it; elsewhere it would outlast the profile.
+  const crashes = join(options.dataDir, "Crash Reports");
+  await rm(crashes, { recursive: true, force: true }).catch(() => {});
   const child = spawn("chromium", switchArguments(switches), {
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashes },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in a terminal is for this process, which then closes the windows in order.
     detached: true,

@@ -1,6 +1,6 @@
 // Questions of the agent, with the answers that it offers and room for another one.
 import { useState } from "preact/hooks";
-import type { Memory } from "../model/memory.ts";
+import { answersOf, type Memory } from "../model/memory.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Ask, Question } from "../server/shapes.ts";
 import { Card } from "./card.tsx";
@@ -21,21 +21,22 @@ interface Props {
 }
 
 export function QuestionCard({ question, workbench, memory }: Props) {
-  const { id, asks } = question;
-  // Half-written answers are kept while the person looks at another conversation.
-  const name = `answer:${id}`;
-  const [drafts, setDrafts] = useState<readonly Draft[]>(() => {
-    const kept = memory.recall(name);
-    return kept ? JSON.parse(kept) : asks.map(() => EMPTY);
-  });
+  const { id, asks, conversationId } = question;
+  // Half-written answers are kept while the person looks at another conversation. They go with it: a question can be
+  // gone long before.
+  const name = answersOf(conversationId);
+  const readKept = (): Record<string, readonly Draft[]> => JSON.parse(memory.recall(name) || "{}");
+  const [drafts, setDrafts] = useState<readonly Draft[]>(() => readKept()[id] ?? asks.map(() => EMPTY));
   const change = (changed: readonly Draft[]) => {
     setDrafts(changed);
-    memory.keep(name, JSON.stringify(changed));
+    memory.keep(name, JSON.stringify({ ...readKept(), [id]: changed }));
   };
   const answers = drafts.map(({ chosen, written }) => [...chosen, written.trim()].filter(Boolean));
   const isComplete = answers.every((answer) => answer.length > 0);
   const decide = async (act: Promise<boolean>) => {
-    if (await act) memory.keep(name, "");
+    if (!(await act)) return;
+    const { [id]: _, ...others } = readKept();
+    memory.keep(name, Object.keys(others).length > 0 ? JSON.stringify(others) : "");
   };
   const answer = () => isComplete && void decide(workbench.answers.answerQuestion(question, answers));
   return (
@@ -99,6 +100,7 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
         type="text"
         value={written}
         dir="auto"
+        autocomplete="off"
         aria-label={options.length > 0 ? "Another answer" : plainText(question)}
         placeholder={options.length > 0 ? "Another answer" : "Your answer"}
         onInput={({ currentTarget }) =>

@@ -32,6 +32,12 @@ export interface DesktopBridge {
   };
 }
 
+/** What the page remembers, as it was when the page was loaded, and its changes. An empty text forgets. */
+export interface DesktopMemory {
+  values: Record<string, string>;
+  keep(name: string, value: string): Promise<unknown>;
+}
+
 /** Features that are not in every build of the app: each of their requests fails where there is none. */
 type Requests<Name extends string> = Record<Name, (argument?: unknown) => Promise<unknown>>;
 
@@ -82,6 +88,7 @@ declare global {
   interface Window {
     /** Only in the desktop app. */
     __TIDEWELL_DESKTOP__?: DesktopBridge;
+    __TIDEWELL_MEMORY__?: DesktopMemory;
     /** Only in a page that the local server gave out. */
     __TIDEWELL_BOOTSTRAP__?: { token: string };
   }

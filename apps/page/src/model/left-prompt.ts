@@ -14,7 +14,7 @@ interface Left {
   after: string;
 }
 
-export function noteLeft(memory: Memory, draft: string, { goesTo: id, prompt, after }: Delivery): void {
+export function noteLeft(memory: Memory, { draft, goesTo: id, prompt, after }: Delivery): void {
   const left: Left = { draft, id, text: prompt.text, after };
   if (id) memory.keep(NAME, JSON.stringify(left));
 }

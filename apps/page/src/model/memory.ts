@@ -1,5 +1,4 @@
 // What the page knows again after a reload: where the person was, and what they were writing.
-import { createBackup } from "./backup.ts";
 
 export interface Memory {
   recall(name: string): string;
@@ -11,11 +10,11 @@ const PREFIX = "velmora:";
 /** What was on the page when it was left. */
 export const LAST_STATE = "last-state";
 
-/** `onRestored` hears that the storage was older than its backup, and has become as that is. Without it there is none. */
-export function createMemory(storage: Storage, onRestored?: () => void): Memory {
+export type KeptValues = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+
+export function createMemory(storage: KeptValues): Memory {
   /** What the storage has no room for lasts as long as the page. */
   const large = new Map<string, string>();
-  const noteChange = onRestored && createBackup(storage, () => namesIn(storage), onRestored);
   const recall = (name: string) => large.get(name) ?? storage.getItem(PREFIX + name) ?? "";
   return {
     recall,
@@ -28,14 +27,8 @@ export function createMemory(storage: Storage, onRestored?: () => void): Memory 
       } catch {
         large.set(name, value);
       }
-      if (name !== LAST_STATE) noteChange?.();
     },
   };
-}
-
-/** The last state is left out: large, written often, and read anew in any case. */
-function namesIn(storage: Storage): string[] {
-  return Object.keys(storage).filter((key) => key.startsWith(PREFIX) && key !== PREFIX + LAST_STATE);
 }
 
 /** Each conversation has a draft of its own, and so has the one that has not begun. */
@@ -54,6 +47,11 @@ export const LAST_MODEL = "model";
 /** Above what is there. */
 export function addToDraft(memory: Memory, draft: string, text: string): void {
   memory.keep(draft, [text, memory.recall(draft)].filter(Boolean).join("\n\n"));
+}
+
+/** What the person has begun to answer to the agent's questions there. */
+export function answersOf(conversationId: string): string {
+  return `answer:${conversationId}`;
 }
 
 /** The conversation is deleted. */

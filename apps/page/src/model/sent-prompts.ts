@@ -16,15 +16,18 @@ const ARRIVAL_LOOK_MS = 1_000;
 const ARRIVAL_MESSAGES = 20;
 
 interface SentPrompt {
-  /** Of the conversation. */
+  /** Of the conversation; empty until the prompt goes there. */
   id: string;
   prompt: Prompt;
+  draft: string;
 }
 
 export interface Delivery {
   /** Empty for one that begins a conversation. */
   conversationId: string;
   prompt: Prompt;
+  /** Where it was written. */
+  draft: string;
   /** The last message before it. */
   after: string;
   /** The conversation, as soon as it is there. */
@@ -78,13 +81,25 @@ export class SentPrompts {
   async #deliver(engine: EngineClient, id: string, delivery: Delivery): Promise<void> {
     const { prompt } = delivery;
     delivery.goesTo = id;
-    this.#sent = [{ id, prompt }, ...this.#sent.filter((one) => one.id !== id)];
+    this.remember(delivery, id);
     await engine.prompt(id, prompt).catch(async (error) => {
       // The answer may have got lost on its way back.
       if (error instanceof Refusal || !(await hasArrived(engine, id, delivery))) throw error;
     });
     delivery.onAccepted();
     if (delivery.isStopped) await stopBegun(engine, id);
+  }
+
+  /** Without a conversation's id it is on its way there: only here, as the draft is empty already. */
+  remember({ prompt, draft }: Delivery, id = ""): void {
+    const isSame = (one: SentPrompt) =>
+      one.id ? one.id === id : one.draft === draft && one.prompt.text === prompt.text;
+    this.#sent = [{ id, prompt, draft }, ...this.#sent.filter((one) => !isSame(one))];
+  }
+
+  /** Those that were on their way when the app was killed. */
+  get stranded(): readonly SentPrompt[] {
+    return this.#sent.filter(({ id }) => !id);
   }
 
   lastOf(conversationId: string): Prompt | undefined {

@@ -15,7 +15,7 @@ import { Answers } from "./answers.ts";
 import { Attachments } from "./attachments.ts";
 import { noteLeft, settleLeft } from "./left-prompt.ts";
 import { LostModels, type NamedModel, tellSubstitute } from "./lost-model.ts";
-import { addToDraft, draftOf, forgetDraft, type Memory, moveDraft } from "./memory.ts";
+import { addToDraft, answersOf, draftOf, forgetDraft, type Memory, moveDraft } from "./memory.ts";
 import { type Delivery, SentPrompts } from "./sent-prompts.ts";
 import { type Attachment, NO_CONVERSATIONS, type Notice, type Phase, type Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
@@ -68,6 +68,7 @@ export class Workbench {
     store.subscribe(() => this.#withdrawFailure());
     this.#chosenWorkspace = memory.recall(WORKSPACE);
     this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
+    for (const { draft, prompt } of this.#sent.stranded) this.#takeBackPrompt(draft, prompt);
   }
 
   /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
@@ -353,12 +354,22 @@ export class Workbench {
       const draft = draftOf(workspaceId, conversationId);
       const leave = () => {
         onLeave();
-        noteLeft(this.#memory, draft, delivery);
+        noteLeft(this.#memory, delivery);
       };
       const onAccepted = () => window.removeEventListener("pagehide", leave);
       window.addEventListener("pagehide", leave);
-      const delivery: Delivery = { conversationId, goesTo: "", prompt, after, isStopped: false, onAccepted };
+      const delivery: Delivery = {
+        conversationId,
+        prompt,
+        draft,
+        after,
+        goesTo: "",
+        isStopped: false,
+        onAccepted,
+      };
       this.#coming.add(delivery);
+      // Nobody has written that one.
+      if (prompt.text !== RECOVERY_PROMPT) this.#sent.remember(delivery);
       // Without a choice the engine takes the conversation's last one.
       const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
       if (messages.at(-1)?.failure) this.doubtModels();
@@ -412,9 +423,15 @@ export class Workbench {
     const { workspaceId, conversationId } = this.#store.get();
     if (await this.send(prompt)) return;
     // By now nothing else shows it any more.
-    const draft = draftOf(workspaceId, conversationId);
-    const files = (prompt.files ?? []).map((file) => ({ id: file.url, draft, name: file.name, file }));
-    this.takeBack(draft, prompt.text, files);
+    this.#takeBackPrompt(draftOf(workspaceId, conversationId), prompt);
+  }
+
+  #takeBackPrompt(draft: string, { text, files = [] }: Prompt): void {
+    this.takeBack(
+      draft,
+      text,
+      files.map((file) => ({ id: file.url, draft, name: file.name, file })),
+    );
   }
 
   /** Has the agent go on with what was cut off. */
@@ -459,13 +476,14 @@ export class Workbench {
 
   /** Nothing that the person has written there is kept. */
   #forget(id: string): void {
-    const { workspaceId, questions } = this.#store.get();
+    const { workspaceId, attachments } = this.#store.get();
     const draft = draftOf(workspaceId, id);
     this.#sent.forgetConversation(id);
     forgetDraft(this.#memory, draft);
-    this.attachments.remove(this.#store.get().attachments.filter((one) => one.draft === draft));
-    for (const question of questions)
-      if (question.conversationId === id) this.#memory.keep(`answer:${question.id}`, "");
+    const unsent = attachments.filter((one) => one.draft === draft);
+    this.attachments.remove(unsent);
+    for (const { file } of unsent) if (file) this.#client?.removeUpload(workspaceId, file).catch(() => {});
+    this.#memory.keep(answersOf(id), "");
   }
 
   async stop(): Promise<void> {

@@ -1,4 +1,5 @@
 // Talks to the local server, and through it to the engine of one workspace.
+import { write } from "./own-writes.ts";
 import { ANSWER_LIMIT_MS, ask, Refusal, readJson, type ServerAddress, send } from "./request.ts";
 import {
   type Approval,
@@ -64,6 +65,8 @@ export interface Client {
   upload(workspaceId: string, file: File): Promise<string>;
   /** Another text whenever the organisation's models may have changed. */
   modelSigns(): Promise<string>;
+  /** Takes it out again. */
+  removeUpload(workspaceId: string, file: AttachedFile): Promise<void>;
   engine(workspaceId: string): EngineClient;
 }
 
@@ -126,6 +129,12 @@ export function createClient(address: ServerAddress): Client {
     async modelSigns() {
       const { hasSession, providers, reloadPending } = record(await get("/cloud-provider-sync/status"));
       return JSON.stringify([hasSession, providers, reloadPending]);
+    },
+    async removeUpload(workspaceId, { url }) {
+      const inbox = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
+      const files = list(record(await get(inbox)).items).map(record);
+      const item = files.find(({ path }) => decodeURIComponent(url).endsWith(`/inbox/${text(path)}`));
+      if (item) await write(address, "DELETE", `${inbox}/${text(item.id)}`, {});
     },
     engine: (workspaceId) => createEngineClient(address, workspaceId),
   };

@@ -192,6 +192,7 @@ function TitleField({ title, done }: { title: string; done: (title: string) => v
     <input
       class="title-field"
       defaultValue={title}
+      autocomplete="off"
       aria-label="Title"
       dir="auto"
       ref={field}

@@ -1,6 +1,6 @@
 // One change at a time to a file that several programs have in common. The lock is the operating system's, so it ends
 // with its holder, however that ends.
-import { mkdirSync } from "node:fs";
+import { mkdirSync, statSync, truncateSync } from "node:fs";
 import { dirname } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
@@ -54,6 +54,8 @@ export function withFileLockAtOnce<T>(path: string, work: () => T): T {
 function openLock(path: string, timeout: number): RuntimeDatabase {
   const place = `${path}.lock`;
   keepFilePrivate(place);
+  // Damaged: it would be refused for ever.
+  if (statSync(place).size > 0) truncateSync(place);
   const lock = openDatabase(place, timeout);
   // Not by `pragma`, which would keep the file open, and with it the lock, until its memory is collected.
   lock.exec("PRAGMA journal_mode = MEMORY");

@@ -2,6 +2,7 @@
 import { type StatSyncOptions, unwatchFile, watchFile, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
+import { withFileLock } from "./file-lock.ts";
 import { SharedFile } from "./shared-file.ts";
 import { testHome } from "./store.fixture.ts";
 
@@ -43,4 +44,10 @@ it("never takes a change of its own for another program's, whenever it looks", a
   unsubscribe();
   unwatchFile(path);
   expect(told).toEqual(Array(20).fill(true));
+});
+
+it("is not kept from its work by a damaged lock", async () => {
+  const { path } = sharedFile();
+  writeFileSync(`${path}.lock`, "no database");
+  expect(await withFileLock(path, async () => "done")).toBe("done");
 });

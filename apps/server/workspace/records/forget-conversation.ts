@@ -87,7 +87,7 @@ async function emptyJournal(config: ServerConfig): Promise<void> {
   await whenUnlocked(() => database.exec("PRAGMA wal_checkpoint(TRUNCATE)"));
 }
 
-async function removeFromInbox(workspaceRoot: string, path: string): Promise<void> {
+export async function removeFromInbox(workspaceRoot: string, path: string): Promise<void> {
   const inbox = resolveInboxDir(workspaceRoot);
   await requireGenuineBox(workspaceRoot, "inbox");
   await rm(await requireEntryWithin(inbox, join(inbox, path)), { force: true });

@@ -1,0 +1,24 @@
+// In the desktop app, what the page remembers lies in files of the app's own.
+import type { DesktopMemory } from "../host/bridge.ts";
+import type { KeptValues } from "./memory.ts";
+
+/** `older` is where earlier versions of the app have kept it. */
+export function desktopStorage(memory: DesktopMemory, older: Storage): KeptValues {
+  const values = new Map(Object.entries(memory.values));
+  const keep = (name: string, value: string) => {
+    if (value) values.set(name, value);
+    else values.delete(name);
+    memory.keep(name, value).catch((error) => console.warn(error));
+  };
+  if (values.size === 0) for (const [name, value] of Object.entries(older)) keep(name, String(value));
+  if (older.length > 0) {
+    older.clear();
+    // They had a second copy there.
+    indexedDB.deleteDatabase("velmora");
+  }
+  return {
+    getItem: (name) => values.get(name) ?? null,
+    setItem: keep,
+    removeItem: (name) => keep(name, ""),
+  };
+}
