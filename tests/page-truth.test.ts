@@ -111,10 +111,12 @@ test("earlier messages come piece by piece", async () => {
   }
   await page.evaluate(`void __tidewellControl.execute("conversation.open", { id: "${session.id}" })`);
   const count = async () => page.evaluate(`document.querySelectorAll(".prompt").length`);
+  // The conversation still goes to its end at this moment: a click by place would miss.
+  const showEarlier = () => page.evaluate(`document.querySelector(".earlier").click()`);
   await until(async () => (await count()) === 20);
-  await click(page, "Show earlier messages");
+  await showEarlier();
   await until(async () => (await count()) === 40);
-  await click(page, "Show earlier messages");
+  await showEarlier();
   await until(async () => (await count()) === 60);
   expect(await page.evaluate(`document.querySelector(".earlier")`)).toBeNull();
   const texts = `[...document.querySelectorAll(".prompt")].map((prompt) => prompt.textContent)`;
