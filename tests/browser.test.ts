@@ -246,6 +246,8 @@ test("the agent finds a price, and for every click and text it asks", async () =
   expect(await clicking).toMatchObject({ ok: false, code: "paused", dispatched: false });
   expect(await ask("observe")).toMatchObject({ code: "paused" });
   await click(page, "Let the agent go on");
+  // Asked before the app has heard of it, the agent would still be told to wait.
+  await until(() => page.evaluate('!document.body.innerText.includes("Let the agent go on")'));
   const again = ask("click", send);
   await click(page, "Allow once");
   expect((await again).text).toContain("Thank you, Ada");
