@@ -117,6 +117,12 @@ test("a prompt that begins a conversation leaves alone the workspace that the pe
   await page.evaluate("__tidewellControl.execute('workspace.select', { id: other })");
   await isReady(page);
   expect(await page.evaluate("document.querySelector('textarea').value")).toBe("Half a thought");
+
+  // A program has turned to it: the agent could go where it need not ask.
+  await page.evaluate(`void __tidewellControl
+    .execute("prompt.send", { text: "unasked" })
+    .then(({ error }) => { globalThis.refusal = error; })`);
+  expect(await until(() => page.evaluate("globalThis.refusal"))).toMatch(/^Only the person/);
 });
 
 test("a reload finds the running turn and the draft again, and Escape stops the turn", async () => {

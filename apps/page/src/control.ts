@@ -27,7 +27,7 @@ interface Action {
   title: string;
   /** Each argument with what it is. */
   args: Record<string, string>;
-  /** Gives false when it failed. */
+  /** Gives false when it failed, or a text that says why. */
   run(args: Record<string, string>): unknown;
 }
 
@@ -36,13 +36,19 @@ export function createControlSurface(
   workbench: Workbench,
   automations?: Automations,
 ): ControlSurface {
+  /** The workspace in which the person was before a program turned to another one. */
+  let ownWorkspace = "";
   const actions = new Map<string, Action>([
     [
       "workspace.select",
       {
         title: "Turn to another workspace",
         args: { id: "The workspace's id" },
-        run: ({ id = "" }) => workbench.selectWorkspace(id),
+        run({ id = "" }) {
+          if (!workbench.isBorrowed) ownWorkspace = store.get().workspaceId;
+          workbench.selectWorkspace(id);
+          workbench.isBorrowed = id !== ownWorkspace;
+        },
       },
     ],
     [
@@ -63,7 +69,12 @@ export function createControlSurface(
         title: "Send a prompt in the open conversation",
         args: { text: "The prompt" },
         // A slash command may start programs without asking: only the person uses one.
-        run: ({ text = "" }) => workbench.send({ text: text.replace(/^\//, " /") }),
+        run({ text = "" }) {
+          // The agent could go where it need not ask before it does something.
+          if (workbench.isBorrowed)
+            return "Only the person can begin work in a workspace that they have not chosen.";
+          return workbench.send({ text: text.replace(/^\//, " /") });
+        },
       },
     ],
     // That is all that can be done with them here: what the agent may do is not the agent's to change.
@@ -86,8 +97,9 @@ export function createControlSurface(
     const args = Object.fromEntries(Object.keys(action.args).map((name) => [name, text(values[name])]));
     const missing = Object.keys(args).find((name) => !args[name]?.trim());
     if (missing) return { ok: false, error: `The argument "${missing}" is missing.` };
-    if ((await action.run(args)) === false)
-      return { ok: false, error: store.get().notice?.text ?? "It failed." };
+    const outcome = await action.run(args);
+    if (typeof outcome === "string") return { ok: false, error: outcome };
+    if (outcome === false) return { ok: false, error: store.get().notice?.text ?? "It failed." };
     return { ok: true };
   };
 

@@ -54,6 +54,8 @@ export class Workbench {
   #lastSending = 0;
   /** The prompts that the engine has not accepted yet. */
   readonly #coming = new Set<Delivery>();
+  /** A program has turned to the workspace on the screen, not the person. */
+  isBorrowed = false;
   readonly #lostModels = new LostModels();
   /** For a lost model of the message before; settled by now, or what the next one waits for. */
   #substitute: Promise<NamedModel | undefined> = Promise.resolve(undefined);
@@ -237,6 +239,7 @@ export class Workbench {
   }
 
   #chooseWorkspace(id: string): void {
+    this.isBorrowed = false;
     this.#chosenWorkspace = id;
     this.#memory.keep(WORKSPACE, id);
   }
