@@ -27,7 +27,12 @@ it.each([
 it("leaves the lock of a browser that still runs there", async () => {
   let pid = 0;
   const folder = await lockedFolder((path) => {
-    const browser = spawn(process.execPath, ["-e", "setInterval(() => {}, 1e6)", "--", `--user-data-dir=${path}`]);
+    const browser = spawn(process.execPath, [
+      "-e",
+      "setInterval(() => {}, 1e6)",
+      "--",
+      `--user-data-dir=${path}`,
+    ]);
     onTestFinished(async () => {
       browser.kill();
       await once(browser, "exit");
