@@ -23,7 +23,11 @@ export function showLastState(store: Store, memory: Memory): void {
   const last: LastState | undefined = kept ? JSON.parse(kept) : undefined;
   if (last?.version === 1) {
     const { version: _, ...state } = last;
-    store.set({ ...state, hasEarlier: state.messages.length > 0 });
+    const conversationId = memory.recall(`conversation:${state.workspaceId}`);
+    // A page that is left writes its last words too late for the one that follows at once.
+    const isOlder = conversationId !== state.conversationId;
+    const messages = isOlder ? [] : state.messages;
+    store.set({ ...state, conversationId, messages, hasEarlier: messages.length > 0 });
   }
   let timer: ReturnType<typeof setTimeout> | undefined;
   const keep = () => {
