@@ -32,7 +32,15 @@ export class Zoom {
     const larger = LEVELS.find((level) => level > factor);
     const smaller = LEVELS.findLast((level) => level < factor);
     const next = direction === "in" ? larger : direction === "out" ? smaller : 1;
-    if (next !== undefined && (await this.#apply(next)) === true) this.#memory.keep("zoom", String(next));
+    if (next === undefined) return;
+    // Before the window changes: a page that is loaded anew at this moment goes by it.
+    this.#memory.keep("zoom", String(next));
+    let isTaken = false;
+    try {
+      isTaken = (await this.#apply(next)) === true;
+    } finally {
+      if (!isTaken) this.#memory.keep("zoom", String(factor));
+    }
   }
 
   get #factor(): number {
