@@ -377,7 +377,10 @@ export class Workbench {
       const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
       if (messages.at(-1)?.failure) this.doubtModels();
       // One after the other: messages must not overtake each other here.
-      this.#substitute = this.#substitute.then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined));
+      // Without a catch, one failure would stop all messages after it.
+      this.#substitute = this.#substitute
+        .then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined))
+        .catch(() => undefined);
       const model = await this.#substitute;
       if (model) delivery.prompt = { ...prompt, model };
       const created = await this.#sent.send(feed.engine, delivery).finally(() => {
