@@ -73,8 +73,6 @@ export default defineConfig({
         extends: true,
         test: {
           name: "programs",
-          // Whole browsers, whose moments nobody controls, several at a time: what fails once gets a second try.
-          retry: 1,
           include: ["{apps/desktop,tests}/**/*.test.ts"],
           exclude: [...configDefaults.exclude, ...APART],
           isolate: false,
