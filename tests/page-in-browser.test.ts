@@ -3,7 +3,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
-import { ask, click, isReady, shows } from "./support/page.ts";
+import { ask, click, clickElement, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -59,4 +59,20 @@ test("the agent, who can have the page send a message, can't use a slash command
     ({ method, path }) => method === "POST" && /^\/session\/./.test(path),
   );
   expect(sent.map(({ path }) => path.split("/").at(-1))).toEqual(["prompt_async"]);
+});
+
+test("in a window that has become narrow, the list makes way for the conversation that is chosen", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await ask(page, "First");
+  await shows(page, "You wrote: First");
+  const size = { width: 600, height: 600, deviceScaleFactor: 0, mobile: false };
+  await page.command("Emulation.setDeviceMetricsOverride", size);
+  const isListShown = () => page.evaluate(`document.querySelector(".sidebar").checkVisibility()`);
+  await until("the list is hidden", async () => !(await isListShown()));
+  await clickElement(page, "the list's button", `document.querySelector("main header button")`);
+  await until("the list is shown", isListShown);
+  await clickElement(page, "the conversation", `document.querySelector(".conversations button")`);
+  await until("the list is hidden again", async () => !(await isListShown()));
 });

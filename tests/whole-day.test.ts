@@ -1,6 +1,7 @@
 // Each feature holds by itself; what breaks an app is two of them together. So one person does a bit of everything, in
 // one app with one profile, and after each step the agent must still hear them. Whoever changes a switch of the
 // browser's launch, the storage or the network runs this.
+import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
 import { createServer } from "node:http";
@@ -146,8 +147,10 @@ test("whatever a person has done before, the next message is answered", { timeou
   await isHeard(page, "beside a second server");
 
   await page.type("Half a thought");
-  await until("the draft is kept", () => page.evaluate(`${MESSAGE}.value === "Half a thought"`));
-  await new Promise((done) => setTimeout(done, 2_000));
+  await until(
+    "the draft is on the disk",
+    () => spawnSync("grep", ["-rqa", "Half a thought", first.userData]).status === 0,
+  );
   first.kill("SIGKILL");
   await first.exit;
   page = await (await startDesktop({ env, home: first.home })).page();

@@ -1,6 +1,6 @@
 // Everything that servers of one user have in common, and how this one follows what the others do to it.
 import { followSettings, followVariables } from "./organisation/other-servers.ts";
-import { followRunModes } from "./routes/run-mode.ts";
+import { followRunModes } from "./routes/run-mode-refresh.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { followWorkspaces } from "./routes/workspaces.ts";
 

@@ -4,12 +4,17 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
-import { listInbox, openInboxItem, requireGenuineBox, resolveInboxDir } from "../workspace/files/boxes.ts";
+import {
+  listInbox,
+  openInboxItem,
+  removeFromInbox,
+  requireGenuineBox,
+  resolveInboxDir,
+} from "../workspace/files/boxes.ts";
 import { downloadResponse } from "../workspace/files/download.ts";
 import { resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
 import { receiveUpload } from "../workspace/files/receive-upload.ts";
 import { replaceWithFile } from "../workspace/files/replace-file.ts";
-import { removeFromInbox } from "../workspace/records/forget-conversation.ts";
 import { resolveInboxEnabled, resolveInboxMaxBytes } from "./box-switches.ts";
 import { clientWrite } from "./client-write.ts";
 import { resolveWorkspace } from "./resolve.ts";

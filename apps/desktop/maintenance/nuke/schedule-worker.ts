@@ -67,7 +67,7 @@ async function copyPrograms(
 }
 
 async function start(program: string, args: string[], given: NodeJS.ProcessEnv): Promise<ChildProcess> {
-  // The next start chooses its own port.
+  // A port that was opened for developers stays closed after a fresh start.
   const { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: _port, ...env } = given;
   const child = spawn(program, args, {
     detached: true,

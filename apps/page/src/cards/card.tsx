@@ -3,8 +3,6 @@ import type { ComponentChildren } from "preact";
 import { keepFocus } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
 
-export { returnToComposer } from "./focus.ts";
-
 interface CardProps {
   title: string;
   text?: string;

@@ -376,8 +376,7 @@ export class Workbench {
       // Without a choice the engine takes the conversation's last one.
       const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
       if (messages.at(-1)?.failure) this.doubtModels();
-      // One after the other: messages must not overtake each other here.
-      // Without a catch, one failure would stop all messages after it.
+      // One after the other, so that no message overtakes another; a failure must not stop those after it.
       this.#substitute = this.#substitute
         .then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined))
         .catch(() => undefined);

@@ -1,6 +1,6 @@
 // The settings: a list at the side, and the page that was chosen from it. In a narrow window one after the other.
 import { useEffect, useRef, useState } from "preact/hooks";
-import { returnToComposer } from "../cards/card.tsx";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
 import { Approvals } from "../cards/requests.tsx";

@@ -47,6 +47,7 @@ export function useLayout(hasBrowser: boolean): Layout {
     isNarrow,
     classNames: names.filter(Boolean).join(" "),
     toggleSidebar,
-    hideNarrowSidebar: () => isNarrow && setToggledWhen(undefined),
+    // Whoever holds on to it may do so from when the window was wider.
+    hideNarrowSidebar: () => setToggledWhen((when) => (when === "narrow" ? undefined : when)),
   };
 }

@@ -6,6 +6,7 @@ import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { readEnginePath } from "../../engine/calls/path.ts";
 import { engineRequestBody } from "../../engine/proxy/gate.ts";
 import { decodePathSegment, JSON_BODY_MAX_BYTES, readBody } from "../../platform/http/http.ts";
+import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { isReading, type PolicyAction, policyRequestActions } from "./actions.ts";
 import { writtenPaths } from "./rules.ts";
@@ -18,7 +19,7 @@ export interface PolicyCheckInput {
 const FILE_WRITE = /\/files\/(?:raw|content|sessions\/[^/]+\/ops)$/;
 
 /** Whoever signs out gives the organisation's tools back; its own policy must not keep them here. */
-const SIGN_OUT = /^\/workspace\/[^/]+\/mcp\/tidewell-cloud$/;
+const SIGN_OUT = new RegExp(`^/workspace/[^/]+/mcp/${TIDEWELL_CLOUD_MCP_NAME}$`);
 
 /** For one of this server's own routes. The body stays for the handler. */
 export async function serverRequestChecks(

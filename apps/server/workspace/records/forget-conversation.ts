@@ -1,6 +1,4 @@
 // What the server and the workspace's folder keep for one conversation, and what goes with it.
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -15,8 +13,7 @@ import {
   runtimeDbPath,
   whenUnlocked,
 } from "../../platform/store/runtime-db.ts";
-import { listInbox, requireGenuineBox, resolveInboxDir } from "../files/boxes.ts";
-import { requireEntryWithin } from "../files/real-place.ts";
+import { listInbox, removeFromInbox } from "../files/boxes.ts";
 import { filesOf } from "./message-files.ts";
 import { unassignSession } from "./session-groups.ts";
 
@@ -85,10 +82,4 @@ async function emptyJournal(config: ServerConfig): Promise<void> {
   if (!(await databaseFileExists(`${path}-wal`))) return;
   const database = await runtimeDb(path);
   await whenUnlocked(() => database.exec("PRAGMA wal_checkpoint(TRUNCATE)"));
-}
-
-export async function removeFromInbox(workspaceRoot: string, path: string): Promise<void> {
-  const inbox = resolveInboxDir(workspaceRoot);
-  await requireGenuineBox(workspaceRoot, "inbox");
-  await rm(await requireEntryWithin(inbox, join(inbox, path)), { force: true });
 }
