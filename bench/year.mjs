@@ -10,7 +10,7 @@ import { startProgram } from "./program.mjs";
 const [WORKSPACES, CONVERSATIONS, MESSAGES, FOLDERS, FILES_EACH] = [60, 2000, 5000, 2000, 100];
 const STREAM_MS = 20_000;
 /** After which nothing of a start is under way any more, in Chromium either. */
-const QUIET_MS = 45_000;
+const QUIET_MS = 60_000;
 const REST_MS = 60_000;
 const CLICKS = 12;
 const KEYS = 40;
@@ -77,8 +77,6 @@ async function measureDesktop() {
   try {
     await isReady();
     rows.push(["app's start until the engine runs", performance.now() - start - desktop.preparedMs, "ms"]);
-    // The caret blinks for as long as the window has the focus, and that alone takes as much as all the rest.
-    await evaluate("document.activeElement.blur()");
     await sleep(QUIET_MS);
     const used = await Promise.all(PARTS.map(([, isMeant]) => processorTime(pid, isMeant)));
     const from = performance.now();
