@@ -18,21 +18,34 @@ const store = createWorkspaceKvStore<string>({
 /** The same in memory: every request asks. */
 const seen = perConfigState(() => new Map<string, string>());
 
+type Folder = Pick<WorkspaceInfo, "id" | "path">;
+
 /** Makes the folder ready to be served; one that was there and is gone fails. */
-export async function prepareWorkspaceFolder(
-  config: ServerConfig,
-  { id, path }: Pick<WorkspaceInfo, "id" | "path">,
-): Promise<BootstrapResult> {
-  const known = await lastPlace(config, id);
+export async function prepareWorkspaceFolder(config: ServerConfig, folder: Folder): Promise<BootstrapResult> {
+  const result = await makeReady(config, folder);
+  await remember(config, [folder]);
+  return result;
+}
+
+async function makeReady(config: ServerConfig, { id, path }: Folder): Promise<BootstrapResult> {
   const result = await ensureWorkspaceFiles(path, {
-    isNew: known !== path,
+    isNew: (await lastPlace(config, id)) !== path,
     decide: settingsDecision(config, { id, path }),
   });
   // A disk that is full must not keep anybody from working here.
   if (result.changed) await tellMovedRunMode(config).catch(() => {});
-  if (known !== path) await store.set(config, id, path);
-  seen(config).set(id, path);
   return result;
+}
+
+/** One write for all of them: each takes as long as the disk needs. */
+async function remember(config: ServerConfig, folders: readonly Folder[]): Promise<void> {
+  const places = await Promise.all(folders.map(({ id }) => lastPlace(config, id)));
+  const moved = folders.filter(({ path }, index) => places[index] !== path);
+  if (moved.length > 0)
+    await store.transact(config, (table) => {
+      for (const { id, path } of moved) table.set(id, path);
+    });
+  for (const { id, path } of folders) seen(config).set(id, path);
 }
 
 /** The workspace is no longer served: when somebody adds it again, its folder may be made again. */
@@ -43,17 +56,22 @@ export async function forgetWorkspaceFolder(config: ServerConfig, id: string): P
 
 /** At start-up; a workspace that cannot be served costs one warning line. */
 export async function prepareLocalWorkspaceFolders(config: ServerConfig): Promise<void> {
+  const ready: Folder[] = [];
   for (const workspace of config.workspaces) {
     const { workspaceType, path } = workspace;
     if (workspaceType === "remote" || path.trim() === "") continue;
     // Outside the `try`: a broken database must stop the start, not just this workspace.
     await lastPlace(config, workspace.id);
     try {
-      await prepareWorkspaceFolder(config, workspace);
+      await makeReady(config, workspace);
+      ready.push(workspace);
     } catch (error) {
       console.error(`Failed to provision workspace files at ${path}: ${errorMessage(error)}`);
     }
   }
+  await remember(config, ready).catch((error) => {
+    console.error(`Failed to note where the workspaces lie: ${errorMessage(error)}`);
+  });
 }
 
 async function lastPlace(config: ServerConfig, id: string): Promise<string | undefined> {
