@@ -73,7 +73,7 @@ export function createControlSurface(
           // The agent could go where it need not ask before it does something.
           if (workbench.isBorrowed)
             return "Only the person can begin work in a workspace that they have not chosen.";
-          return workbench.send({ text: text.replace(/^\//, " /") });
+          return workbench.prompts.send({ text: text.replace(/^\//, " /") });
         },
       },
     ],

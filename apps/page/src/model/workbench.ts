@@ -1,23 +1,14 @@
 // The page's connection to server and engine, and everything that a person can do with them.
-import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { type Host, TokenMissing } from "../host/host.ts";
-import {
-  type AttachedFile,
-  type Client,
-  createClient,
-  type EngineClient,
-  type Prompt,
-} from "../server/client.ts";
+import { type AttachedFile, type Client, createClient, type EngineClient } from "../server/client.ts";
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
-import type { ModelChoice, Workspace } from "../server/shapes.ts";
+import type { Workspace } from "../server/shapes.ts";
 import { fileUrl, reason } from "../server/values.ts";
 import { Answers } from "./answers.ts";
 import { Attachments } from "./attachments.ts";
-import { noteLeft, settleLeft } from "./left-prompt.ts";
-import { LostModels, type NamedModel, tellSubstitute } from "./lost-model.ts";
-import { addToDraft, answersOf, draftOf, forgetDraft, type Memory, moveDraft } from "./memory.ts";
-import { type Delivery, SentPrompts } from "./sent-prompts.ts";
-import { type Attachment, NO_CONVERSATIONS, type Notice, type Phase, type Store } from "./state.ts";
+import { answersOf, draftOf, forgetDraft, type Memory, moveDraft } from "./memory.ts";
+import { Prompts } from "./prompts.ts";
+import { NO_CONVERSATIONS, type Notice, type Phase, type Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
 
 const FIRST_RETRY_MS = 250;
@@ -29,6 +20,7 @@ const WORKSPACE = "workspace";
 
 export class Workbench {
   readonly attachments: Attachments;
+  readonly prompts: Prompts;
   readonly answers = new Answers({
     attempt: (act) => this.#attempt(act),
     engine: () => this.#feed?.engine,
@@ -39,7 +31,6 @@ export class Workbench {
   readonly #host: Host;
   readonly #store: Store;
   readonly #memory: Memory;
-  readonly #sent: SentPrompts;
   #client: Client | undefined;
   /** The server as it is now. */
   address: ServerAddress | undefined;
@@ -51,14 +42,8 @@ export class Workbench {
   #isHurried = false;
   /** Why the open conversation could not be read. */
   #readFailure: Notice | undefined;
-  #lastSending = 0;
-  /** The prompts that the engine has not accepted yet. */
-  readonly #coming = new Set<Delivery>();
   /** A program has turned to the workspace on the screen, not the person. */
   isBorrowed = false;
-  readonly #lostModels = new LostModels();
-  /** For a lost model of the message before; settled by now, or what the next one waits for. */
-  #substitute: Promise<NamedModel | undefined> = Promise.resolve(undefined);
   /** The host is starting the server; no answer counts before that is done. */
   #starting: Promise<void> | undefined;
 
@@ -66,11 +51,18 @@ export class Workbench {
     this.#host = host;
     this.#store = store;
     this.#memory = memory;
-    this.#sent = new SentPrompts(memory);
     store.subscribe(() => this.#withdrawFailure());
     this.#chosenWorkspace = memory.recall(WORKSPACE);
     this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
-    for (const { draft, prompt } of this.#sent.stranded) this.#takeBackPrompt(draft, prompt);
+    this.prompts = new Prompts({
+      store,
+      memory,
+      attachments: this.attachments,
+      attempt: (act) => this.#attempt(act),
+      feed: () => this.#feed,
+      signs: async () => (await this.#client?.modelSigns()) ?? "",
+      enter: (id) => this.#enterCreated(id),
+    });
   }
 
   /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
@@ -116,7 +108,7 @@ export class Workbench {
     const wanted = [this.#chosenWorkspace, activeId, items[0]?.id ?? ""];
     const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
     if (workspaceId !== this.#store.get().workspaceId) {
-      this.#turnAway();
+      this.prompts.turnAway();
       const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
       this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId });
     }
@@ -134,17 +126,11 @@ export class Workbench {
     await this.#feed.follow(() => {
       onReady();
       performance.mark("page: ready");
-      void this.#settleLeft();
+      void this.prompts.settleLeft();
       const { phase, notice } = this.#store.get();
       // What failed for want of a connection can be tried again now.
       this.#store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? undefined : notice });
     });
-  }
-
-  async #settleLeft(): Promise<void> {
-    const engine = this.#feed?.engine;
-    if (engine && (await settleLeft(this.#memory, engine).catch(() => false)))
-      this.#store.set({ changedDrafts: this.#store.get().changedDrafts + 1 });
   }
 
   #phaseAfter(error: unknown): Phase {
@@ -273,15 +259,9 @@ export class Workbench {
     await this.#attempt(() => this.#startWith(async () => this.#host.restart?.()));
   }
 
-  /** What is on its way to a conversation that has not begun is out of sight from now on. */
-  #turnAway(): void {
-    this.#sent.turnAway();
-    for (const delivery of this.#coming) if (!delivery.conversationId) this.#coming.delete(delivery);
-  }
-
   /** An empty id begins a new conversation. */
   async openConversation(id: string, hasBegunHere = false): Promise<void> {
-    this.#turnAway();
+    this.prompts.turnAway();
     const { workspaceId, sending } = this.#store.get();
     this.#memory.keep(`conversation:${workspaceId}`, id);
     this.#store.set({
@@ -313,7 +293,7 @@ export class Workbench {
   /** The open conversation was deleted by somebody else. */
   #leaveGone(id: string): void {
     this.#moveDraft(id, "");
-    this.#sent.forgetConversation(id);
+    this.prompts.forgetConversation(id);
     void this.openConversation("");
     void this.#host.leaveConversation?.(id).catch(() => {});
     this.#store.set({ notice: { tone: "info", text: "This conversation was deleted." } });
@@ -326,122 +306,12 @@ export class Workbench {
     this.attachments.move(from, to);
   }
 
-  /** The draft gets back what has not reached the engine. */
-  takeBack(draft: string, text: string, files: readonly Attachment[]): void {
-    addToDraft(this.#memory, draft, text);
-    this.attachments.putBack(files);
-    this.#sent.forget(text);
-    this.#store.set({ changedDrafts: this.#store.get().changedDrafts + 1 });
-  }
-
   async showOlderConversations(): Promise<void> {
     await this.#attempt(async () => this.#feed?.showOlderConversations());
   }
 
   async showEarlier(): Promise<void> {
     await this.#attempt(async () => this.#feed?.showEarlier());
-  }
-
-  /** False when the prompt didn't reach the engine. `onLeave` is called if the page is left before it has. */
-  async send(prompt: Prompt, onLeave = () => {}): Promise<boolean> {
-    const feed = this.#feed;
-    const id = ++this.#lastSending;
-    const isSent = await this.#attempt(async () => {
-      if (!feed || this.#store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
-      const { conversationId, messages, signIn, workspaceId } = this.#store.get();
-      if (signIn === "unchecked") throw new Error("Your sign-in is being checked. Try again in a moment.");
-      if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
-      const files = (prompt.files ?? []).map(({ name }) => name);
-      const after = messages.at(-1)?.id ?? "";
-      this.#store.set({ sending: { id, conversationId, text: prompt.text, files, after } });
-      const draft = draftOf(workspaceId, conversationId);
-      const leave = () => {
-        onLeave();
-        noteLeft(this.#memory, delivery);
-      };
-      const onAccepted = () => window.removeEventListener("pagehide", leave);
-      window.addEventListener("pagehide", leave);
-      const delivery: Delivery = {
-        conversationId,
-        prompt,
-        draft,
-        after,
-        goesTo: "",
-        isStopped: false,
-        onAccepted,
-      };
-      this.#coming.add(delivery);
-      // Nobody has written that one.
-      if (prompt.text !== RECOVERY_PROMPT) this.#sent.remember(delivery);
-      // Without a choice the engine takes the conversation's last one.
-      const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
-      if (messages.at(-1)?.failure) this.doubtModels();
-      // One after the other, so that no message overtakes another; a failure must not stop those after it.
-      this.#substitute = this.#substitute
-        .then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined))
-        .catch(() => undefined);
-      const model = await this.#substitute;
-      if (model) delivery.prompt = { ...prompt, model };
-      const created = await this.#sent.send(feed.engine, delivery).finally(() => {
-        onAccepted();
-        this.#coming.delete(delivery);
-      });
-      if (created) {
-        // What has followed at once goes there, too.
-        for (const one of this.#coming) one.conversationId ||= created;
-        const { sending } = this.#store.get();
-        if (sending) this.#store.set({ sending: { ...sending, conversationId: created } });
-        await this.#enterCreated(created);
-      }
-      if (model) tellSubstitute(this.#store, model);
-      await feed.catchUp().catch(() => {});
-    });
-    // Another one may be on its way by now.
-    if (this.#store.get().sending?.id === id) this.#store.set({ sending: undefined });
-    return isSent;
-  }
-
-  /** Tells it, too, when the model that is chosen for a draft is gone. */
-  async checkModel(draft: string, wanted: ModelChoice): Promise<void> {
-    const model = await this.#replaceLost(draft, wanted);
-    if (model) tellSubstitute(this.#store, model);
-  }
-
-  /** Keys or the engine's settings have changed, or an answer has failed. */
-  doubtModels(): void {
-    this.#lostModels.doubt();
-  }
-
-  #replaceLost(draft: string, wanted: ModelChoice) {
-    const signs = async () => (await this.#client?.modelSigns()) ?? "";
-    const place = { engine: this.#feed?.engine, signs, memory: this.#memory, store: this.#store };
-    return this.#lostModels.replace(place, draft, wanted);
-  }
-
-  /** What was sent last in the open conversation, as far as that is still known. */
-  get lastSent(): Prompt | undefined {
-    return this.#sent.lastOf(this.#store.get().conversationId);
-  }
-
-  /** For a prompt that never arrived: with its model and its files. */
-  async sendAgain(prompt: Prompt): Promise<void> {
-    const { workspaceId, conversationId } = this.#store.get();
-    if (await this.send(prompt)) return;
-    // By now nothing else shows it any more.
-    this.#takeBackPrompt(draftOf(workspaceId, conversationId), prompt);
-  }
-
-  #takeBackPrompt(draft: string, { text, files = [] }: Prompt): void {
-    this.takeBack(
-      draft,
-      text,
-      files.map((file) => ({ id: file.url, draft, name: file.name, file })),
-    );
-  }
-
-  /** Has the agent go on with what was cut off. */
-  async resume(): Promise<void> {
-    await this.send({ text: RECOVERY_PROMPT, model: this.lastSent?.model });
   }
 
   /** Puts a file where the agent can read it. */
@@ -483,7 +353,7 @@ export class Workbench {
   #forget(id: string): void {
     const { workspaceId, attachments } = this.#store.get();
     const draft = draftOf(workspaceId, id);
-    this.#sent.forgetConversation(id);
+    this.prompts.forgetConversation(id);
     forgetDraft(this.#memory, draft);
     const unsent = attachments.filter((one) => one.draft === draft);
     this.attachments.remove(unsent);
@@ -493,8 +363,7 @@ export class Workbench {
 
   async stop(): Promise<void> {
     const { conversationId, busy } = this.#store.get();
-    for (const delivery of this.#coming)
-      if (delivery.conversationId === conversationId) delivery.isStopped = true;
+    this.prompts.stop(conversationId);
     if (!busy.has(conversationId)) return;
     await this.#attempt(async () => {
       await this.#feed?.engine.stop(conversationId);

@@ -57,7 +57,7 @@ function Models({ needs: { server, workbench }, base }: EntryProps) {
   const change = (act: () => Promise<unknown>) =>
     task.run(async () => {
       await act();
-      workbench.doubtModels();
+      workbench.prompts.doubtModels();
       await keys.reload();
     });
   return (

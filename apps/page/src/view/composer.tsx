@@ -56,9 +56,9 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     const text = draft.trim();
     write("");
     attachments.remove(files);
-    const takeBack = () => workbench.takeBack(draftName, text, files);
+    const takeBack = () => workbench.prompts.takeBack(draftName, text, files);
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []), model: choice };
-    if (!(await workbench.send(prompt, takeBack))) takeBack();
+    if (!(await workbench.prompts.send(prompt, takeBack))) takeBack();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;

@@ -27,7 +27,7 @@ export function useModelChoice({ memory, draftName, workbench, state }: ChoiceNe
   const isReady = state.phase.name === "ready";
   useEffect(() => {
     if (!isReady || !choice) return;
-    const check = () => void workbench.checkModel(draftName, choice);
+    const check = () => void workbench.prompts.checkModel(draftName, choice);
     check();
     window.addEventListener("focus", check);
     return () => window.removeEventListener("focus", check);

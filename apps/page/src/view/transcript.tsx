@@ -125,12 +125,12 @@ function hasArrived(after: string, messages: readonly Message[]): boolean {
 }
 
 function TryAgain({ failure, workbench }: { failure: string | undefined; workbench: Workbench }) {
-  const { lastSent } = workbench;
+  const { lastSent } = workbench.prompts;
   const act =
     failure === INTERRUPTED
-      ? () => workbench.resume()
+      ? () => workbench.prompts.resume()
       : failure === LOST && lastSent
-        ? () => workbench.sendAgain(lastSent)
+        ? () => workbench.prompts.sendAgain(lastSent)
         : undefined;
   if (!act) return null;
   return (
