@@ -194,6 +194,20 @@ test("a file may have a long name in any script; a folder is refused as what it 
   expect(await files(page)).toEqual([name]);
 });
 
+test("a conversation that begins late leaves the keys where the person is by then", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "Good morning");
+  await shows(page, "You wrote: Good morning");
+  await click(page, "New conversation");
+  await hold(page, "/prompt_async");
+  await ask(page, "Tulips");
+  await click(page, "More for Good morning");
+  await click(page, "Rename");
+  await page.evaluate("release()");
+  await shows(page, "You wrote: Tulips");
+  expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Title");
+});
+
 test("whoever has chosen, stopped, renamed or deleted goes on writing; a double click deletes nothing", async () => {
   const { program, page } = await openServedPage();
   const writes = () => page.evaluate(`document.activeElement.ariaLabel === "Message"`);

@@ -1,6 +1,6 @@
 // Puts the page together and keeps it in step with its state.
 import { render } from "preact";
-import { watchFocus } from "./cards/focus.ts";
+import { returnToComposer, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
 import { FileActions } from "./files/file-actions.ts";
 import type { DesktopBridge } from "./host/bridge.ts";
@@ -101,7 +101,9 @@ function onKey(event: KeyboardEvent, workbench: Workbench, store: Store): void {
   if (isCommand && event.key.toLowerCase() === "n") {
     event.preventDefault();
     // Nobody would see it behind the settings.
-    if (store.get().settings === undefined) void workbench.openConversation("");
+    if (store.get().settings !== undefined) return;
+    void workbench.openConversation("");
+    returnToComposer();
   }
   // Escape closes an open menu first.
   if (event.key === "Escape" && !event.isComposing && !document.querySelector(":popover-open")) {

@@ -23,7 +23,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const field = useRef<HTMLTextAreaElement>(null);
   const { choice, choose } = useModelChoice({ memory, draftName, workbench, state });
   useLayoutEffect(() => {
-    field.current?.focus();
+    // A conversation also comes by itself, once its first message has arrived; by then the person may be elsewhere.
+    if (document.activeElement === document.body) field.current?.focus();
     field.current?.setSelectionRange(draft.length, draft.length);
   }, []);
   // Before the next key, which would write over it.

@@ -1,5 +1,6 @@
 // The workspace that is shown, and the menu of all of them.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -11,7 +12,10 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
   const menu = useRef<HTMLDivElement>(null);
   const { workspaces, workspaceId, isOwner, elsewhere } = state;
   const current = workspaces.find(({ id }) => id === workspaceId);
-  const close = () => menu.current?.hidePopover();
+  const leave = () => {
+    menu.current?.hidePopover();
+    returnToComposer();
+  };
   const isCalled = [...elsewhere.values()].includes("waiting");
   return (
     <>
@@ -28,7 +32,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
               type="button"
               aria-current={workspace.id === workspaceId ? "true" : undefined}
               onClick={() => {
-                close();
+                leave();
                 if (workspace.id !== workspaceId) workbench.selectWorkspace(workspace.id);
               }}
             >
@@ -39,7 +43,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
             {isOwner && <RemoveButton workspace={workspace} workbench={workbench} />}
           </div>
         ))}
-        {isOwner && <FolderForm workbench={workbench} onDone={close} />}
+        {isOwner && <FolderForm workbench={workbench} onDone={leave} />}
       </div>
     </>
   );
