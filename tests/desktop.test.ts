@@ -1,10 +1,12 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir, readFile, readlink } from "node:fs/promises";
+import { readdir, readFile, readlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
-import { type Desktop, startDesktop } from "./support/desktop.ts";
+import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
+import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
+import { call } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 /** Waits until the page works with the server, and gives it. */
@@ -93,6 +95,31 @@ test("a browser that is ended from outside comes back, and the agent has gone on
   expect(await desktop.engines()).toHaveLength(1);
   void desktop.command("Page.close");
   expect(await desktop.exit).toBe(0);
+});
+
+test("a folder that other programs take from the list, here or at another server, is off the app's own", async () => {
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  const [here, elsewhere] = [join(desktop.home, "here"), join(desktop.home, "elsewhere")];
+  for (const folderPath of [here, elsewhere]) {
+    await invoke(page, "workspaceCreate", JSON.stringify({ folderPath }));
+    await invoke(page, "engineStart", JSON.stringify(folderPath));
+  }
+  const listed = async () => {
+    const { workspaces } = Object(await invoke(page, "workspaceBootstrap"));
+    return workspaces.map(({ path }: { path: string }) => path);
+  };
+  const first = join(desktop.home, "Velmora Chat");
+  expect(await listed()).toEqual([first, here, elsewhere]);
+  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
+  await call(`${baseUrl}/workspaces/${workspaceIdForPath(here)}`, "DELETE", { as: ownerToken });
+  expect(await listed()).toEqual([first, elsewhere]);
+
+  const file = join(desktop.home, ".config/tidewell/server.json");
+  const { workspaces, ...settings } = JSON.parse(await readFile(file, "utf8"));
+  const others = workspaces.filter(({ path }: { path: string }) => path !== elsewhere);
+  await writeFile(file, JSON.stringify({ ...settings, workspaces: others }));
+  await until(async () => (await listed()).length === 1);
 });
 
 test("a profile folder that can't be used fails the start in order", async () => {

@@ -78,6 +78,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     consent,
     userDataPath: app.path("userData"),
     listLocalWorkspacePaths: () => workspaceStore.listLocalWorkspacePaths(),
+    forgetFolder: (path) => workspaceStore.forgetFolder(path),
     vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")
       ? undefined
       : createDesktopVaultKeyProvider({

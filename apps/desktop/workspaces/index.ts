@@ -31,6 +31,7 @@ import {
   removeEntry,
   replaceEntry,
   withOpenedFolder,
+  withoutFolder,
 } from "./workspace-list.ts";
 
 export interface WorkspaceStoreOptions {
@@ -102,6 +103,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       const id = required(workspaceId, "workspaceId is required");
       return list.change((state) => removeEntry(state, id));
     },
+    forgetFolder: (path) => list.change((state) => withoutFolder(state, path)),
     addAuthorizedRoot,
     readWorkspaceTidewellConfig,
     writeWorkspaceTidewellConfig,

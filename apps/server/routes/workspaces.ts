@@ -153,6 +153,7 @@ async function leaveWorkspace(
   if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
   approvals.withdrawWorkspace(workspace.id);
   if (!config.readOnly) await forgetWorkspaceFolder(config, workspace.id);
+  if (workspace.workspaceType !== "remote") await config.onFolderRemoved?.(workspace.path);
 }
 
 function refreshMcp({ config, engineMcpState }: Services, workspace: WorkspaceInfo): void {

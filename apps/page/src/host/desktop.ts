@@ -68,12 +68,6 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       if (!opened.ok) throw new Error(opened.error);
     },
 
-    async forget({ path }) {
-      const { workspaces } = await desktop.invokeDesktop("workspaceBootstrap");
-      const known = workspaces.find((one) => one.path === path);
-      if (known) await desktop.invokeDesktop("workspaceForget", known.id);
-    },
-
     leaveConversation: (id) => desktop.browser.closeSessionTabs(id),
 
     async notify(title, body) {

@@ -20,8 +20,6 @@ export interface Host {
   select(workspace: Workspace): Promise<void>;
   /** Shows a page of the web to the person. */
   openLink(url: string): Promise<void>;
-  /** Takes the workspace from the host's own list. */
-  forget?(workspace: Workspace): Promise<void>;
   /** Closes what belongs to a deleted conversation, such as its browser tabs. */
   leaveConversation?(id: string): Promise<void>;
   /** Tells the person something while the page is not in front. */

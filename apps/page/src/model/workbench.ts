@@ -233,10 +233,7 @@ export class Workbench {
   /** Its folder stays as it is. */
   async removeWorkspace(id: string): Promise<void> {
     await this.#attempt(async () => {
-      const workspace = this.#store.get().workspaces.find((one) => one.id === id);
-      if (!workspace || !this.#client) return;
-      await this.#client.removeWorkspace(id);
-      await this.#host.forget?.(workspace);
+      await this.#client?.removeWorkspace(id);
       this.#reconnect();
     });
   }

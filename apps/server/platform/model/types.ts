@@ -38,6 +38,7 @@ export interface ServerConfig {
   builtinMcp?: Record<string, unknown>;
   resumeInterruptedTasks?: boolean;
   askAboutSettings?: AskAboutSettings;
+  onFolderRemoved?: OnFolderRemoved;
 }
 
 /**
@@ -51,6 +52,9 @@ export type AskAboutSettings = (question: {
   /** What the settings let the engine do. */
   effects: readonly string[];
 }) => boolean | Promise<boolean | undefined>;
+
+/** Hears of a folder that is a workspace no longer, whoever took it off the list. */
+export type OnFolderRemoved = (path: string) => Promise<unknown>;
 
 export interface WorkspaceInfo {
   id: string;
