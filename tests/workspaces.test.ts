@@ -117,15 +117,20 @@ describe("the registry", () => {
     const first = await startProgram({ home, args });
     await rename(lost, join(home, "renamed"));
     const [id, otherId] = first.ids;
+    const sessions = `/workspace/${id}/opencode/session`;
+    const session = `${sessions}/${(await first.call("POST", sessions, { body: {} })).body.id}`;
     const isRefused = async ({ call }: typeof first) => {
+      const prompt = { parts: [{ type: "text", text: "Write a note" }] };
       const writes = [
+        call("POST", `${session}/message`, { body: prompt }),
         call("GET", `/workspace/${id}/config`),
         call("POST", `/workspace/${id}/commands`, { body: {} }),
       ];
       for (const { status, body } of await Promise.all(writes)) {
         expect([status, body.code]).toEqual([409, "workspace_inaccessible"]);
       }
-      expect((await call("GET", `/workspace/${otherId}/config`)).status).toBe(200);
+      for (const path of [session, `/workspace/${otherId}/config`])
+        expect((await call("GET", path)).status).toBe(200);
       expect(await readdir(home)).not.toContain("lost");
     };
     await isRefused(first);

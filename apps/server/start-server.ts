@@ -13,15 +13,18 @@ import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts
 import { managedMcpLoopback } from "./mcp/managed/loopback-listener.ts";
 import { endCutOffStarts } from "./mcp/managed/sign-in.ts";
 import { tokenExchanges } from "./mcp/managed/token-exchanges.ts";
+import { beginsTurn } from "./organisation/policy/request-checks.ts";
 import { managedDesktopPolicy } from "./organisation/policy/service.ts";
 import { type ListenerHandle, serve } from "./platform/http/listener.ts";
 import { captureServerException } from "./platform/log/telemetry.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
+import { findWorkspace } from "./platform/model/workspace-lookup.ts";
 import { redactManagedRuntimeConfigContent } from "./platform/redaction/redaction.ts";
 import { createRoutes } from "./routes/index.ts";
 import { settleNewSettings } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { createServices } from "./services.ts";
+import { requireWorkspaceFolder } from "./workspace/records/folder.ts";
 import { forgetConversations } from "./workspace/records/forget-conversation.ts";
 
 const KEEP_ALIVE_SECONDS = 120;
@@ -140,7 +143,9 @@ function createEngineMounts(services: ServerServices): EngineMounts {
     /** What must hold before a request that may pass reaches an engine. */
     async assertPolicy(request: Request, path: string) {
       await policy.assertRequest(request, path, true);
-      if (workspaceId !== undefined) await settleNewSettings(config, workspaceId);
+      if (workspaceId === undefined) return;
+      await settleNewSettings(config, workspaceId);
+      if (beginsTurn(request.method, path)) await requireWorkspaceFolder(findWorkspace(config, workspaceId));
     },
   });
   return {

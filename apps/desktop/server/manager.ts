@@ -17,7 +17,7 @@ import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
 import type { ServerConfig } from "@tidewell/server/platform/model/types.ts";
 import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { EnvService } from "@tidewell/server/platform/store/env-store.ts";
-import { prepareWorkspaceFolder } from "@tidewell/server/workspace/records/folder.ts";
+import { folderIsGone, prepareWorkspaceFolder } from "@tidewell/server/workspace/records/folder.ts";
 import {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
   type DesktopEngineInfo,
@@ -269,8 +269,7 @@ class InProcessRuntime implements RuntimeManager {
 async function prepareFolder(config: ServerConfig, path: string): Promise<void> {
   await prepareWorkspaceFolder(config, { id: workspaceIdForPath(path), path }).catch((cause) => {
     const { fsCode } = ensurePlainObject(cause instanceof ApiError && cause.details);
-    const message = `${path} was moved or removed, or lies on a drive that is not plugged in.`;
-    const failure = fsCode ? Object.assign(new Error(message), { code: fsCode, path }) : cause;
+    const failure = fsCode ? Object.assign(new Error(folderIsGone(path)), { code: fsCode, path }) : cause;
     const facts = { code: "workspace_inaccessible", workspacePath: path };
     throw Object.assign(new Error(describeStartFailure(failure, undefined)), facts);
   });

@@ -1,6 +1,8 @@
 // A workspace's folder is made once. When it is missing later, it was renamed, or lies on a drive that is not
 // plugged in: an empty one in its place would be taken for the workspace, and written into.
-import { errorMessage } from "@tidewell/base/errors.ts";
+import { join, sep } from "node:path";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
@@ -46,6 +48,17 @@ async function remember(config: ServerConfig, folders: readonly Folder[]): Promi
       for (const { id, path } of moved) table.set(id, path);
     });
   for (const { id, path } of folders) seen(config).set(id, path);
+}
+
+/** Before the agent begins to work there: it would make a folder that is gone anew, and write into that. */
+export async function requireWorkspaceFolder({ workspaceType, path }: WorkspaceInfo): Promise<void> {
+  // With the slash at its end only a folder is found.
+  if (workspaceType === "remote" || (await exists(join(path, sep)))) return;
+  throw new ApiError(409, "workspace_inaccessible", folderIsGone(path), { path });
+}
+
+export function folderIsGone(path: string): string {
+  return `${path} was moved or removed, or lies on a drive that is not plugged in.`;
 }
 
 /** The workspace is no longer served: when somebody adds it again, its folder may be made again. */
