@@ -1,5 +1,5 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir, readFile, readlink, writeFile } from "node:fs/promises";
+import { readdir, readFile, readlink, rename, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -120,6 +120,20 @@ test("a folder that other programs take from the list, here or at another server
   const others = workspaces.filter(({ path }: { path: string }) => path !== elsewhere);
   await writeFile(file, JSON.stringify({ ...settings, workspaces: others }));
   await until(async () => (await listed()).length === 1);
+});
+
+test("a workspace whose folder is gone at the start is named", async () => {
+  const desktop = await startDesktop();
+  const page = await readyPage(desktop);
+  const [first, other] = [join(desktop.home, "Velmora Chat"), join(desktop.home, "other")];
+  await invoke(page, "workspaceCreate", JSON.stringify({ folderPath: other }));
+  await invoke(page, "workspaceSetSelected", JSON.stringify(workspaceIdForPath(first)));
+  await until(() => readFile(join(desktop.userData, "page-memory/last-state.json")).catch(() => undefined));
+  desktop.kill("SIGTERM");
+  await desktop.exit;
+  await rename(first, join(desktop.home, "renamed"));
+  const again = await readyPage(await startDesktop({ home: desktop.home }));
+  await until(() => again.evaluate("document.body.innerText.includes('Velmora Chat is not there now.')"));
 });
 
 test("a profile folder that can't be used fails the start in order", async () => {

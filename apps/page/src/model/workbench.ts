@@ -110,7 +110,9 @@ export class Workbench {
     if (workspaceId !== this.#store.get().workspaceId) {
       this.prompts.turnAway();
       const conversationId = this.#memory.recall(`conversation:${workspaceId}`);
-      this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId });
+      const { workspaces, notice = noticeOfMissing(this.#chosenWorkspace, workspaces, items) } =
+        this.#store.get();
+      this.#store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, notice });
     }
     this.#store.set({ workspaces: inKnownOrder(items, this.#store.get().workspaces) });
     if (this.#isHurried) return;
@@ -234,6 +236,7 @@ export class Workbench {
   async removeWorkspace(id: string): Promise<void> {
     await this.#attempt(async () => {
       await this.#client?.removeWorkspace(id);
+      if (id === this.#chosenWorkspace) this.#chooseWorkspace("");
       this.#reconnect();
     });
   }
@@ -404,6 +407,18 @@ export class Workbench {
 function inKnownOrder(items: readonly Workspace[], known: readonly Workspace[]): Workspace[] {
   const placeOf = ({ id }: Workspace) => known.findIndex((one) => one.id === id);
   return [...items].sort((one, other) => placeOf(one) - placeOf(other));
+}
+
+/** Otherwise its conversations would seem to be lost. */
+function noticeOfMissing(
+  id: string,
+  known: readonly Workspace[],
+  served: readonly Workspace[],
+): Notice | undefined {
+  const name = known.find((one) => one.id === id)?.name;
+  if (!name || served.some((one) => one.id === id)) return undefined;
+  const text = `${name} is not there now. Perhaps its folder was moved, or its drive is not plugged in.`;
+  return { tone: "error", text };
 }
 
 async function untilShown(): Promise<void> {
