@@ -103,6 +103,16 @@ describe("after a restart", () => {
     },
   );
 
+  test("a task that waited for a person does not go on, and counts as interrupted, not as stopped", async () => {
+    engine.permissions = [{ sessionID: "a" }];
+    await interrupt("a");
+    engine.permissions = [];
+    const { passes, lastError } = await startRecovery(config, engine);
+    await passes(3);
+    expect(engine.writes).toEqual([]);
+    expect(await lastError("a")).toBe("TaskInterruptedError");
+  });
+
   test("a task that ends the server each time is given up after three continuations", async () => {
     await (await startRecovery(config, engine)).write("a", "prompt_async");
     for (let run = 0; run < 5; run++) {

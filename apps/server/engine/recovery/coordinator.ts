@@ -244,7 +244,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       for (const task of waiting) {
         if (signal.aborted) return;
         const snapshot = await observe(this.#road(task), task.record).catch(() => undefined);
-        if (snapshot && this.#isHeld(task)) checkpoint(task, snapshot);
+        if (snapshot && this.#isHeld(task)) checkpoint(task, snapshot, this.#now());
       }
     };
     await Promise.all(Array.from({ length: RECOVERY_CONCURRENCY }, work));

@@ -17,6 +17,8 @@ export class FakeEngine {
   /** Every write that arrived, as "<session> <action>". */
   readonly writes: string[] = [];
   readonly bodies: unknown[] = [];
+  /** What waits for a person. */
+  permissions: { sessionID: string }[] = [];
   /** How many messages the answers have held. */
   messagesRead = 0;
   /** Called before a write is answered. */
@@ -44,7 +46,7 @@ export class FakeEngine {
       this.messagesRead += messages.length;
       return Response.json(messages);
     }
-    return Response.json([]);
+    return Response.json(path === "/permission" ? this.permissions : []);
   }
 
   /** The agent's next step in a turn that goes on. */

@@ -140,9 +140,11 @@ export function holdBack(task: RecoveryTask): void {
   task.record = { ...task.record, phase: "blocked", shutdown: false };
 }
 
-export function checkpoint(task: RecoveryTask, snapshot: RecoverySnapshot): void {
+export function checkpoint(task: RecoveryTask, snapshot: RecoverySnapshot, now: number): void {
   const { userId } = snapshot;
   const isSameTurn = userId !== null && (task.record.userId === null || task.record.userId === userId);
-  if (!snapshot.active || snapshot.blocked || snapshot.terminal || !isSameTurn) return;
-  task.record = { ...task.record, phase: "running", userId, shutdown: true, continuations: 0 };
+  if (!snapshot.active || snapshot.terminal || !isSameTurn) return;
+  // What it waits for ends with the engine.
+  if (snapshot.blocked) task.record = { ...task.record, phase: "interrupted", userId, at: now };
+  else task.record = { ...task.record, phase: "running", userId, shutdown: true, continuations: 0 };
 }
