@@ -55,16 +55,23 @@ export interface KnownOrganisation {
   name: string;
   /** Its page for people, as far as that is known. */
   address: string;
+  /** How many sign-outs the server knew of before the sign-in. */
+  signOuts: number;
 }
 
 const ORGANISATION = "organisation";
 const OFFERS = "organisation-plugins";
 
-export function keepHandOver(memory: Memory, { session, cloud, resources, plugins }: HandOver): void {
+export function keepHandOver(
+  memory: Memory,
+  { session, cloud, resources, plugins }: HandOver,
+  signOuts: number,
+): void {
   const { baseUrl, orgId } = session;
   const { origin: address, host } = new URL(baseUrl);
   const name = text(record(record(cloud).org).name) || host;
-  memory.keep(ORGANISATION, JSON.stringify({ id: orgId, name, address } satisfies KnownOrganisation));
+  const organisation: KnownOrganisation = { id: orgId, name, address, signOuts };
+  memory.keep(ORGANISATION, JSON.stringify(organisation));
   const offered = offeredIds(resources);
   const current = plugins.filter((plugin) => !offered || offered.has(readOffer(plugin).id));
   memory.keep(OFFERS, current.length > 0 ? JSON.stringify(current) : "");
@@ -76,8 +83,10 @@ export function forgetHandOver(memory: Memory): void {
 
 export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
   const kept = memory.recall(ORGANISATION);
-  const { id, name, address } = record(kept ? JSON.parse(kept) : undefined);
-  return text(id) ? { id: text(id), name: text(name), address: text(address) } : undefined;
+  const { id, name, address, signOuts } = record(kept ? JSON.parse(kept) : undefined);
+  if (!text(id)) return undefined;
+  // Older versions counted none, so that no later one can be told from those before.
+  return { id: text(id), name: text(name), address: text(address), signOuts: Number(signOuts ?? Infinity) };
 }
 
 /** What has been withdrawn may still lie in the document. */

@@ -34,12 +34,12 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
   // Before the sign-in, so that a sign-out elsewhere that comes in between ends it.
   const signOuts = await countSignOuts(server);
   await server.asHost("PUT", "/orvik-session", session);
+  keepHandOver(memory, handOver, signOuts);
   if (desktop) {
-    const kept = JSON.stringify({ ...session, runner, isConfirmed, signOuts });
+    const kept = JSON.stringify({ ...session, runner, isConfirmed });
     const isKept = await desktop.invokeDesktop("organisationSessionKeep", kept).catch(() => false);
     if (!isKept) problems.push(NOT_KEPT);
   }
-  keepHandOver(memory, handOver);
   await startCrashReports(needs, { userId: text(record(resources).orgMemberId), orgId: session.orgId });
   // The rest may take a while, in which the person can work. All of it begins now: a sign-out may follow.
   store.set({ signIn: "fine" });

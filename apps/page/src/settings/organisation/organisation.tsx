@@ -63,11 +63,12 @@ function Organisation({ needs, base }: EntryProps) {
   const organisation = recallOrganisation(memory);
   return (
     <>
-      {problems.map((problem) => (
-        <p key={problem} class="failure" role="alert">
-          {problem}
-        </p>
-      ))}
+      {organisation &&
+        problems.map((problem) => (
+          <p key={problem} class="failure" role="alert">
+            {problem}
+          </p>
+        ))}
       <Read answer={models} server={server}>
         {(found) => {
           const isStored = found.providers.length > 0 || agent.value?.isStored || organisation !== undefined;

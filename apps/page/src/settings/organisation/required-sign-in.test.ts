@@ -1,6 +1,8 @@
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { createMemory } from "../../model/memory.ts";
 import { createStore } from "../../model/state.ts";
+import { keepHandOver, recallOrganisation } from "./hand-over.ts";
 import { checkNewSession, keepSignedIn, requireSignIn } from "./required-sign-in.ts";
 
 const SESSION = { baseUrl: "https://cloud.example/api", token: "t", orgId: "o" };
@@ -13,12 +15,19 @@ function needs(kept: object | null, verdict: string, config: ReadBootstrapConfig
   };
   const invokeDesktop = vi.fn(async (command: string) => answers[command]);
   const asHost = vi.fn(async () => ({ verdict }));
-  const server = { asHost, read: async () => ({ hasSession: true }) };
+  const read = vi.fn(async () => ({ hasSession: true, signOuts: 1 }));
+  const server = { asHost, read };
   const store = createStore();
+  const values = new Map<string, string>();
+  const memory = createMemory({
+    getItem: (name) => values.get(name) ?? null,
+    setItem: (name, value) => void values.set(name, value),
+    removeItem: (name) => void values.delete(name),
+  });
   const desktop = { invokeDesktop, meta: { desktopBootstrap: config } };
   // biome-ignore lint/suspicious/noExplicitAny: only what a sign-in touches
-  const all: any = { store, server, desktop };
-  return { store, asHost, needs: all };
+  const all: any = { store, server, desktop, memory };
+  return { store, asHost, read, invokeDesktop, memory, needs: all };
 }
 
 it.each([
@@ -67,4 +76,21 @@ it("who is removed while the app is open is kept out, and let in again without a
     expect(store.get().signIn).toBe(signIn);
     expect(store.get().notice !== undefined, "says why").toBe(signIn === "needed");
   }
+});
+
+it("a sign-out in another window ends what this one does for the organisation", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { store, read, invokeDesktop, memory, needs: all } = needs(SESSION, "accepted");
+  keepHandOver(memory, { session: SESSION, plugins: [] }, 1);
+  keepSignedIn(all);
+  store.set({ phase: { name: "ready" } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(recallOrganisation(memory)).toMatchObject({ id: "o" });
+
+  read.mockResolvedValue({ hasSession: false, signOuts: 2 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(recallOrganisation(memory)).toBeUndefined();
+  expect(invokeDesktop.mock.calls).toContainEqual(["organisationSessionKeep", null]);
+  expect(invokeDesktop.mock.calls).toContainEqual(["automationRunnerConfigure", null]);
 });

@@ -7,7 +7,7 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { record, text } from "../../server/values.ts";
 import type { SettingsNeeds } from "../entry.ts";
 import { forgetSignIn } from "./forget-sign-in.ts";
-import type { HandOver } from "./hand-over.ts";
+import { type HandOver, recallOrganisation } from "./hand-over.ts";
 
 type Session = HandOver["session"];
 
@@ -16,8 +16,6 @@ interface KeptSession {
   runner?: unknown;
   /** The control plane had accepted it. */
   isConfirmed: boolean;
-  /** How many sign-outs the server knew of before it. */
-  signOuts: number;
 }
 
 const REFUSALS = new Map([
@@ -63,12 +61,11 @@ export async function checkNewSession(
   return verdict === "accepted";
 }
 
-/** The server doesn't store the session, so the page hands it over again after each restart. */
+/** The server doesn't store the session, so the app's page hands it over again after each restart. */
 export function keepSignedIn(needs: SettingsNeeds): void {
   const { store, desktop } = needs;
-  if (!desktop) return;
-  const { desktopBootstrap } = desktop.meta;
-  if (desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });
+  if (desktop?.meta.desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });
+  const check = () => followSignOut(needs).then(() => requireSignIn(needs));
   let isReady = false;
   let latest = 0;
   const look = ({ phase }: State) => {
@@ -77,13 +74,12 @@ export function keepSignedIn(needs: SettingsNeeds): void {
     if (!isReady || wasReady) return;
     const turn = ++latest;
     const isWanted = () => isReady && turn === latest;
-    const check = () => followSignOut(needs, desktop).then(() => requireSignIn(needs));
-    void untilDone(check, isWanted).then(() =>
-      untilDone(() => renewSession(needs.server, desktop), isWanted),
+    void untilDone(check, isWanted).then(
+      () => desktop && untilDone(() => renewSession(needs.server, desktop), isWanted),
     );
   };
   store.subscribe(() => look(store.get()));
-  setInterval(() => void (isReady && requireSignIn(needs).catch(() => {})), AGAIN_MS);
+  setInterval(() => void (isReady && check().catch(() => {})), AGAIN_MS);
 }
 
 /** One failed request must not shut anybody out until the next start. */
@@ -98,10 +94,12 @@ async function untilDone(act: () => Promise<void>, isWanted: () => boolean): Pro
   }
 }
 
-/** People sign out at other servers of theirs as well, also while the app is closed. */
-async function followSignOut(needs: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
-  const kept = await readKept(desktop);
-  if (kept && (await countSignOuts(needs.server)) > kept.signOuts) await forgetSignIn(needs);
+/** People sign out in other windows and at other servers of theirs as well, also while this one is closed. */
+async function followSignOut(needs: SettingsNeeds): Promise<void> {
+  const signOuts = await countSignOuts(needs.server);
+  // Read after that: whoever signs in meanwhile knows of all these.
+  const organisation = recallOrganisation(needs.memory);
+  if (organisation && signOuts > organisation.signOuts) await forgetSignIn(needs);
 }
 
 async function renewSession(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
@@ -170,8 +168,8 @@ function originOf(url: string): string | undefined {
 async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined> {
   const kept = await desktop.invokeDesktop("organisationSessionRead");
   if (!kept) return undefined;
-  const { baseUrl, token, orgId, runner, isConfirmed, signOuts } = record(JSON.parse(kept));
+  const { baseUrl, token, orgId, runner, isConfirmed } = record(JSON.parse(kept));
   const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
-  // Older versions kept it without the last two, and counted no sign-outs.
-  return { session, runner, isConfirmed: isConfirmed !== false, signOuts: Number(signOuts ?? 0) };
+  // Older versions kept it without the last one.
+  return { session, runner, isConfirmed: isConfirmed !== false };
 }
