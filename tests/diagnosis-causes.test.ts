@@ -32,6 +32,8 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
   const connect = async () =>
     (await program.call("POST", `${base}/mcp/tidewell-cloud/reconcile`, { body })).body;
   await until("the agent has the cloud", async () => (await connect()).phase === "ready");
+  const session = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
+  await program.call("PUT", "/orvik-session", { as: "host", body: session });
 
   const folder = join(program.home, "work");
   const file = join(folder, "opencode.jsonc");
@@ -52,11 +54,19 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
     spoil: () => program.call("POST", `${base}/mcp`, { body: { name: "notes", config } }),
     mend: () => program.call("DELETE", `${base}/mcp/notes`),
   });
+  const controlPlane = {
+    async spoil() {
+      cloud.control("fail", { path: "/v1/llm-providers", times: 0, status: 503 });
+      await program.call("POST", "/cloud-provider-sync/run", { as: "host", body: {} });
+    },
+    mend: () => cloud.control("release"),
+  };
   const faults: [{ spoil: () => unknown; mend: () => unknown }, RegExp][] = [
     [token("expired"), /doesn't accept your sign-in/],
     [token("member"), /has ended your membership/],
     [answer(451), /^The network doesn't let/],
     [answer(503), /has a fault/],
+    [controlPlane, /^Your organisation's cloud can't be reached/],
     [settings("{ no json"), /^The engine's settings in this workspace's folder have a mistake/],
     [settings('{"default_agent": "build"}'), /replace the app's agent/],
     [settings('{"permission": {"tidewell-cloud_*": "deny"}}'), /forbid the agent your organisation's tools/],

@@ -27,6 +27,11 @@ const CERTIFICATE = "This computer doesn't trust the certificate of the organisa
 const INSTALL_CERTIFICATE =
   "Have your organisation's administrator install its certificate on this computer, then restart the app.";
 
+export const CLOUD_AWAY: Cause = {
+  title: "Your organisation's cloud can't be reached.",
+  action: LOOK_ONLINE,
+};
+
 const CAUSES: readonly (readonly [codes: readonly string[], title: string, action: string])[] = [
   [
     ["runtime_config_unreadable"],
@@ -139,8 +144,8 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
       "endpoint_unreachable",
       "http_error",
     ],
-    "Your organisation's cloud can't be reached.",
-    LOOK_ONLINE,
+    CLOUD_AWAY.title,
+    CLOUD_AWAY.action,
   ],
   [
     [

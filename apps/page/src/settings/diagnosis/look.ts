@@ -4,9 +4,9 @@ import { Refusal } from "../../server/request.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { readProviders } from "../../server/shapes.ts";
 import { list, record, text } from "../../server/values.ts";
-import { readOrganisationModels } from "../organisation/models-of.ts";
+import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
-import { type Cause, type Finding, findCause } from "./causes.ts";
+import { type Cause, CLOUD_AWAY, type Finding, findCause } from "./causes.ts";
 
 export interface Diagnosis {
   /** Nothing where nothing is wrong. */
@@ -53,13 +53,12 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
     server.read(`${base}/opencode/mcp`).catch(() => ({})),
     server.read(`${base}/opencode/provider`).then(hasUsableModel, () => true),
     server.read(`${base}/permissions/effective`).catch(() => ({})),
-    readOrganisationModels(server),
+    readOrganisation(server),
   ]);
   const { checks, connect } = record(report);
   const { globalCloudMcpPresent, selectedWorkspaceCloudMcpPresent } = record(connect);
-  const { isSignedIn, problem } = organisation;
   const hasOrganisation =
-    isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
+    organisation.isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
   const all = list(checks).map((check) => readCheck(record(check), hasOrganisation));
   const wrong = all.filter(({ status }) => status === "failed" || status === "warning");
   const { workspace, global } = record(record(permissions).files);
@@ -72,7 +71,7 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
     findBrokenServer(record(servers)) ??
     findCause(wrong, files) ??
     (hasModels ? undefined : NO_MODEL) ??
-    (problem ? { title: problem, action: 'Look under "Organisation".' } : undefined);
+    causeIn(organisation);
   return { cause, hasOrganisation, checks: all, report };
 }
 
@@ -84,6 +83,19 @@ async function readReport(server: SettingsClient, base: string): Promise<unknown
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
     return read();
   });
+}
+
+/** A failure that the server remembers may have passed. */
+async function readOrganisation(server: SettingsClient): Promise<OrganisationModels> {
+  const remembered = await readOrganisationModels(server);
+  if (!remembered.problem) return remembered;
+  await server.asHost("POST", "/cloud-provider-sync/run", { reason: "diagnosis" }).catch(() => {});
+  return readOrganisationModels(server);
+}
+
+function causeIn({ problem, isAway }: OrganisationModels): Cause | undefined {
+  if (isAway) return CLOUD_AWAY;
+  return problem ? { title: problem, action: 'Look under "Organisation".' } : undefined;
 }
 
 const NO_MODEL: Cause = {
