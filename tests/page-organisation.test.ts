@@ -60,6 +60,24 @@ test("a model that the organisation replaces or withdraws gives way to one that 
   expect(await page.evaluate(`document.body.innerText.includes("Model not found")`)).toBe(false);
 });
 
+test("who has models of a gateway that is switched off is told the way to those that are left", async () => {
+  const cloud = await startCloud();
+  const { page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "AI Gateway, Anthropic");
+
+  cloud.control("set", { inferenceProviders: null, llmProviders: { [PROVIDER]: { name: "Renamed" } } });
+  await click(page, "Models");
+  await click(page, "Organisation");
+  await shows(page, "If that lasts, sign out and in again");
+  await click(page, "Sign out");
+  await click(page, "Sign out everywhere here");
+  await shows(page, "With a link");
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "Models\nRenamed");
+});
+
 async function send(page: BrowserPage, text: string) {
   await fill(page, "Message", text);
   await page.press("Enter");

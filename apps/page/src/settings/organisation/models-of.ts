@@ -73,6 +73,10 @@ const RUN_PROBLEMS: readonly (readonly [signs: RegExp, words: string])[] = [
     "Your organisation has ended your membership. Its models and tools stay on this computer until you sign out.",
   ],
   [
+    /^orvik_inference_provider_list_unavailable/,
+    "The organisation's cloud no longer tells of some of these models, so all of them stay as they are. If that lasts, sign out and in again: then you get what it still offers.",
+  ],
+  [
     /^cloud_provider_engine_reload/,
     "The engine has not taken the latest models yet. The app goes on trying.",
   ],
