@@ -78,6 +78,18 @@ test("who has models of a gateway that is switched off is told the way to those 
   await shows(page, "Models\nRenamed");
 });
 
+test("with the sign-in to another organisation nothing of the one before stays", async () => {
+  const [cloud, other] = [await startCloud(), await startCloud({ state: { org: { id: "org_other" } } })];
+  const { page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "Tools\nReady");
+  const { session } = JSON.parse(await handOverOf(other));
+  await enter(page, JSON.stringify(session));
+  await shows(page, `You are signed in to ${new URL(other.origin).host}.`);
+  await shows(page, "Tools\nNone");
+});
+
 async function send(page: BrowserPage, text: string) {
   await fill(page, "Message", text);
   await page.press("Enter");

@@ -4,7 +4,7 @@ import { reason, record, text } from "../../server/values.ts";
 import { startCrashReports } from "../app/crash-reports.tsx";
 import type { SettingsNeeds } from "../entry.ts";
 import { forgetSignIn } from "./forget-sign-in.ts";
-import { type HandOver, keepHandOver } from "./hand-over.ts";
+import { type HandOver, type KnownOrganisation, keepHandOver, recallOrganisation } from "./hand-over.ts";
 import { checkNewSession, countSignOuts, requireSignIn } from "./required-sign-in.ts";
 import { explainToolFailure } from "./tool-failures.ts";
 
@@ -31,6 +31,8 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
   };
 
   const isConfirmed = await checkNewSession(needs, session);
+  // What had come from there may have no counterpart here, and would stay.
+  if (isOfAnother(session, recallOrganisation(memory))) await leave(needs);
   // Before the sign-in, so that a sign-out elsewhere that comes in between ends it.
   const signOuts = await countSignOuts(server);
   await server.asHost("PUT", "/orvik-session", session);
@@ -63,8 +65,16 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
 }
 
 export async function signOut(needs: SettingsNeeds): Promise<void> {
-  await needs.server.asHost("DELETE", "/orvik-session");
+  await leave(needs);
   needs.store.set({ notice: undefined });
-  await forgetSignIn(needs);
   await requireSignIn(needs);
+}
+
+async function leave(needs: SettingsNeeds): Promise<void> {
+  await needs.server.asHost("DELETE", "/orvik-session");
+  await forgetSignIn(needs);
+}
+
+function isOfAnother({ orgId, baseUrl }: HandOver["session"], known?: KnownOrganisation): boolean {
+  return known !== undefined && (known.id !== orgId || known.address !== new URL(baseUrl).origin);
 }
