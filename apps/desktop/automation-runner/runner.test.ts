@@ -31,7 +31,9 @@ it("asks ever more seldom while asking fails, and every minute when it does not"
 describe("a credential", () => {
   it.each([401, 403])("that is refused with %i is never sent again", async (status) => {
     const world = createWorld({ [WORK]: status });
-    const { runner, connect, onCredentialRejected } = startRunner(world);
+    const told: boolean[] = [];
+    const onActivity = () => void told.push(runner.activity().needsSignIn);
+    const { runner, connect, onCredentialRejected } = startRunner(world, { onActivity });
     connect();
     await pass(0);
     expect(runner.activity().needsSignIn).toBe(true);
@@ -40,8 +42,11 @@ describe("a credential", () => {
     expect(world.calls).toHaveLength(1);
     expect(onCredentialRejected).toHaveBeenCalledOnce();
     expect(runner.wake()).toEqual({ polled: false });
+    // Somebody signs out, and in again with what was refused, then with something else.
+    runner.configure(null);
+    connect();
     connect({ m: "other" });
-    expect(runner.activity().needsSignIn).toBe(false);
+    expect(told).toEqual([false, true, false]);
   });
 
   it("that is refused late, for an earlier use, is taken out of use", async () => {

@@ -25,7 +25,7 @@ export interface RunnerOptions extends Partial<RunTimes> {
   log?: (line: string) => void;
   /** The credential in use was refused. */
   onCredentialRejected?: () => void;
-  /** An Automation has begun or ended; `activity` tells which. */
+  /** `activity` tells something new, but for a credential that has just been refused. */
   onActivity?: () => void;
   /** Addresses that older credentials, which name none, may be sent to. */
   legacyBaseUrls?: readonly unknown[];
@@ -94,7 +94,10 @@ class Runner implements DesktopAutomationRunner {
     if (checked && "refusal" in checked) this.#log(checked.refusal);
     const current = this.#current;
     if (accepted) {
-      if (this.#rejectedCredentials.has(credentialKey(accepted))) return { connected: false };
+      if (this.#rejectedCredentials.has(credentialKey(accepted))) {
+        this.#tellNeed(current === undefined);
+        return { connected: false };
+      }
       if (current && credentialKey(current.configuration) === credentialKey(accepted)) {
         this.#pending = undefined;
         return { connected: true };
@@ -104,7 +107,7 @@ class Runner implements DesktopAutomationRunner {
         return { connected: true };
       }
     }
-    this.#needsSignIn = false;
+    this.#tellNeed(false);
     this.#activate(accepted);
     return { connected: false };
   }
@@ -130,6 +133,12 @@ class Runner implements DesktopAutomationRunner {
 
   activity(): AutomationActivity {
     return { running: this.#running, needsSignIn: this.#needsSignIn };
+  }
+
+  #tellNeed(needsSignIn: boolean): void {
+    if (needsSignIn === this.#needsSignIn) return;
+    this.#needsSignIn = needsSignIn;
+    this.#options.onActivity?.();
   }
 
   #activate(configuration: RunnerConfiguration | undefined): void {

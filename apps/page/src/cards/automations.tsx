@@ -27,7 +27,7 @@ export function AutomationSignIn({ state: { automations }, store }: { state: Sta
     <p class="notice notice-error">
       <span>
         Automations don't run on this computer any more, because your organisation has refused its sign-in.
-        Sign out of the organisation and in again.
+        Ask it for a new document, and sign in with that.
       </span>
       <button type="button" aria-label="Dismiss" onClick={dismiss}>
         <Icon name="cross" />
