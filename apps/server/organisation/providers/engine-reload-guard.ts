@@ -50,6 +50,12 @@ export class EngineReloadGuard {
     this.#changes += 1;
   }
 
+  /** For a change that nobody brings to the engine now. */
+  oweLater(): void {
+    this.owe();
+    this.arm();
+  }
+
   arm(): void {
     if (this.#paused || this.#retry) return;
     this.#retry = setTimeout(() => {
