@@ -17,7 +17,8 @@ const QUIET_MS = 15_000;
 
 const cloud = await openCloud({});
 const sites = await startSites();
-const desktop = await startDesktop();
+/** Takes the cloud's Automations. */
+const desktop = await startDesktop({ env: { TIDEWELL_DEV_MODE: "1" } });
 const { act, browser, click, evaluate, press, pressInTab, type } = desktop;
 /** The conversation that stays, with the tabs. */
 let own = "";

@@ -23,7 +23,7 @@ const WITNESS = `
 `;
 
 /** `prepare` fills the home and the profile. */
-export async function startDesktop({ prepare = async (..._places) => {} } = {}) {
+export async function startDesktop({ prepare = async (..._places) => {}, env = {} } = {}) {
   const home = await mkdtemp(join(tmpdir(), "tidewell-bench-"));
   const userData = join(home, "profile");
   await mkdir(userData);
@@ -46,6 +46,7 @@ export async function startDesktop({ prepare = async (..._places) => {} } = {}) 
       TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: String(browserPort),
       TIDEWELL_OPENCODE_BIN: join(ROOT, "tools/dev-engine/opencode"),
       TIDEWELL_ENGINE_V2_PREVIEW: "off",
+      ...env,
     },
     stdio: ["ignore", "ignore", "inherit", "ipc"],
   });

@@ -26,7 +26,9 @@ test("a run is done and reported, another is cancelled, and a refused credential
       ],
     },
   });
-  const desktop = await startDesktop({ env: { TIDEWELL_AUTOMATION_HEARTBEAT_MS: "100" } });
+  const desktop = await startDesktop({
+    env: { TIDEWELL_AUTOMATION_HEARTBEAT_MS: "100", TIDEWELL_DEV_MODE: "1" },
+  });
   const page = await desktop.page();
   const shows = (text: string) =>
     until(`the page shows "${text}"`, () =>

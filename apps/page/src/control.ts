@@ -135,8 +135,9 @@ function automationActions(automations: Automations): [string, Action][] {
       {
         title: "Take Automations from a development cloud on this computer",
         args: { baseUrl: "Its address", token: "The runner's credential", runnerId: "The runner's id" },
-        run: ({ baseUrl = "", token = "", runnerId = "" }) =>
-          automations.connect({ baseUrl, token, runnerId }),
+        run: async ({ baseUrl = "", token = "", runnerId = "" }) =>
+          (await automations.connect({ baseUrl, token, runnerId })) ||
+          "Only an app in development mode takes them, and only from this computer.",
       },
     ],
     [

@@ -31,13 +31,15 @@ export class Automations {
   }
 
   /**
-   * For development programs, which stand in for an organisation on this computer. Any other address would be a way
-   * to have strangers send prompts.
+   * For development programs, which stand in for an organisation on this computer. An Automation names the workspace
+   * that it works in, and the agent reaches this as well: it could go where it need not ask. Any other address would be
+   * a way to have strangers send prompts.
    */
   async connect(configuration: { baseUrl: string; token: string; runnerId: string }): Promise<boolean> {
+    const { tidewellDevMode } = await this.#desktop.invokeDesktop("appBuildInfo");
     const { baseUrl } = configuration;
     const host = URL.canParse(baseUrl) ? new URL(baseUrl).hostname : "";
-    if (!["127.0.0.1", "localhost", "[::1]"].includes(host)) return false;
+    if (!tidewellDevMode || !["127.0.0.1", "localhost", "[::1]"].includes(host)) return false;
     await this.#desktop.invokeDesktop("automationRunnerConfigure", configuration);
     await this.#read();
     return true;
