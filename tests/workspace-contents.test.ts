@@ -156,6 +156,8 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
     mcp: { local: { type: "local", command: ["run"], environment: { ANY: KEY } } },
   };
   await call("PATCH", `/workspace/${id}/config`, { body: { opencode } });
+  const spec = `git+https://me:${KEY}@git.example/plugin.git`;
+  await call("POST", `/workspace/${id}/plugins`, { body: { spec } });
   await writeFile(
     join(folder, "opencode.jsonc"),
     `{ "provider": { "x": { "options": { "apiKey": "${KEY}" } } } }`,
@@ -168,7 +170,7 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
   const files = ["content", "raw"].flatMap((kind) =>
     ["opencode.jsonc", "notes.json"].map((name) => `files/${kind}?path=${name}`),
   );
-  for (const path of ["config", "opencode-config", "export?sensitive=exclude", ...files]) {
+  for (const path of ["config", "opencode-config", "events", "export?sensitive=exclude", ...files]) {
     expect(await read(path, "client")).toContain(KEY);
     expect(await read(path, viewer)).not.toContain(KEY);
   }

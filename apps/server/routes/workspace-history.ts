@@ -4,6 +4,7 @@ import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { type AuditEntry, readAuditEntries } from "../workspace/changes/audit.ts";
 import type { AddRoute } from "./route.ts";
+import { shownTo } from "./viewer-redaction.ts";
 
 const DEFAULT_ENTRIES = 50;
 const MOST_ENTRIES = 200;
@@ -19,8 +20,9 @@ export function registerWorkspaceHistoryRoutes(route: AddRoute): void {
   });
 
   const rule = { workspace: resolveWorkspaceWithoutBootstrap };
-  route("GET /workspace/:id/events", rule, ({ workspace, reloadEvents }) =>
-    jsonResponse({ items: reloadEvents.list(workspace.id) }),
+  // A plugin is named by its address, which may hold a login.
+  route("GET /workspace/:id/events", rule, (context) =>
+    jsonResponse({ items: shownTo(context, context.reloadEvents.list(context.workspace.id)) }),
   );
 }
 
