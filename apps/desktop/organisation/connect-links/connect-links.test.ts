@@ -146,6 +146,22 @@ it("asks the control plane for what a keyless link means, and uses it up only on
   expect(cloud.calls).toHaveLength(calls);
 });
 
+it("refuses an organisation that says something else once the person has agreed", async () => {
+  const state = { links: { "dev-connect-0123456789abcdef": { claims: { requireSignin: false } } } };
+  const { cloud, links } = await startCloud({ state });
+  const { connectLinkVerify, connectLinkAccept, stored } = await setUp({ isDevMode: true });
+  expect(await connectLinkVerify(links.exchange)).toMatchObject({ claims: { requireSignin: false } });
+  for (const claims of [
+    { requireSignin: true },
+    { requireSignin: false, org: { name: "Other" } },
+    { requireSignin: false, orvik: { baseUrl: "https://other.example" } },
+  ]) {
+    cloud.control("set", { links: { "dev-connect-0123456789abcdef": { claims, used: false } } });
+    expect(await connectLinkAccept(links.exchange)).toMatchObject({ ok: false, code: "malformed_claims" });
+  }
+  expect(stored).toEqual([]);
+});
+
 it("refuses claims that another party issued, and says when nobody answers", async () => {
   const state = {
     links: { "dev-connect-0123456789abcdef": { claims: { iss: "https://other.example" } } },

@@ -2,7 +2,7 @@
 // nothing rests on what the page makes of it.
 
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
-import type { ConnectLinkAcceptResult, ConnectLinkOffer } from "@tidewell/types";
+import type { ConnectLinkAcceptResult, ConnectLinkClaims, ConnectLinkOffer } from "@tidewell/types";
 import type { WorkspaceStore } from "../../app/components.ts";
 import { type ApplyBrandIcon, persistConnectLinkBranding } from "./branding.ts";
 import { refusal } from "./claims.ts";
@@ -37,6 +37,7 @@ export interface ConnectLinks {
 }
 
 const REPLAYED = refusal("replayed", "This connect link was already used on this machine.");
+const CHANGED = refusal("malformed_claims", "The connect link says something else than before.");
 
 export function createConnectLinks(options: ConnectLinkOptions): ConnectLinks {
   const { store, replayGuard, isDevMode, fetcher = externalFetch } = options;
@@ -52,16 +53,25 @@ export function createConnectLinks(options: ConnectLinkOptions): ConnectLinks {
       return { ok: false, reason: "connect-apply-failed" };
     });
 
+  /** What the person has read of each link. Of a keyless one the control plane could say something else afterwards. */
+  const shown = new Map<string, string>();
+  const textOf = ({ org, orvik, requireSignin }: ConnectLinkClaims) =>
+    JSON.stringify([org.name, shownAddresses(orvik), requireSignin]);
+
   return {
     async connectLinkVerify(rawUrl) {
       const result = await resolve(rawUrl, "preview");
       if (!result.ok) return result;
       const isUsed = result.transport === "signed" && (await replayGuard.has(result.claims.jti));
-      return isUsed ? REPLAYED : { ...result, addresses: shownAddresses(result.claims.orvik) };
+      if (isUsed) return REPLAYED;
+      shown.set(rawUrl, textOf(result.claims));
+      return { ...result, addresses: shownAddresses(result.claims.orvik) };
     },
     async connectLinkAccept(rawUrl) {
       const result = await resolve(rawUrl, "exchange");
       if (!result.ok) return result;
+      const agreed = shown.get(rawUrl);
+      if (agreed !== undefined && agreed !== textOf(result.claims)) return CHANGED;
       // First the note, then the change: a link that cannot be noted could be used again and again.
       const isNew =
         result.transport === "exchange" ||
