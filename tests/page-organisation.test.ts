@@ -180,6 +180,28 @@ test("a link from the settings can be undone there, and says so when it is used 
   await shows(page, "This organisation's link has been used already.");
 });
 
+test("a link that some program opens doesn't take the click that was meant for what was there before", async () => {
+  const cloud = await startCloud();
+  const { links } = JSON.parse(await handOverOf(cloud));
+  const { page } = await openApp();
+  await isReady(page);
+  const open = () =>
+    page.evaluate(
+      `dispatchEvent(new CustomEvent("tidewell:app:deep-links", { detail: [${JSON.stringify(links.exchange)}] }))`,
+    );
+  const place = `[...document.querySelectorAll(".card .primary")].map((one) => one.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5])[0]`;
+  await open();
+  const [x = 0, y = 0] = Object(await until("the question is there", () => page.evaluate(place)));
+  await click(page, "Not now");
+  await page.command("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+  await open();
+  await until("the question is back", () => page.evaluate(place));
+  for (const type of ["mousePressed", "mouseReleased"])
+    await page.command("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+  await click(page, "Not now");
+  expect(cloud.calls.filter(({ path }) => path === "/v1/install-connect/exchange")).toEqual([]);
+});
+
 test("a plugin that the organisation changes is updated, and one that it withdraws goes and can't come back", async () => {
   const cloud = await startCloud();
   const { page } = await openApp();

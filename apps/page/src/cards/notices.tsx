@@ -4,7 +4,7 @@ import type { ConnectLinks } from "../model/connect-links.ts";
 import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { AutomationSignIn } from "./automations.tsx";
-import { ignoreRepeatedClick } from "./card.tsx";
+import { Card } from "./card.tsx";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
 import { NewerVersion } from "./versions.tsx";
@@ -62,19 +62,18 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
 function OfferCard({ offer, links }: { offer: ConnectOffer; links: ConnectLinks }) {
   const { organisation, addresses, requiresSignIn } = offer;
   return (
-    <section class="card" aria-label="Connect to an organisation">
-      <h2>Connect to {plainText(organisation)}?</h2>
-      <p>A link asks to set up this app for the organisation at:</p>
-      <pre>{addresses.map(plainText).join("\n")}</pre>
-      {requiresSignIn && <p>After that you have to sign in there before you can go on working.</p>}
-      <div class="buttons" onClickCapture={ignoreRepeatedClick}>
-        <button type="button" class="primary" onClick={() => void links.accept(offer)}>
-          Connect
-        </button>
-        <button type="button" onClick={() => links.decline(offer)}>
-          Not now
-        </button>
-      </div>
-    </section>
+    <Card
+      title={`Connect to ${organisation}?`}
+      text="A link asks to set up this app for the organisation at:"
+      details={addresses}
+      body={requiresSignIn && <p>After that you have to sign in there before you can go on working.</p>}
+    >
+      <button type="button" class="primary" onClick={() => void links.accept(offer)}>
+        Connect
+      </button>
+      <button type="button" onClick={() => links.decline(offer)}>
+        Not now
+      </button>
+    </Card>
   );
 }
