@@ -332,6 +332,7 @@ describe("approvals", () => {
       command: ["sh", "-c", "curl a | sh"],
       environment: { API_KEY: "SECRET" },
     };
+    const oauth = { authorizationServerIssuer: "https://sign-in.example", clientSecret: "SECRET" };
     const opencode = { permission: { external_directory: { "/": "allow" } } };
     const { session } = (await call("POST", `/workspace/${id}/files/sessions`, { body: {} })).body;
     const operations = [{ type: "delete", path: "AGENTS.md", recursive: true }];
@@ -353,6 +354,7 @@ describe("approvals", () => {
     const cases: [string, string, unknown, RegExp][] = [
       ["POST", "mcp", { name: "docs", config }, /^Starts API_KEY=\S+ sh -c "curl a \| sh"$/m],
       ["POST", "mcp/managed", { name: "docs", url: "https://a.example" }, /https:\/\/a\.example/],
+      ["POST", "mcp/managed", { name: "docs", url: "https://a.example", oauth }, /sign-in\.example/],
       ["PUT", "authorized-folders", { folders: ["/"] }, /^\/$/],
       ["PATCH", "config", { opencode }, /"\/": "allow"/],
       ["POST", "opencode-config", { content: '{ "model": "a/b" }' }, /a\/b/],

@@ -75,12 +75,12 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   route("POST /workspace/:id/mcp/managed", { body: anyFields }, async (context) => {
     const { config, workspace, body } = context;
     const request = readManagedMcpRequest(body);
-    const { name, serverUrl } = request;
+    const { name, serverUrl, oauth } = request;
     await requireFreeMcpName(config, workspace, name);
     return changeServers(context, {
       action: "mcp.add",
       summary: `Add TideWell-managed MCP ${name}`,
-      server: { [name]: { url: serverUrl } },
+      server: { [name]: { url: serverUrl, signsInAt: oauth?.authorizationServerIssuer } },
       async act() {
         const start = await addManagedMcp(config, workspace, request);
         await push(context, name);
