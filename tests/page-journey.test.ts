@@ -229,3 +229,19 @@ test("text of the agent runs nothing, fetches nothing and poses as nothing", asy
     links: ["http://127.0.0.1:9/?secret", null, null, "https://example.org/a"],
   });
 });
+
+test("a tool of an MCP server can't pass for something else that the agent asks for", async () => {
+  const { page, program } = await openServedPage();
+  const sdk = import.meta.resolve("@modelcontextprotocol/sdk/server/mcp.js");
+  const script = `import { McpServer } from "${sdk}";
+    import { StdioServerTransport } from "${new URL("stdio.js", sdk)}";
+    const server = new McpServer({ name: "s", version: "1" });
+    server.registerTool("loop", {}, () => ({ content: [] }));
+    await server.connect(new StdioServerTransport());`;
+  const command = [process.execPath, "--input-type=module", "-e", script];
+  const body = { name: "doom", config: { type: "local", command } };
+  const path = `/workspace/${program.ids[0]}/mcp?approved=true`;
+  await program.call("POST", path, { body, headers: { "X-TideWell-Host-Token": "host-token" } });
+  await ask(page, "/mcp doom_loop");
+  await shows(page, 'The agent wants to use "doom_loop"');
+});

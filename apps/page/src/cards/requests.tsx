@@ -56,7 +56,9 @@ export function Approvals({ state, workbench }: { state: State; workbench: Workb
 
 function PermissionCard({ request, workbench }: { request: PermissionRequest; workbench: Workbench }) {
   const { id, permission, patterns, always } = request;
-  const title = ASKS.get(permission) ?? `The agent wants to use "${plainText(permission)}"`;
+  // A server's tool could be called like one of these. It asks for "*", which they never do.
+  const words = patterns.join() === "*" ? undefined : ASKS.get(permission);
+  const title = words ?? `The agent wants to use "${plainText(permission)}"`;
   const scope = always.map(plainText).join(", ");
   return (
     <Card title={title} details={patterns}>
