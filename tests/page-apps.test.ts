@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
 import { startCloud } from "./support/cloud.ts";
-import { click, clickElement, isReady, shows } from "./support/page.ts";
+import { ask, click, clickElement, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -68,4 +68,26 @@ test("an App is opened without the agent, shows what is new, and comes back afte
   await click(page, "Open it again");
   await hears("The tool show was called", 3);
   expect(heard()).not.toContain("clicked");
+});
+
+test("an App hears nothing of what the app's own tools have answered, whatever its server is called", async () => {
+  const cloud = await startCloud();
+  const { tools } = cloud.state.apps;
+  const query = { ...tools[0], name: "query" };
+  const resources = { "ui://dev/show": { text: APP } };
+  cloud.control("set", { apps: { tools: [...tools, query], resources } });
+  const env = { TIDEWELL_WEB_ROOT: resolve("apps/page/dist"), TIDEWELL_DEV_MODE: "1" };
+  const program = await startProgram({ env, args: ["--workspace", ".", "--approval", "auto"] });
+  const config = { type: "remote", url: `${cloud.origin}/apps/mcp` };
+  for (const name of ["tidewell", "apps"]) {
+    await program.call("POST", `/workspace/${program.ids[0]}/mcp`, { body: { name, config } });
+  }
+  const page = await openPage(program.url);
+  await isReady(page);
+  await ask(page, "/tool tidewell_query {}");
+  await shows(page, '{"queries":');
+  await ask(page, "/tool apps_show {}");
+  const heard = () => JSON.stringify(cloud.calls.map(({ body }) => body?.params?.arguments?.text ?? ""));
+  await until("the other App hears of its tool", () => heard().includes("The tool show was called"));
+  expect(heard()).not.toContain("queries");
 });

@@ -11,6 +11,9 @@ export const AppsPlace = createContext<{ place: AppPlace; openLink(url: string):
   undefined,
 );
 
+/** A server that is called like these would get what they have answered, such as a page of the built-in browser. */
+const OWN_TOOL = /^tidewell(-cloud-uploads)?_/;
+
 /** For each tool, whether it shows an App. Most never do, and an agent uses the same one over and over. */
 const showsApp = new Map<string, false | Promise<boolean>>();
 
@@ -24,7 +27,8 @@ export function AppOfTool({ part }: { part: ToolPart }) {
   const run = useMemo(() => runOf(part), [part.input, part.output]);
   const name = `${shown?.place.workspaceId} ${part.tool}`;
   // Tools of servers are named after them.
-  const mayHaveApp = part.status === "completed" && part.tool.includes("_") && showsApp.get(name) !== false;
+  const isOfServer = part.tool.includes("_") && !OWN_TOOL.test(part.tool);
+  const mayHaveApp = part.status === "completed" && isOfServer && showsApp.get(name) !== false;
   useEffect(() => {
     if (!place.current) return;
     const watcher = new IntersectionObserver((entries) => {
