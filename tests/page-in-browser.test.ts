@@ -61,6 +61,30 @@ test("the agent, who can have the page send a message, can't use a slash command
   expect(sent.map(({ path }) => path.split("/").at(-1))).toEqual(["prompt_async"]);
 });
 
+test("the agent can't have the page go on with a conversation in which the person has allowed things for always", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  const send = async (text: string) => {
+    await page.evaluate(`{
+      globalThis.outcome = undefined;
+      void __tidewellControl.command({ id: "prompt.send", args: { text: "${text}" } })
+        .then((outcome) => { globalThis.outcome = outcome; });
+    }`);
+    return until("the page has answered", () => page.evaluate("globalThis.outcome"));
+  };
+  await ask(page, "Mine");
+  await shows(page, "You wrote: Mine");
+  expect(await send("Not mine")).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Only the person/),
+  });
+  await page.evaluate("void __tidewellControl.command({ id: 'conversation.new' })");
+  expect([await send("One"), await send("Two")]).toEqual([{ ok: true }, { ok: true }]);
+  await shows(page, "You wrote: Two");
+  expect(JSON.stringify(await program.engineCalls())).not.toContain("Not mine");
+});
+
 test("in a window that has become narrow, the list makes way for the conversation that is chosen", async () => {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });
   const page = await openPage(program.url);

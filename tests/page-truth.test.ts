@@ -17,8 +17,6 @@ async function openServedPage() {
 
 const works = (page: BrowserPage) =>
   until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
-const send = (page: BrowserPage, text: string) =>
-  page.evaluate(`void __tidewellControl.execute("prompt.send", { text: ${JSON.stringify(text)} })`);
 const openSteps = (page: BrowserPage) =>
   page.evaluate(`document.querySelectorAll(".step .working-dot").length`);
 
@@ -49,7 +47,7 @@ test("an answer is read to its end, however many messages wait behind it", async
   const { page } = await openServedPage();
   await ask(page, "/slow 3000");
   await works(page);
-  for (let count = 1; count <= 12; count++) await send(page, `Number ${count}`);
+  for (let count = 1; count <= 12; count++) await ask(page, `Number ${count}`);
   await until("the last one is answered", () =>
     page.evaluate(`[...document.querySelectorAll(".answer")].at(-1)?.textContent.includes("Number 12")`),
   );

@@ -38,6 +38,8 @@ export function createControlSurface(
 ): ControlSurface {
   /** The workspace in which the person was before a program turned to another one. */
   let ownWorkspace = "";
+  /** Conversations that programs have begun. In the person's own the agent may have been allowed things for always. */
+  const begun = new Set<string>();
   const actions = new Map<string, Action>([
     [
       "workspace.select",
@@ -66,14 +68,20 @@ export function createControlSurface(
     [
       "prompt.send",
       {
-        title: "Send a prompt in the open conversation",
+        title: "Send a prompt in a new conversation, or in one that was begun so",
         args: { text: "The prompt" },
         // A slash command may start programs without asking: only the person uses one.
-        run({ text = "" }) {
+        async run({ text = "" }) {
           // The agent could go where it need not ask before it does something.
           if (workbench.isBorrowed)
             return "Only the person can begin work in a workspace that they have not chosen.";
-          return workbench.prompts.send({ text: text.replace(/^\//, " /") });
+          const { conversationId } = store.get();
+          if (conversationId && !begun.has(conversationId))
+            return "Only the person can go on with a conversation that they have begun. Begin a new one.";
+          const isSent = await workbench.prompts.send({ text: text.replace(/^\//, " /") });
+          const now = store.get();
+          if (!conversationId && now.hasBegunHere) begun.add(now.conversationId);
+          return isSent;
         },
       },
     ],
