@@ -290,7 +290,8 @@ describe("a file's content", () => {
       server.call("POST", `/files/sessions/${id}/ops`, {
         body: { operations: [{ type: "rename", from, to }] },
       });
-    for (const to of [".opencode/plugins/a.js", "link/a.js", "opencode.json"]) {
+    const loaded = ["opencode.json", "AGENTS.md", "docs/CLAUDE.md", ".claude/skills/a/SKILL.md"];
+    for (const to of [".opencode/plugins/a.js", "link/a.js", ...loaded]) {
       expect([to, (await move("docs/a.js", to)).body.code]).toEqual([to, "unread_content"]);
     }
     const within = move(".opencode/plugins/x.js", ".opencode/plugins/y.js");

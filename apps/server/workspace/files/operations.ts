@@ -56,15 +56,20 @@ export function pathsOf(operations: readonly FileOperation[]): string[] {
   );
 }
 
-/** Where the engine finds programs and settings; the boxes of its agent lie there as well. */
-const LOADED = /[\\/]\.opencode(?:[\\/](?!tidewell(?:[\\/]|$))|$)|[\\/]opencode\.jsonc?$/i;
+/** Where the engine finds programs, settings and what it tells its agent; the boxes of that one lie there as well. */
+const LOADED = [
+  /[\\/]\.opencode(?:[\\/](?!tidewell(?:[\\/]|$))|$)/i,
+  /[\\/]\.claude(?:[\\/]|$)/i,
+  /[\\/](?:opencode\.jsonc?|agents\.md|claude\.md)$/i,
+];
+const isLoaded = (path: string) => LOADED.some((place) => place.test(path));
 
 /** For a host that reads what it approves: of a file that is moved it sees only the name. */
 export async function assertNothingUnread(root: string, operations: readonly FileOperation[]): Promise<void> {
   for (const { type, from, to } of operations) {
     if (type !== "rename" || !from || !to) continue;
     const [source = "", destination = ""] = await entryPlaces(root, [from.target, to.target]);
-    if (LOADED.test(source) || !LOADED.test(destination)) continue;
+    if (isLoaded(source) || !isLoaded(destination)) continue;
     const message = `Write ${to.path} instead of moving a file there: the host has to read what the engine loads`;
     throw new ApiError(403, "unread_content", message);
   }
