@@ -154,6 +154,16 @@ test("a tool may name an App beside it on the same server, as the server has it 
   expect(outcome(await beside({}))).toEqual([422, "ambiguous_tool"]);
 });
 
+test("an App opens for no tool of another server that the engine calls the same", async () => {
+  const { cloud, page } = await setUp();
+  const { tools } = cloud.state.apps;
+  cloud.control("set", { apps: { tools: [...tools, { ...tools[0], name: "more_plain" }] } });
+  const opened = async () => (await page.resolve({ projectedToolName: "apps_more_plain" })).body.app;
+  expect(await opened()).toMatchObject({ serverName: "apps" });
+  await page.addServer("apps_more", `${cloud.origin}/apps/mcp`);
+  expect(await opened()).toBeNull();
+});
+
 test("a refresh calls the tool again only while the page is the one that was opened", async () => {
   const { cloud, page } = await setUp();
   const page1 = await page.open();

@@ -37,6 +37,8 @@ export async function resolveMcpAppResource(
   const { projectedToolName } = input;
   assertProjectedName(projectedToolName);
   const matches: Match[] = [];
+  /** Another server has a tool of the same id without an App: what that one answers must reach none. */
+  let isPlain = false;
   let firstFailure: McpAppHostError | undefined;
   for (const server of await candidates(input, projectedToolName)) {
     const fingerprint = await launchFingerprint(input, server.serverName, server.config);
@@ -44,7 +46,8 @@ export async function resolveMcpAppResource(
       const found = await withRemoteClient(server.config, (client) =>
         findProjected(client, server.serverName, input),
       );
-      if (found) matches.push({ ...found, fingerprint });
+      if (found === "plain") isPlain = true;
+      else if (found) matches.push({ ...found, fingerprint });
     } catch (failure) {
       const error = hostError(failure);
       // Another server may have the tool while this one is away.
@@ -54,7 +57,7 @@ export async function resolveMcpAppResource(
   }
   const ambiguous = "More than one configured MCP App matches this projected tool name.";
   const match = onlyMatch(matches, ambiguous);
-  if (match) return bind(input, match);
+  if (match) return isPlain ? null : bind(input, match);
   if (firstFailure) throw firstFailure;
   return null;
 }
@@ -119,11 +122,11 @@ async function findProjected(
   client: RemoteClient,
   serverName: string,
   { workspaceRoot, projectedToolName }: LaunchInput & { projectedToolName: string },
-): Promise<Found | undefined> {
+): Promise<Found | "plain" | undefined> {
   const tool = projectedTool(await listTools(client), serverName, projectedToolName);
   if (!tool || !toolVisibility(tool, "model")) return undefined;
   const resourceUri = toolUiResourceUri(tool);
-  if (resourceUri === undefined) return undefined;
+  if (resourceUri === undefined) return "plain";
   await assertNotDenied({ workspaceRoot, serverName }, tool);
   return describe(client, { serverName, tool, resourceUri, unreadable: UNREADABLE });
 }
