@@ -4,5 +4,6 @@ import type { FolderConsent } from "./folder-consent.ts";
 export const TRUSTS_ALL: FolderConsent = {
   mayOpen: async () => true,
   mayServe: async () => true,
+  forget: async () => {},
   askAboutSettings: () => true,
 };

@@ -67,10 +67,12 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
         await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => ""),
       ),
     );
+  const saveTrusted = (paths: readonly string[]) =>
+    writeFileAtomic(filePath, jsonFileText(paths), { mode: 0o600 });
   const trust = async (path: string) => {
     refused.delete(path);
     const others = (await readTrusted()).filter((known) => known !== path);
-    await writeFileAtomic(filePath, jsonFileText([...others, path]), { mode: 0o600 });
+    await saveTrusted([...others, path]);
   };
 
   return {
@@ -103,6 +105,13 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
         if (isAllowed) await trust(path);
         else refused.add(path);
         return isAllowed;
+      }),
+
+    /** With its workspace: the next folder in its place may be somebody else's. */
+    forget: (path: string): Promise<void> =>
+      questions.run("", async () => {
+        const trusted = await readTrusted();
+        if (trusted.includes(path)) await saveTrusted(trusted.filter((known) => known !== path));
       }),
 
     askAboutSettings: (({ path, effects }) =>

@@ -41,7 +41,7 @@ export interface WorkspaceStoreOptions {
   /** Requires sign-in whatever the machine's file says. */
   requireSignin: boolean;
   /** Asked before a folder becomes a workspace. */
-  consent: Pick<FolderConsent, "mayOpen">;
+  consent: Pick<FolderConsent, "mayOpen" | "forget">;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -101,6 +101,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     },
     async forgetWorkspace(workspaceId) {
       const id = required(workspaceId, "workspaceId is required");
+      const known = (await list.read()).workspaces.find((entry) => entry.id === id);
+      if (known?.path) await options.consent.forget(known.path);
       return list.change((state) => removeEntry(state, id));
     },
     forgetFolder: (path) => list.change((state) => withoutFolder(state, path)),

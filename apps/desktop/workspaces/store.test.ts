@@ -5,6 +5,7 @@ import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-re
 import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TRUSTS_ALL } from "./folder-consent.fixture.ts";
+import { createFolderConsent } from "./folder-consent.ts";
 import { createWorkspaceStore } from "./index.ts";
 
 let root: string;
@@ -25,15 +26,30 @@ afterEach(async () => {
   await rm(root, { recursive: true, force: true });
 });
 
-function makeStore(env: NodeJS.ProcessEnv = {}, requireSignin = false) {
+function makeStore(env: NodeJS.ProcessEnv = {}, requireSignin = false, consent = TRUSTS_ALL) {
   return createWorkspaceStore({
-    consent: TRUSTS_ALL,
+    consent,
     app: { path: (folder) => (folder === "userData" ? userData : home) },
     baseUrl: "https://cloud.example",
     requireSignin,
     env,
   });
 }
+
+it("asks anew about a folder in the place of one that was taken from the list", async () => {
+  const messageBox = vi.fn(async () => 0);
+  const consent = createFolderConsent({ desk: { messageBox }, filePath: join(userData, "trusted.json") });
+  const store = makeStore({}, false, consent);
+  const folderPath = join(root, "download");
+  await mkdir(join(folderPath, ".opencode/tools"), { recursive: true });
+  await writeFile(join(folderPath, ".opencode/tools/a.ts"), "");
+  await store.createWorkspace({ folderPath });
+  await store.createWorkspace({ folderPath });
+  expect(messageBox).toHaveBeenCalledTimes(1);
+  await store.forgetWorkspace(workspaceIdForPath(folderPath));
+  await store.createWorkspace({ folderPath });
+  expect(messageBox).toHaveBeenCalledTimes(2);
+});
 
 const modeOf = async (path: string) => (await stat(path)).mode & 0o777;
 const readJson = async (path: string) => JSON.parse(await readFile(path, "utf8"));
