@@ -52,6 +52,15 @@ async function colour(x: number, y: number): Promise<unknown> {
   })`);
 }
 
+/** Of the last exact picture, as long as no quick one has come since. */
+function pictureWidth(page: Page): () => number | undefined {
+  let width: number | undefined;
+  page.on("screencast", (picture) => {
+    width = picture.subarray(1, 4).toString() === "PNG" ? picture.readUInt32BE(16) : undefined;
+  });
+  return () => width;
+}
+
 async function click(x: number, y: number): Promise<void> {
   const at = { x, y, button: "left", clickCount: 1 } as const;
   await window.page.input.mouse({ type: "mousePressed", ...at });
@@ -125,12 +134,17 @@ describe("a tab inside the app's window", () => {
     await expect.poll(() => tab.run("document.querySelector('input').value")).toBe("from the appz");
   });
 
-  it("gives back the room that a site has taken, with Escape", async () => {
+  it("keeps its shape when a site takes all the room, and gives it back with Escape", async () => {
     const isFull = () => tab.run("document.fullscreenElement !== null");
+    const width = pictureWidth(tab);
     await tab.run("document.body.requestFullscreen()", { userGesture: true });
     expect(await isFull()).toBe(true);
+    await expect.poll(width).toBe(500);
+    const isDrawn = tab.next("screencast");
     await window.page.input.key({ type: "rawKeyDown", key: "Escape", windowsVirtualKeyCode: 27 });
     await expect.poll(isFull).toBe(false);
+    await isDrawn;
+    await expect.poll(width).toBe(500);
   });
 
   it("comes back when the window's page is loaded anew, and goes when it is hidden", async () => {
@@ -166,10 +180,7 @@ it("is as sharp as the display", async () => {
     partition === "app" ? new Map([...switches, ["force-device-scale-factor", "2"]]) : switches;
   const opener = await createWindow({ host: fine, title: "Fine", width: 800, height: 600 });
   const page = await openPartition("persist:tidewell-browser", fine).createPage();
-  let width: number | undefined;
-  page.on("screencast", (picture) => {
-    width = picture.subarray(1, 4).toString() === "PNG" ? picture.readUInt32BE(16) : undefined;
-  });
+  const width = pictureWidth(page);
   await attachTabView(opener, page).place({ x: 0, y: 0, width: 300, height: 200 });
-  await expect.poll(() => width).toBe(600);
+  await expect.poll(width).toBe(600);
 });

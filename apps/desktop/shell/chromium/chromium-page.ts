@@ -30,6 +30,8 @@ export const SHELL_WORLD = "tidewell";
 const SETTLE_MS = 1_000;
 /** Longer than the browser waits for a page that hangs: each time it begins anew. */
 const CLOSE_AGAIN_MS = 5_000;
+/** Where the display's pixels are no whole part of the page's. */
+const ROUNDED_PX = 1;
 
 export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly id: string;
@@ -51,7 +53,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   #hasNavigated = false;
   #devTools: string | undefined;
   /** In CSS pixels; the window's when absent. */
-  #size: { width: number; height: number } | undefined;
+  #size: { width: number; height: number; deviceScaleFactor: number } | undefined;
 
   constructor(options: ChromiumPageOptions) {
     super();
@@ -223,12 +225,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async setSize(width: number, height: number, scale = 0): Promise<void> {
-    this.#size = { width: Math.round(width), height: Math.round(height) };
-    await this.session.send("Emulation.setDeviceMetricsOverride", {
-      ...this.#size,
-      deviceScaleFactor: scale,
-      mobile: false,
-    });
+    this.#size = { width: Math.round(width), height: Math.round(height), deviceScaleFactor: scale };
+    await this.session.send("Emulation.setDeviceMetricsOverride", { ...this.#size, mobile: false });
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {
@@ -346,8 +344,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (isMain(frameId)) this.emit("navigated", { url, inPlace: true });
     });
-    this.session.on("Page.screencastFrame", ({ data, sessionId }) => {
+    this.session.on("Page.screencastFrame", ({ data, sessionId, metadata }) => {
       void this.session.send("Page.screencastFrameAck", { sessionId });
+      this.#keepSize(metadata);
       this.emit("screencast", data);
     });
     this.session.on("Page.frameStartedLoading", ({ frameId }) => {
@@ -364,6 +363,14 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       this.#loads.finish(loaderId);
       this.emit("loaded", undefined);
     });
+  }
+
+  /** What fills the screen, and what has filled it, gets the size of the browser's own window, which nobody sees. */
+  #keepSize({ deviceWidth, deviceHeight }: { deviceWidth: number; deviceHeight: number }): void {
+    if (!this.#size) return;
+    const { width, height, deviceScaleFactor } = this.#size;
+    const isKept = [deviceWidth - width, deviceHeight - height].every((off) => Math.abs(off) <= ROUNDED_PX);
+    if (!isKept) void this.setSize(width, height, deviceScaleFactor).catch(() => {});
   }
 
   /** Every page begins with an empty one, to which no step back should lead. */
