@@ -152,7 +152,12 @@ describe("a page of the built-in browser", () => {
   it("answers a site's questions even when nobody listens, and hands them on when someone does", async () => {
     const page = await open("/");
     expect(await page.run("[confirm('Sure?'), prompt('Name?')]")).toEqual([false, null]);
-    expect(await page.run("isSecureContext && !('PublicKeyCredential' in globalThis)")).toBe(true);
+    // Others would open where nobody sees them.
+    const asking = ["PublicKeyCredential", "IdentityCredential", "DigitalCredential", "EyeDropper"];
+    expect(
+      await page.run(`isSecureContext && ${JSON.stringify(asking)}.filter((name) => name in globalThis)`),
+    ).toEqual([]);
+    expect(await page.run("'getDisplayMedia' in navigator.mediaDevices")).toBe(false);
     page.on("dialog", ({ kind, defaultText, answer }) => answer(true, `${kind} ${defaultText}`));
     expect(await page.run("[confirm('Sure?'), prompt('Name?', 'x')]")).toEqual([true, "prompt x"]);
     await page.close();

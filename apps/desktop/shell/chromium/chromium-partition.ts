@@ -85,8 +85,6 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     }
     this.setScript("tab", { world: SHELL_WORLD, source: callOf("tab.js") });
     this.setScript("context-menu", { world: SHELL_WORLD, source: callOf("context-menu.js") });
-    // Its question would open where nobody sees it; sites then offer another way to sign in.
-    this.setScript("passkeys", { world: PAGE_WORLD, source: "delete globalThis.PublicKeyCredential;" });
     this.setScript("clipboard", { world: PAGE_WORLD, source: callOf("tab-clipboard.js") });
   }
 

@@ -21,6 +21,12 @@ import { REQUEST_GATE_ID } from "./request-gate.ts";
 export const APP_PARTITION = "app";
 const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" };
 
+/**
+ * Passkeys, sign-ins and wallets of the browser, shared screens, colours from the screen: their questions would open where
+ * nobody sees them, and some would stop the page. Without them sites offer another way.
+ */
+const ASKING_FEATURES = "WebAuth,FedCm,WebIdentityDigitalCredentials,GetDisplayMedia,EyeDropperAPI";
+
 /** With a token, the first page comes along; asking a running process for one takes as long again. */
 export async function launchChromium(
   partition: string,
@@ -30,16 +36,19 @@ export async function launchChromium(
   const isApp = partition === APP_PARTITION;
   const headless = host.headless || !isApp;
   const switches = new Map(host.switchesFor(partition));
+  const add = (name: string, value: string) =>
+    switches.set(name, [switches.get(name), value].filter(Boolean).join(","));
   if (isApp) {
     switches.set("class", host.appName);
     // Otherwise Chromium starts a spare page process, which slows down the one that the first window waits for.
-    const disabled = [switches.get("disable-features"), "SpareRendererForSitePerProcess"];
-    switches.set("disable-features", disabled.filter(Boolean).join(","));
+    add("disable-features", "SpareRendererForSitePerProcess");
     // No network process of its own: this partition loads little but the app's own page. An extension that filters
     // requests would cut off all of them here.
-    const enabled = [switches.get("enable-features"), "NetworkServiceInProcess2"];
-    switches.set("enable-features", enabled.filter(Boolean).join(","));
-  } else switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
+    add("enable-features", "NetworkServiceInProcess2");
+  } else {
+    switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
+    add("disable-blink-features", ASKING_FEATURES);
+  }
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
   if (!isApp && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
   // Without a display it would send pictures of pages in CSS pixels only.
