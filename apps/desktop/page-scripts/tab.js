@@ -71,8 +71,32 @@
     true,
   );
 
-  // Lists that the browser opens outside the page are not part of its picture; these are.
+  // The list of a field would open outside the page, and so outside its picture. One within the page changes the look of
+  // its field, which therefore gets it only while it is used, and keeps what it can.
+  const KEPT = ["width", "height", "padding", "border", "border-radius", "background"];
+  const USED = "select:is(:active, :focus, :open)";
   const sheet = new CSSStyleSheet();
-  sheet.replaceSync("select:not([multiple], [size]), ::picker(select) { appearance: base-select !important; }");
-  document.adoptedStyleSheets.push(sheet);
+  let used;
+  const openWithin = (event) => {
+    const [field] = event.composedPath();
+    if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1) return;
+    used = field;
+    sheet.replaceSync("");
+    const look = getComputedStyle(field);
+    const kept = KEPT.map((name) => `${name}: ${look.getPropertyValue(name)} !important;`).join(" ");
+    sheet.replaceSync(`
+      ${USED}, ${USED}::picker(select) { appearance: base-select !important; }
+      ${USED} { ${kept} min-height: 0 !important; white-space: nowrap !important; }
+      ${USED} { overflow: clip !important; overflow-clip-margin: content-box !important; }
+      ${USED}::picker(select) { max-width: 100vw !important; box-sizing: border-box !important; }
+      ${USED} option { white-space: normal !important; }`);
+    const root = field.getRootNode();
+    if (!root.adoptedStyleSheets.includes(sheet)) root.adoptedStyleSheets.push(sheet);
+    root.addEventListener("focusout", leave);
+  };
+  const leave = ({ target, relatedTarget }) => {
+    if (used.contains(target) && !used.contains(relatedTarget)) sheet.replaceSync("");
+  };
+  window.addEventListener("mousedown", openWithin, true);
+  window.addEventListener("keydown", openWithin, true);
 };

@@ -134,6 +134,26 @@ describe("a tab inside the app's window", () => {
     await expect.poll(() => tab.run("document.querySelector('input').value")).toBe("from the appz");
   });
 
+  it("opens the lists of fields within the page, which look as the site wants until then", async () => {
+    await tab.run(`{
+      const part = document.body.appendChild(document.createElement("div"));
+      part.style = "position: absolute; left: 10px; top: 60px";
+      part.attachShadow({ mode: "open" }).innerHTML = "<select><option>tea<option>honey</select>";
+      globalThis.list = part.shadowRoot.firstChild;
+    }`);
+    const look = () => tab.run("[getComputedStyle(list).appearance, list.offsetWidth, list.offsetHeight]");
+    const [own, ...size] = Object(await look());
+    expect(own).not.toBe("base-select");
+    await click(100 + 20, 50 + 65);
+    await expect.poll(() => tab.run("list.matches(':open')")).toBe(true);
+    expect(await look()).toEqual(["base-select", ...size]);
+    for (const [key, windowsVirtualKeyCode] of Object.entries({ ArrowDown: 40, Enter: 13 }))
+      await window.page.input.key({ type: "rawKeyDown", key, code: key, windowsVirtualKeyCode });
+    await expect.poll(() => tab.run("list.value")).toBe("honey");
+    await tab.run("list.blur()");
+    expect(await look()).toEqual([own, ...size]);
+  });
+
   it("keeps its shape when a site takes all the room, and gives it back with Escape", async () => {
     const isFull = () => tab.run("document.fullscreenElement !== null");
     const width = pictureWidth(tab);
