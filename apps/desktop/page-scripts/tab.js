@@ -60,13 +60,16 @@
     given = undefined;
   });
 
+  // What a site has taken, the whole view or the pointer, is given back by the same key as everywhere.
   window.addEventListener(
     "keydown",
     (event) => {
-      if (event.key !== "Escape" || !event.isTrusted || !document.fullscreenElement) return;
+      const { fullscreenElement, pointerLockElement } = document;
+      if (event.key !== "Escape" || !event.isTrusted || !(fullscreenElement ?? pointerLockElement)) return;
       event.preventDefault();
-      event.stopImmediatePropagation();
-      void document.exitFullscreen();
+      event.stopPropagation();
+      document.exitPointerLock();
+      if (fullscreenElement) void document.exitFullscreen();
     },
     true,
   );

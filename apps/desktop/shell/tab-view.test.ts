@@ -154,15 +154,19 @@ describe("a tab inside the app's window", () => {
     expect(await look()).toEqual([own, ...size]);
   });
 
-  it("keeps its shape when a site takes all the room, and gives it back with Escape", async () => {
+  it("keeps its shape when a site takes all the room, and gives room and pointer back with Escape", async () => {
     const isFull = () => tab.run("document.fullscreenElement !== null");
     const width = pictureWidth(tab);
     await tab.run("document.body.requestFullscreen()", { userGesture: true });
     expect(await isFull()).toBe(true);
     await expect.poll(width).toBe(500);
+    await click(300, 300);
+    await tab.run("document.body.requestPointerLock()");
+    expect(await tab.run("document.pointerLockElement !== null")).toBe(true);
     const isDrawn = tab.next("screencast");
     await window.page.input.key({ type: "rawKeyDown", key: "Escape", windowsVirtualKeyCode: 27 });
     await expect.poll(isFull).toBe(false);
+    await expect.poll(() => tab.run("document.pointerLockElement")).toBe(null);
     await isDrawn;
     await expect.poll(width).toBe(500);
   });
