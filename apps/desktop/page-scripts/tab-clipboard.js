@@ -1,6 +1,6 @@
 // In the tabs' own world: lets what a site copies by script be heard like what its user copies.
 () => {
-  const { writeText } = Clipboard.prototype;
+  const { write, writeText } = Clipboard.prototype;
   const own = {
     writeText(...args) {
       const put = (event) => {
@@ -12,6 +12,12 @@
       document.removeEventListener("copy", put, true);
       return isCopied ? Promise.resolve() : Reflect.apply(writeText, this, args);
     },
+    async write(...args) {
+      const item = [...args[0]].find(({ types }) => types.includes("text/plain"));
+      if (!item) return Reflect.apply(write, this, args);
+      const text = await item.getType("text/plain");
+      return own.writeText.call(this, await text.text());
+    },
   };
-  Clipboard.prototype.writeText = own.writeText;
+  Object.assign(Clipboard.prototype, own);
 };

@@ -28,11 +28,6 @@
 
   /** What the next copy puts on this process's own clipboard, when it is ours and not the user's. */
   let given;
-  const selectedText = () => {
-    const field = document.activeElement;
-    const isField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement;
-    return isField ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection());
-  };
   const onCopy = (event) => {
     if (given !== undefined) {
       event.stopImmediatePropagation();
@@ -41,7 +36,7 @@
       return;
     }
     if (!event.isTrusted) return;
-    const selected = selectedText();
+    const selected = String(getSelection());
     // The site may put something else there; that is known once its own handlers have run.
     window.addEventListener(
       event.type,

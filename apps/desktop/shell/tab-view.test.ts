@@ -114,11 +114,27 @@ describe("a tab inside the app's window", () => {
     await type("a", 2);
     await window.page.input.edit("copy");
     await expect.poll(clipboard).toBe("from the app");
+    // Such a field doesn't tell the page's scripts what is selected.
+    await tab.run(`{
+      const field = document.querySelector("input");
+      Object.assign(field, { type: "email", value: "ada@example.org" }).select();
+    }`);
+    await window.page.input.edit("copy");
+    await expect.poll(clipboard).toBe("ada@example.org");
+    for (const [text, script] of [
+      ["by script", 'writeText("by script")'],
+      [
+        "as an item",
+        'write([new ClipboardItem({ "text/html": "<b>as an item", "text/plain": "as an item" })])',
+      ],
+    ]) {
+      await tab.run(`addEventListener("mouseup", () => navigator.clipboard.${script}, { once: true })`);
+      await click(300, 300);
+      await expect.poll(clipboard).toBe(text);
+    }
     await tab.run(
-      `addEventListener("mouseup", () => navigator.clipboard.writeText("by script"), { once: true })`,
+      'Object.assign(document.querySelector("input"), { type: "text", value: "from the app" }), 0',
     );
-    await click(300, 300);
-    await expect.poll(clipboard).toBe("by script");
     await tab.run(
       "document.querySelector('input').focus(); document.querySelector('input').setSelectionRange(12, 12)",
     );
