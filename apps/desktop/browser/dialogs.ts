@@ -1,4 +1,5 @@
-// What a site's scripts ask of the person with `alert`, `confirm` and `prompt`: a card in the app, as any other question.
+// What a browser asks in boxes of its own, for a site's scripts and before a form is sent again: a card in the app, as any
+// other question.
 import { sleep } from "@tidewell/base/deadline.ts";
 import type { PageDialog } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
@@ -26,6 +27,20 @@ export async function answerDialog(
   }
   const { allowed, text } = await approvals.ask({ tabId: tab.tabId, ...cardOf(tab, dialog) });
   dialog.answer(allowed, dialog.kind === "prompt" ? text : undefined);
+}
+
+/** Before a reload of what a form was answered with. */
+export async function maySendAgain(tab: BrowserTab, approvals: BrowserApprovals): Promise<boolean> {
+  const { allowed } = await approvals.ask({
+    tabId: tab.tabId,
+    title: "Send the form again?",
+    message:
+      "This page is the answer to a form. Loading it again sends the form again: an order, for instance.",
+    detail: "",
+    approveLabel: "Send again",
+    denyLabel: "Cancel",
+  });
+  return allowed;
 }
 
 function cardOf(tab: BrowserTab, { kind, message, defaultText }: PageDialog): Omit<Question, "tabId"> {

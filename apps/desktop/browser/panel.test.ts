@@ -7,6 +7,7 @@ import type { BrowserPanelOptions } from "./panel.ts";
 import type { BrowserTab } from "./tabs.ts";
 
 let site: Site;
+let orders = 0;
 
 beforeAll(async () => {
   site = await startSite({
@@ -24,6 +25,12 @@ beforeAll(async () => {
       response.writeHead(isKnown ? 200 : 401, head).end(`<title>${isKnown ? "Inside" : "Refused"}</title>`);
     },
     "/silent": () => {},
+    "/order": ({ method }, response) => {
+      if (method === "POST") orders++;
+      response
+        .writeHead(200, { "content-type": "text/html" })
+        .end(`<title>${method}</title><form method="post">`);
+    },
     "/app": `<title>App</title><button>Settings</button>`,
     "/fields": `<title>Fields</title><h1>Prices of tea</h1><input aria-label="Choose one" list="teas">
       <datalist id="teas"><option>Green<option>Black</datalist>`,
@@ -159,6 +166,26 @@ it("takes a question away with the page that asked it", async () => {
   panel.navigate(`${site.url}/2`);
   expect(await pressing).toMatchObject({ code: "stale_observation", dispatched: false });
   expect(tab.approval).toBeNull();
+});
+
+it("sends no form again by a reload unless the person wants it", async () => {
+  const { panel, ask } = await start();
+  const tab = await panel.createTab(`${site.url}/order`, "one");
+  await expect.poll(() => tab.title).toBe("GET");
+  await panel.reload(tab);
+  await tab.page?.run("document.forms[0].submit()");
+  await expect.poll(() => tab.title).toBe("POST");
+  expect(await ask("navigate", { to: "reload" })).toMatchObject({
+    code: "invalid_request",
+    dispatched: false,
+  });
+  for (const isWanted of [false, true]) {
+    expect(orders).toBe(1);
+    const reloading = panel.reload(tab);
+    expect(await answerCard(panel, isWanted)).toMatchObject({ title: "Send the form again?" });
+    await reloading;
+  }
+  await expect.poll(() => orders).toBe(2);
 });
 
 it("closes a tab for good while its page arrives", async () => {

@@ -8,6 +8,7 @@ import { isWebLink, NEW_TAB_URL, typedAddress } from "./addresses.ts";
 import { AgentControl } from "./agent/control.ts";
 import { type BrowserTaskHost, createBrowserTaskHost } from "./agent/task-host.ts";
 import { BrowserApprovals } from "./approvals.ts";
+import { maySendAgain } from "./dialogs.ts";
 import { BrowserMenus, type NativeMenus } from "./menus.ts";
 import type { PortWatch } from "./own-ports.ts";
 import { NO_PAGE_TOOLS, type PageTools, type PageToolsHost } from "./page-tools.ts";
@@ -230,6 +231,7 @@ export class BrowserPanel {
   }
 
   async reload(tab: BrowserTab): Promise<void> {
+    if (tab.page?.isFormAnswer && !(await maySendAgain(tab, this.#approvals))) return;
     if (tab.isCrashed) this.tabs.update(tab, { isCrashed: false });
     if (!tab.page) await this.#pages.restore(tab);
     // The page shows an error of the browser, or hangs: load the wanted address.

@@ -128,6 +128,8 @@ export interface Page extends Notices<PageEvents> {
   readonly url: string;
   readonly title: string;
   readonly isLoading: boolean;
+  /** The page is what a form was answered with. To reload it is to send the form again. */
+  readonly isFormAnswer: boolean;
   readonly destroyed: boolean;
   readonly mainFrame: Frame;
   /** All frames, the main one first, parents before their children. */

@@ -97,6 +97,11 @@ async function navigate(task: TabTask): Promise<Answer> {
   }
   const steps = { back: -1, forward: 1, reload: 0 }[String(args.to)];
   if (steps === undefined) throw new TaskFailure("invalid_request", '`to` is "back", "forward" or "reload".');
+  if (steps === 0 && page.isFormAnswer)
+    throw new TaskFailure(
+      "invalid_request",
+      "To reload this page is to send its form again. Nothing was done.",
+    );
   task.dispatched();
   await load(task, async () => {
     const [arrived, loaded] = [page.next("navigated"), page.next("loaded")];

@@ -64,6 +64,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   url = "";
   title = "";
   isLoading = false;
+  isFormAnswer = false;
   destroyed = false;
   zoom = 1;
   frames = [];

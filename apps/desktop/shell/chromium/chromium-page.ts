@@ -39,6 +39,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly session: Session;
   title = "";
   isLoading = false;
+  isFormAnswer = false;
   destroyed = false;
   zoom = 1;
   readonly files = new FileAllowance();
@@ -51,6 +52,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
   #ownLoads = 0;
   #hasNavigated = false;
+  /** The document on its way was asked for with what a form holds. */
+  #isFormSent = false;
   #devTools: string | undefined;
   /** In CSS pixels; the window's when absent. */
   #size: { width: number; height: number; deviceScaleFactor: number } | undefined;
@@ -130,7 +133,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   /** Whether a document may come into the main frame. Asked before its request leaves. */
-  mayNavigate(url: string): boolean {
+  mayNavigate(url: string, method = "GET"): boolean {
+    this.#isFormSent = method !== "GET";
     const isAllowed = this.#ownLoads > 0 || this.#askNavigation(url, false);
     if (isAllowed) this.emit("document-requested", undefined);
     return isAllowed;
@@ -339,6 +343,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       this.#loads.begin(frame.loaderId);
       if (!this.#hasNavigated) this.#forgetBlankPage();
       this.#hasNavigated = true;
+      this.isFormAnswer = this.#isFormSent && !frame.unreachableUrl;
+      this.#isFormSent = false;
       this.emit("navigated", { url: frame.unreachableUrl ?? this.url, inPlace: false });
     });
     this.session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {

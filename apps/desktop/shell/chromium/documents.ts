@@ -72,7 +72,7 @@ export class Documents {
   #requested(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
     const { requestId, frameId, request, resourceType } = paused;
     const isNavigation = page?.id === frameId && resourceType === "Document";
-    if (this.#refused.has(frameId) || (isNavigation && !page.mayNavigate(request.url)))
+    if (this.#refused.has(frameId) || (isNavigation && !page.mayNavigate(request.url, request.method)))
       fail(chromium, requestId);
     else if (this.decide && /^http/i.test(request.url)) void this.#ask(chromium, paused, this.decide);
     else void chromium.send("Fetch.continueRequest", { requestId });
