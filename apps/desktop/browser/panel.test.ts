@@ -154,6 +154,17 @@ it("asks for the name and password that a site wants, and shows neither", async 
   expect(JSON.stringify([await ask("observe"), panel.state])).not.toContain("ada");
 });
 
+it("is empty where the browser would show a page of its own", async () => {
+  const { panel, ask } = await start();
+  const tab = await panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => tab.title).toBe("Page 1");
+  const { page } = tab;
+  page?.load("chrome://version").catch(() => {});
+  await expect.poll(() => page?.destroyed).toBe(true);
+  expect(await ask("observe")).toMatchObject({ url: "about:blank", title: "" });
+  expect(tab).toMatchObject({ isNew: true, canGoBack: false });
+});
+
 it("takes a question away with the page that asked it", async () => {
   const { panel, ask } = await start();
   const tab = await panel.createTab(`${site.url}/private`, "one");

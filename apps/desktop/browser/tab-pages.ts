@@ -2,6 +2,7 @@
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { runDetachedTask } from "../app/process-resilience.ts";
 import {
   type ContextMenuFacts,
   Emitter,
@@ -145,6 +146,13 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
+  /** In place of the browser's own pages, to which its warnings lead: a start page, and settings that aren't the app's. */
+  async #empty(tab: BrowserTab): Promise<void> {
+    this.#needs.tabs.update(tab, { url: NEW_TAB_URL, isNew: true });
+    await this.suspend(tab);
+    await this.restore(tab);
+  }
+
   /** Whether another document is on its way. */
   isLeaving({ page }: BrowserTab): boolean {
     return page !== undefined && this.#leaving.has(page);
@@ -213,7 +221,8 @@ export class TabPages extends Emitter<TabPageEvents> {
         isCrashed: false,
         ...(!inPlace && { title: "", favicon: null }),
       });
-      void this.#readHistory(tab, page);
+      if (/^chrome:/i.test(url)) runDetachedTask("leave page of the browser", () => this.#empty(tab));
+      else void this.#readHistory(tab, page);
     });
     on("loading", (isLoading) => {
       tabs.update(tab, { isLoading });
