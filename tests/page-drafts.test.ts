@@ -247,8 +247,12 @@ test("however much waits for the person, the message and the way to stop stay in
   for (let count = 0; count < 8; count++)
     await program.call("POST", `/workspace/${program.ids[0]}/opencode/__dev/permission`, { body: request });
   await until("all are there", () => page.evaluate(`document.querySelectorAll(".card").length === 8`));
+  await page.type("Rather the other way");
   const isInSight = `document.querySelector("[aria-label=Stop]").getBoundingClientRect().bottom < innerHeight`;
   expect(await page.evaluate(isInSight)).toBe(true);
+  await click(page, "Stop");
+  await until("the agent has stopped", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
+  expect(await message(page)).toBe("Rather the other way");
 });
 
 test("a double click sends once and stops nothing; what has not arrived when the page is left is there again", async () => {

@@ -74,7 +74,10 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     add(pasted);
   };
   const isWorking = busy.has(conversationId) || sending?.conversationId === conversationId;
-  const showsStop = isWorking && isEmpty;
+  const stop = () => {
+    void workbench.stop();
+    field.current?.focus();
+  };
   return (
     <form
       class="composer"
@@ -86,7 +89,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       }}
       onSubmit={(event) => {
         event.preventDefault();
-        void (showsStop ? workbench.stop() : submit());
+        void submit();
         // The button may go, or become another one.
         field.current?.focus();
       }}
@@ -113,18 +116,19 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
           load={async () => (await workbench.engineOf(workspaceId)?.providers()) ?? []}
           openSettings={() => openSettings("models")}
         />
-        {showsStop ? (
+        {isWorking && (
           <button
-            type="submit"
+            type="button"
             class="round"
             aria-label="Stop"
             title="Stop (Esc)"
-            // The second half of a double click on "Send", which stood here.
-            onClick={(event) => event.detail > 1 && event.preventDefault()}
+            // Not by the second half of a double click on "Send", which stood here.
+            onClick={(event) => event.detail > 1 || stop()}
           >
             <Icon name="stop" />
           </button>
-        ) : (
+        )}
+        {(!isWorking || !isEmpty) && (
           <button
             type="submit"
             class="round primary"
