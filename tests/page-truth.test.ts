@@ -52,6 +52,7 @@ test("an answer is read to its end, however many messages wait behind it", async
     page.evaluate(`[...document.querySelectorAll(".answer")].at(-1)?.textContent.includes("Number 12")`),
   );
   expect(await page.evaluate(`document.querySelector(".answer").textContent`)).toMatch(/busy: 3000/);
+  expect(await page.evaluate(`document.querySelector("[role=log]").textContent`)).toMatch(/busy: 3000/);
 });
 
 test("a message that is accepted late is sent, once", async () => {

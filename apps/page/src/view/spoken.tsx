@@ -23,13 +23,9 @@ export function Spoken({ messages, isNew }: Props) {
     said.current = new Map(isNew ? [] : messages.map((message) => [message.id, textOf(message).length]));
   }
   const known = said.current ?? new Map<string, number>();
-  // Those before the last known one have come in above.
-  const latest = messages.slice(
-    Math.max(
-      0,
-      messages.findLastIndex(({ id }) => known.has(id)),
-    ),
-  );
+  // Those before the last known answer have come in above. It may go on itself, whatever was sent since.
+  const lastAnswer = messages.findLastIndex(({ id, role }) => role === "assistant" && known.has(id));
+  const latest = messages.slice(Math.max(0, lastAnswer));
   for (const message of latest) {
     const text = textOf(message);
     const start = known.get(message.id) ?? 0;
