@@ -6,7 +6,7 @@ import { type Desk, debianPackageOf, hasTool } from "../shell/index.ts";
 
 const LOSSES = {
   zenity: "Folders can't be chosen in a dialog, and websites get no files.",
-  "notify-send": "The app can't tell you that the agent waits or has finished while you do something else.",
+  "notify-send": "The app can't tell you that the agent waits for an answer while you do something else.",
   "secret-tool": "Sign-ins last only until the app ends.",
 };
 const MAX_BYTES = 64 * 1024;
