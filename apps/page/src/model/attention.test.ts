@@ -7,6 +7,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test("a workspace in which the agent works is asked again after a failure, and the person hears that it waits", async () => {
   vi.stubGlobal("document", { hasFocus: () => false });
+  vi.stubGlobal("setInterval", () => {});
   const store = createStore();
   const workspaces = ["here", "there"].map((id) => ({ id, name: id, path: `/${id}` }));
   store.set({ phase: { name: "ready" }, workspaces, workspaceId: "here" });
@@ -36,4 +37,7 @@ test("a workspace in which the agent works is asked again after a failure, and t
   permissions = async () => [{ id: "request" }];
   expect(await look()).toBe("waiting");
   expect(told).toEqual(["It waits for an answer in there."]);
+  attention.watch();
+  store.set({ workspaceId: "there" });
+  expect(store.get().elsewhere.size).toBe(0);
 });

@@ -69,7 +69,9 @@ export class Attention {
     return waiting.length > 0 ? "waiting" : busy.size > 0 ? "working" : undefined;
   }
 
-  #noteShown({ workspaceId, workspaces, busy, permissions, questions }: State): void {
+  #noteShown({ workspaceId, workspaces, busy, permissions, questions, elsewhere }: State): void {
+    const others = [...elsewhere].filter(([id]) => id !== workspaceId);
+    if (others.length < elsewhere.size) this.#needs.store.set({ elsewhere: new Map(others) });
     const waiting = [...permissions, ...questions];
     if (workspaceId) this.#remember(workspaceId, busy.size + waiting.length > 0);
     if (waiting.length > 0) this.#tell(waiting, workspaces.find(({ id }) => id === workspaceId)?.name ?? "");
