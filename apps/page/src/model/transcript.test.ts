@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message } from "../server/shapes.ts";
-import { findOpenEnd, mergeMessages, newestToRead, withoutFirstParts } from "./transcript.ts";
+import { countChanging, findOpenEnd, mergeMessages, withoutFirstParts } from "./transcript.ts";
 
 const message = (id: string, ...texts: string[]): Message => ({
   id,
@@ -46,7 +46,7 @@ test("an answer is read on until it has its end, however much the person has sen
   const sent = [..."123456789"].map((id): Message => ({ ...message(id), role: "user" }));
   const running: Message = { ...message("b"), isUnfinished: true };
   const messages = [message("a"), running, ...sent];
-  expect(newestToRead(messages)).toBeGreaterThan(sent.length);
+  expect(countChanging(messages)).toBe(1 + sent.length);
   expect(findOpenEnd(messages)).toBe(running);
   expect(findOpenEnd([message("a"), ...sent])).toBe(sent.at(-1));
   expect(findOpenEnd([running, ...sent, message("c")])).toBeUndefined();

@@ -7,13 +7,10 @@ export interface Transcript {
   hasEarlier: boolean;
 }
 
-/** More than come between two looks. */
-const NEWEST = 8;
-
-/** So many of the newest messages may have changed or come since: those from the last answer on. */
-export function newestToRead(messages: readonly Message[]): number {
+/** So many of the newest messages may have changed: those from the last answer on. */
+export function countChanging(messages: readonly Message[]): number {
   const last = messages.findLastIndex(({ role }) => role === "assistant");
-  return messages.length - Math.max(last, 0) + NEWEST;
+  return messages.length - Math.max(last, 0);
 }
 
 /** The message at which the conversation stands still without an end; nothing when the last one is answered. */

@@ -1,14 +1,16 @@
 // Keeps the page's state of one workspace in step with its engine, from the opening of the event stream to its end.
 // Events only say that something has happened; what it was is read from the engine, which knows best.
-import { type EngineClient, isGone } from "../server/client.ts";
+import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Conversation, Message } from "../server/shapes.ts";
 import type { State, Store } from "./state.ts";
-import { findOpenEnd, mergeMessages, newestToRead } from "./transcript.ts";
+import { countChanging, findOpenEnd, mergeMessages } from "./transcript.ts";
 
 const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
+/** More than come between two looks. */
+const NEW_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 60;
 const LIST_PAUSE_MS = 200;
 /** While something is open, for an event that got lost. */
@@ -26,6 +28,8 @@ export class WorkspaceFeed {
   readonly #requests = this.#refresher(() => this.#readRequests(), 0);
   readonly #conversations = this.#refresher(() => this.#readConversations(), LIST_PAUSE_MS);
   #wantedMessages = 0;
+  /** The conversation of which all is known that came before this connection. */
+  #joined = "";
   #wantedConversations = CONVERSATIONS;
   /** Leads to what came before this message. */
   #earlier = { messageId: "", cursor: "" };
@@ -151,20 +155,31 @@ export class WorkspaceFeed {
     const { conversationId, messages: before } = this.#store.get();
     if (!conversationId) return;
     const wanted = this.#wantedMessages;
-    const limit = wanted || (before.length === 0 ? FIRST_MESSAGES : newestToRead(before));
-    const fresh = await this.engine.history(conversationId, limit).catch((error: unknown) => {
+    const fresh = await this.#readNewest(conversationId, wanted, before).catch((error: unknown) => {
       if (isGone(error)) return undefined;
       throw error;
     });
     const { messages, hasEarlier, ...now } = this.#store.get();
     if (now.conversationId !== conversationId || this.#ended.signal.aborted) return;
     if (!fresh) return this.#onGone(conversationId);
+    this.#joined = conversationId;
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
     const merged = mergeMessages({ messages, hasEarlier }, fresh.messages, fresh.isBeginning);
     const [first] = merged.messages;
     if (first && first.id === fresh.messages[0]?.id)
       this.#earlier = { messageId: first.id, cursor: fresh.cursor };
     if (hasEarlier !== merged.hasEarlier || !isSameList(messages, merged.messages)) this.#set(merged);
+  }
+
+  async #readNewest(id: string, wanted: number, before: readonly Message[]): Promise<History> {
+    if (wanted > 0 || before.length === 0) return this.engine.history(id, wanted || FIRST_MESSAGES);
+    const count = countChanging(before);
+    if (this.#joined === id) {
+      // Most often an answer only goes on. What stands above it can hold whole pictures, and is not read each time.
+      const end = await this.engine.history(id, count);
+      if (end.messages[0]?.id === before.at(-count)?.id) return end;
+    }
+    return this.engine.history(id, count + NEW_MESSAGES);
   }
 
   /** Who works; and the list of conversations whenever that changes, as their order may have. */

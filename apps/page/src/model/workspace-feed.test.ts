@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import type { EngineClient } from "../server/client.ts";
+import type { Message } from "../server/shapes.ts";
+import { createStore } from "./state.ts";
+import { WorkspaceFeed } from "./workspace-feed.ts";
+
+const message = (id: string, role: Message["role"], text = ""): Message => ({
+  id,
+  role,
+  parts: [{ kind: "text", id: `${id}-text`, text }],
+});
+const ids = (messages: readonly Message[]) => messages.map(({ id }) => id).join("");
+
+test("while an answer goes on, what stands above it is not read again; nor is anything missed", async () => {
+  const all = [message("a", "user"), message("b", "assistant"), message("c", "user")];
+  const reads: string[] = [];
+  const engine: Partial<EngineClient> = {
+    async history(_, limit) {
+      const messages = all.slice(-limit);
+      reads.push(ids(messages));
+      return { messages, isBeginning: all.length < limit, cursor: "" };
+    },
+  };
+  const store = createStore();
+  store.set({ conversationId: "one" });
+  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
+  await feed.readMessages();
+  all.push(message("d", "assistant"));
+  await feed.readMessages();
+  expect(ids(store.get().messages)).toBe("abcd");
+  all[3] = message("d", "assistant", "It goes on.");
+  await feed.readMessages();
+  expect(reads.at(-1)).toBe("d");
+  expect(store.get().messages[3]).toEqual(all[3]);
+  // The end of one answer and the whole of the next between two looks.
+  all.splice(
+    3,
+    1,
+    message("d", "assistant", "It has an end."),
+    message("e", "user"),
+    message("f", "assistant"),
+  );
+  await feed.readMessages();
+  expect(store.get().messages).toEqual(all);
+  all.splice(4, 2);
+  await feed.readMessages();
+  expect(ids(store.get().messages)).toBe("abcd");
+});
