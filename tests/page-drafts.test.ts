@@ -18,10 +18,11 @@ async function openServedPage(options: ProgramOptions = {}) {
 const message = (page: BrowserPage) => page.evaluate(`document.querySelector(".composer textarea").value`);
 const files = (page: BrowserPage) =>
   page.evaluate(`[...document.querySelectorAll(".attachments .title")].map((one) => one.innerText)`);
-const paste = (page: BrowserPage) =>
+const PLAN = 'new File(["Tulips"], "plan.txt", { type: "text/plain" })';
+const paste = (page: BrowserPage, item = PLAN) =>
   page.evaluate(`{
     const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File(["Tulips"], "plan.txt", { type: "text/plain" }));
+    clipboardData.items.add(${item});
     const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.querySelector(".composer textarea").dispatchEvent(event);
   }`);
@@ -206,6 +207,16 @@ test("a conversation that begins late leaves the keys where the person is by the
   await page.evaluate("release()");
   await shows(page, "You wrote: Tulips");
   expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Title");
+});
+
+test("a pasted text that is too long for a message goes along as a file", async () => {
+  const { page } = await openServedPage();
+  await paste(page, '"A line of a table\\n".repeat(1_000), "text/plain"');
+  expect(await files(page)).toEqual([]);
+  await paste(page, '"A line of a table\\n".repeat(100_000), "text/plain"');
+  await page.type("What is in it?");
+  await page.press("Enter");
+  await shows(page, "[Pasted text.txt: text/plain");
 });
 
 test("whoever has chosen, stopped, renamed or deleted goes on writing; a double click deletes nothing", async () => {

@@ -7,6 +7,9 @@ import type { Workbench } from "../model/workbench.ts";
 import { AttachButton, AttachmentList, useDrop } from "./attachments.tsx";
 import { ModelPicker, useModelChoice } from "./model-picker.tsx";
 
+/** In characters. A large table would take minutes in the message field, and again at each start. */
+const LONGEST_PASTE = 200_000;
+
 interface Props {
   /** Of the conversation; each has a draft of its own. */
   draftName: string;
@@ -67,9 +70,16 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     void submit();
   };
   const onPaste = (event: ClipboardEvent) => {
-    const pasted = [...(event.clipboardData?.files ?? [])];
+    const { clipboardData } = event;
+    if (!clipboardData) return;
+    const text = clipboardData.getData("text/plain");
+    const isLong = text.length > LONGEST_PASTE;
     // Copied from a document, text comes with a picture of itself.
-    if (pasted.length === 0 || event.clipboardData?.types.includes("text/plain")) return;
+    if (!isLong && clipboardData.types.includes("text/plain")) return;
+    const pasted = isLong
+      ? [new File([text], "Pasted text.txt", { type: "text/plain" })]
+      : clipboardData.files;
+    if (pasted.length === 0) return;
     event.preventDefault();
     add(pasted);
   };
