@@ -6,16 +6,21 @@ import type { Attachment, Store } from "./state.ts";
 
 const NAME = "attachments";
 
+interface Inbox {
+  /** Tells the person itself when a file can't be brought over. */
+  put(file: File): Promise<AttachedFile | undefined>;
+  takeOut(file: AttachedFile): void;
+}
+
 export class Attachments {
   readonly #store: Store;
   readonly #memory: Memory;
-  readonly #upload: (file: File) => Promise<AttachedFile | undefined>;
+  readonly #inbox: Inbox;
 
-  /** `upload` tells the person itself when a file can't be brought over. */
-  constructor(store: Store, memory: Memory, upload: (file: File) => Promise<AttachedFile | undefined>) {
+  constructor(store: Store, memory: Memory, inbox: Inbox) {
     this.#store = store;
     this.#memory = memory;
-    this.#upload = upload;
+    this.#inbox = inbox;
     const kept = memory.recall(NAME);
     if (kept) store.set({ attachments: JSON.parse(kept) });
   }
@@ -33,6 +38,12 @@ export class Attachments {
     this.#set(this.#all.filter(({ id }) => !ids.has(id)));
   }
 
+  /** They are not to go with any prompt, so the agent doesn't find them either. */
+  discard(unwanted: readonly Attachment[]): void {
+    this.remove(unwanted);
+    for (const { file } of unwanted) if (file) this.#inbox.takeOut(file);
+  }
+
   /** They have not gone with the prompt after all. */
   putBack(files: readonly Attachment[]): void {
     this.#set([...files, ...this.#all]);
@@ -45,8 +56,10 @@ export class Attachments {
   async #bring(draft: string, file: File): Promise<void> {
     const coming: Attachment = { id: Math.random().toString(36), draft, name: file.name };
     this.#set([...this.#all, coming]);
-    const arrived = await this.#upload(file);
+    const arrived = await this.#inbox.put(file);
     if (!arrived) return this.remove([coming]);
+    // Discarded on its way.
+    if (!this.#all.some(({ id }) => id === coming.id)) return this.#inbox.takeOut(arrived);
     this.#set(this.#all.map((one) => (one.id === coming.id ? { ...one, file: arrived } : one)));
   }
 

@@ -53,7 +53,10 @@ export class Workbench {
     this.#memory = memory;
     store.subscribe(() => this.#withdrawFailure());
     this.#chosenWorkspace = memory.recall(WORKSPACE);
-    this.attachments = new Attachments(store, memory, (file) => this.#upload(file));
+    this.attachments = new Attachments(store, memory, {
+      put: (file) => this.#upload(file),
+      takeOut: (file) => void this.#client?.removeUpload(this.#store.get().workspaceId, file).catch(() => {}),
+    });
     this.prompts = new Prompts({
       store,
       memory,
@@ -355,9 +358,7 @@ export class Workbench {
     const draft = draftOf(workspaceId, id);
     this.prompts.forgetConversation(id);
     forgetDraft(this.#memory, draft);
-    const unsent = attachments.filter((one) => one.draft === draft);
-    this.attachments.remove(unsent);
-    for (const { file } of unsent) if (file) this.#client?.removeUpload(workspaceId, file).catch(() => {});
+    this.attachments.discard(attachments.filter((one) => one.draft === draft));
     this.#memory.keep(answersOf(id), "");
   }
 

@@ -104,7 +104,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
         field.current?.focus();
       }}
     >
-      <AttachmentList files={files} remove={(one) => attachments.remove([one])} />
+      <AttachmentList files={files} remove={(one) => attachments.discard([one])} />
       <textarea
         ref={field}
         rows={1}
