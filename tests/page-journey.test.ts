@@ -245,3 +245,19 @@ test("a tool of an MCP server can't pass for something else that the agent asks 
   await ask(page, "/mcp doom_loop");
   await shows(page, 'The agent wants to use "doom_loop"');
 });
+
+test("lists, quotations and questions in Hebrew begin at the right", async () => {
+  const { page } = await openServedPage();
+  const beginsAtRight = (selector: string) =>
+    until(`${selector} begins at the right`, () =>
+      page.evaluate(`{
+        const found = document.querySelector(${JSON.stringify(selector)});
+        found !== null && getComputedStyle(found).direction === "rtl";
+      }`),
+    );
+  await ask(page, "Flowers:\n\n- צבעונים\n\n> ורדים");
+  await beginsAtRight(".answer ul");
+  await beginsAtRight(".answer blockquote");
+  await ask(page, "/ask צבעונים או ורדים?");
+  await beginsAtRight(".ask");
+});

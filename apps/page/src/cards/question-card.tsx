@@ -80,10 +80,10 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
     change({ ...draft, chosen: others.length < chosen.length ? others : [...chosen, label] });
   };
   return (
-    <fieldset class="ask">
+    <fieldset class="ask" dir="auto">
       <legend>{plainText(question)}</legend>
       {options.map(({ label, description }) => (
-        <label key={label}>
+        <label key={label} dir="auto">
           <input
             type={isMultiple ? "checkbox" : "radio"}
             name={name}

@@ -27,7 +27,7 @@ purifier.addHook("beforeSanitizeAttributes", (element) => {
 });
 purifier.addHook("afterSanitizeAttributes", (element) => {
   // With its marks at the side where its text begins.
-  if (element.tagName === "UL" || element.tagName === "OL") element.setAttribute("dir", "auto");
+  if (/^(UL|OL|BLOCKQUOTE)$/.test(element.tagName)) element.setAttribute("dir", "auto");
   const isName = element.tagName === "CODE" && !element.closest("pre, a");
   // The address of a link decides, whatever its text says.
   const file = isName ? fileNamedBy(element.textContent) : linkedFiles.get(element);
