@@ -21,8 +21,6 @@ export interface WorkspaceStore {
   updateRemoteWorkspace(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
   updateWorkspaceDisplayName(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
   forgetWorkspace(workspaceId: string): Promise<DesktopWorkspaceList>;
-  /** Nothing happens when it is no workspace. */
-  forgetFolder(path: string): Promise<DesktopWorkspaceList>;
   addAuthorizedRoot(input: Record<string, unknown>): Promise<ExecResult>;
   readWorkspaceTidewellConfig(workspacePath: string): Promise<DesktopWorkspaceConfig>;
   writeWorkspaceTidewellConfig(workspacePath: string, config: Record<string, unknown>): Promise<ExecResult>;

@@ -31,7 +31,6 @@ import {
   removeEntry,
   replaceEntry,
   withOpenedFolder,
-  withoutFolder,
 } from "./workspace-list.ts";
 
 export interface WorkspaceStoreOptions {
@@ -105,7 +104,6 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       if (known?.path) await options.consent.forget(known.path);
       return list.change((state) => removeEntry(state, id));
     },
-    forgetFolder: (path) => list.change((state) => withoutFolder(state, path)),
     addAuthorizedRoot,
     readWorkspaceTidewellConfig,
     writeWorkspaceTidewellConfig,
@@ -141,6 +139,16 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       await bootstrap.clear();
     },
   };
+}
+
+/** Nothing happens when it is no workspace. */
+export async function forgetFolder(
+  store: Pick<WorkspaceStore, "readWorkspaceState" | "forgetWorkspace">,
+  path: string,
+): Promise<void> {
+  const { workspaces } = await store.readWorkspaceState();
+  const known = workspaces.find((entry) => entry.workspaceType !== "remote" && entry.path === path);
+  if (known) await store.forgetWorkspace(known.id);
 }
 
 function folderOf(path: string): string {

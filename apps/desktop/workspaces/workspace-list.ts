@@ -98,11 +98,6 @@ export function removeEntry(state: DesktopWorkspaceList, id: string): DesktopWor
   };
 }
 
-export function withoutFolder(state: DesktopWorkspaceList, path: string): DesktopWorkspaceList {
-  const known = state.workspaces.find((entry) => samePlace(entry, path));
-  return known ? removeEntry(state, known.id) : state;
-}
-
 export function findEntry({ workspaces }: DesktopWorkspaceList, id: string): DesktopWorkspace {
   const entry = workspaces.find((workspace) => workspace.id === id);
   if (!entry) throw new Error("Unknown workspaceId");
