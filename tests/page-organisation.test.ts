@@ -6,6 +6,7 @@ import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type DesktopOptions, startDesktop } from "./support/desktop.ts";
 import { click, fill, isReady, shows } from "./support/page.ts";
+import { type EngineCall, readRecords } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -58,6 +59,25 @@ test("a model that the organisation replaces or withdraws gives way to one that 
     page.evaluate(`document.querySelector("button.model").innerText.trim() === "Echo"`),
   );
   expect(await page.evaluate(`document.body.innerText.includes("Model not found")`)).toBe(false);
+});
+
+test("after an answer of its model has failed, the organisation's new key is there for the next one", async () => {
+  const cloud = await startCloud();
+  const { desktop, page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "AI Gateway, Anthropic");
+  await click(page, "Back");
+  await click(page, "Model: the engine's choice");
+  await click(page, "Claude X\nAnthropic");
+  const key = "sk-org-2";
+  const apiKeys = { LPR_4T6V8_ANTHROPIC_API_KEY: key };
+  cloud.control("set", { llmProviders: { [PROVIDER]: { apiKey: key, apiKeys } } });
+  await send(page, "/fail");
+  await until("the engine has the new key", async () => {
+    const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
+    return calls.some(({ path, body }) => path === `/auth/${PROVIDER}` && JSON.stringify(body).includes(key));
+  });
 });
 
 test("who has models of a gateway that is switched off is told the way to those that are left", async () => {

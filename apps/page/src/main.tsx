@@ -21,6 +21,7 @@ import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
 import { rememberHealthyVersion } from "./settings/app/updates.tsx";
 import { createSettings, followSettings } from "./settings/entry.ts";
+import { followFailedAnswers } from "./settings/organisation/failed-answers.ts";
 import { keepSignedIn, requireSignIn } from "./settings/organisation/required-sign-in.ts";
 import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
@@ -76,6 +77,7 @@ function start(): void {
   });
   followSettings(store);
   keepSignedIn(settings);
+  followFailedAnswers(settings);
   rememberHealthyVersion(settings);
   automations?.watch();
   new Attention({
