@@ -5,9 +5,10 @@ import { expect, it } from "vitest";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
 import { startCloud } from "./support/cloud.ts";
-import { startDesktop } from "./support/desktop.ts";
+import { invoke, startDesktop } from "./support/desktop.ts";
+import { click, isReady } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
-import { temporaryFolder, until } from "./support/server.ts";
+import { call, temporaryFolder, until } from "./support/server.ts";
 
 async function start(env: Record<string, string> = {}) {
   const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto", ...env } });
@@ -106,4 +107,27 @@ it("lets the agent see and drive the desktop app that it belongs to", async () =
   await page.type('/tool tidewell_execute {"operation":"conversation.new"}');
   await page.press("Enter");
   await until(async () => (await page.evaluate(`${control}.context().conversationId`)) !== conversation);
+});
+
+it("keeps the agent out of the folder that the person has turned to meanwhile", async () => {
+  const folder = await temporaryFolder();
+  const desktop = await startDesktop({ answers: [{ kind: "open-dialog", answer: [folder] }] });
+  const page = await desktop.page();
+  await isReady(page);
+  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const ask = async (method: string, path: string, body?: object) =>
+    (await call(baseUrl + path, method, { as: ownerToken, body })).body;
+  const [{ id }] = (await ask("GET", "/workspaces")).items;
+  const session = await ask("POST", `/workspace/${id}/opencode/session`, {});
+  const text = '/tool tidewell_execute {"operation":"prompt.send","args":{"text":"Change this folder"}}';
+  const path = `/workspace/${id}/opencode/session/${session.id}/message`;
+  const answer = async () => (await ask("POST", path, { parts: [{ type: "text", text }] })).parts.at(-1).text;
+  expect(await answer()).toContain('"ok":true');
+
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  const shown = () => page.evaluate("__tidewellControl.snapshot().workspace?.path");
+  await until("the other folder is open", async () => (await shown()) === folder);
+  await isReady(page);
+  expect(await answer()).toContain("Only the person");
 });

@@ -27,8 +27,8 @@ interface Action {
   title: string;
   /** Each argument with what it is. */
   args: Record<string, string>;
-  /** Gives false when it failed, or a text that says why. */
-  run(args: Record<string, string>): unknown;
+  /** `folder` is that of the agent who asks. Gives false when it failed, or a text that says why. */
+  run(args: Record<string, string>, folder: string): unknown;
 }
 
 export function createControlSurface(
@@ -71,11 +71,12 @@ export function createControlSurface(
         title: "Send a prompt in a new conversation, or in one that was begun so",
         args: { text: "The prompt" },
         // A slash command may start programs without asking: only the person uses one.
-        async run({ text = "" }) {
+        async run({ text = "" }, folder) {
+          const { conversationId, workspaceId, workspaces } = store.get();
+          const isElsewhere = folder && workspaces.find(({ id }) => id === workspaceId)?.path !== folder;
           // The agent could go where it need not ask before it does something.
-          if (workbench.isBorrowed)
-            return "Only the person can begin work in a workspace that they have not chosen.";
-          const { conversationId } = store.get();
+          if (workbench.isBorrowed || isElsewhere)
+            return "Only the person can begin work in another workspace.";
           if (conversationId && !begun.has(conversationId))
             return "Only the person can go on with a conversation that they have begun. Begin a new one.";
           const isSent = await workbench.prompts.send({ text: text.replace(/^\//, " /") });
@@ -98,14 +99,14 @@ export function createControlSurface(
     ...(automations ? automationActions(automations) : []),
   ]);
 
-  const execute = async (actionId: string, given: unknown): Promise<Result> => {
+  const execute = async (actionId: string, given: unknown, folder = ""): Promise<Result> => {
     const action = actions.get(actionId);
     if (!action) return { ok: false, error: `There is no action "${actionId}".` };
     const values = record(given);
     const args = Object.fromEntries(Object.keys(action.args).map((name) => [name, text(values[name])]));
     const missing = Object.keys(args).find((name) => !args[name]?.trim());
     if (missing) return { ok: false, error: `The argument "${missing}" is missing.` };
-    const outcome = await action.run(args);
+    const outcome = await action.run(args, folder);
     if (typeof outcome === "string") return { ok: false, error: outcome };
     if (outcome === false) return { ok: false, error: store.get().notice?.text ?? "It failed." };
     return { ok: true };
@@ -131,7 +132,10 @@ export function createControlSurface(
         ? { ok: true, result: read(store.get()) }
         : { ok: false, error: `There is nothing named "${id}" to read.` };
     },
-    command: (input) => execute(text(record(input).id), record(input).args),
+    command(input) {
+      const { id, args, folder } = record(input);
+      return execute(text(id), args, text(folder));
+    },
     execute,
   };
 }

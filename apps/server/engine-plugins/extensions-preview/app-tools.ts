@@ -46,8 +46,10 @@ export function appTools(directory: string): Record<string, PluginTool> {
       operation: z.string().describe("The operation's id"),
       args: z.record(z.string(), z.unknown()).optional().describe("The operation's arguments"),
     },
-    run: async ({ operation, args = {} }, { signal }) =>
-      show(await askApp("/command", { body: { id: operation, args }, ms: OPERATION_MS, signal })),
+    async run({ operation, args = {} }, { signal }) {
+      const body = { id: operation, args, folder: directory };
+      return show(await askApp("/command", { body, ms: OPERATION_MS, signal }));
+    },
   });
   return { tidewell_query: query, tidewell_execute: execute };
 }
