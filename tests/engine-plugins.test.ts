@@ -109,7 +109,7 @@ it("lets the agent see and drive the desktop app that it belongs to", async () =
   await until(async () => (await page.evaluate(`${control}.context().conversationId`)) !== conversation);
 });
 
-it("keeps the agent out of the folder that the person has turned to meanwhile", async () => {
+it("keeps the agent out of the folder that the person has turned to meanwhile, and from what is said there", async () => {
   const folder = await temporaryFolder();
   const desktop = await startDesktop({ answers: [{ kind: "open-dialog", answer: [folder] }] });
   const page = await desktop.page();
@@ -119,15 +119,17 @@ it("keeps the agent out of the folder that the person has turned to meanwhile", 
     (await call(baseUrl + path, method, { as: ownerToken, body })).body;
   const [{ id }] = (await ask("GET", "/workspaces")).items;
   const session = await ask("POST", `/workspace/${id}/opencode/session`, {});
-  const text = '/tool tidewell_execute {"operation":"prompt.send","args":{"text":"Change this folder"}}';
   const path = `/workspace/${id}/opencode/session/${session.id}/message`;
-  const answer = async () => (await ask("POST", path, { parts: [{ type: "text", text }] })).parts.at(-1).text;
-  expect(await answer()).toContain('"ok":true');
+  const answer = async (text: string) =>
+    (await ask("POST", path, { parts: [{ type: "text", text }] })).parts.at(-1).text;
+  const send = '/tool tidewell_execute {"operation":"prompt.send","args":{"text":"Change this folder"}}';
+  const read = '/tool tidewell_query {"id":"messages"}';
+  for (const wish of [send, read]) expect(await answer(wish)).toContain('"ok":true');
 
   await click(page, "Velmora Chat");
   await click(page, "Open a folder");
   const shown = () => page.evaluate("__tidewellControl.snapshot().workspace?.path");
   await until("the other folder is open", async () => (await shown()) === folder);
   await isReady(page);
-  expect(await answer()).toContain("Only the person");
+  for (const wish of [send, read]) expect(await answer(wish)).toContain('"ok":false');
 });

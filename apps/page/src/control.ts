@@ -40,6 +40,11 @@ export function createControlSurface(
   let ownWorkspace = "";
   /** Conversations that programs have begun. In the person's own the agent may have been allowed things for always. */
   const begun = new Set<string>();
+  /** Whether the window shows another workspace than that of the agent who asks. */
+  const isElsewhere = (folder: string) => {
+    const { workspaceId, workspaces } = store.get();
+    return folder !== "" && workspaces.find(({ id }) => id === workspaceId)?.path !== folder;
+  };
   const actions = new Map<string, Action>([
     [
       "workspace.select",
@@ -72,11 +77,10 @@ export function createControlSurface(
         args: { text: "The prompt" },
         // A slash command may start programs without asking: only the person uses one.
         async run({ text = "" }, folder) {
-          const { conversationId, workspaceId, workspaces } = store.get();
-          const isElsewhere = folder && workspaces.find(({ id }) => id === workspaceId)?.path !== folder;
           // The agent could go where it need not ask before it does something.
-          if (workbench.isBorrowed || isElsewhere)
+          if (workbench.isBorrowed || isElsewhere(folder))
             return "Only the person can begin work in another workspace.";
+          const { conversationId } = store.get();
           if (conversationId && !begun.has(conversationId))
             return "Only the person can go on with a conversation that they have begun. Begin a new one.";
           const isSent = await workbench.prompts.send({ text: text.replace(/^\//, " /") });
@@ -126,11 +130,12 @@ export function createControlSurface(
       return { workspaceId, conversationId, queries: [...queries.keys()] };
     },
     query(input) {
-      const id = text(record(input).id);
-      const read = queries.get(id);
-      return read
-        ? { ok: true, result: read(store.get()) }
-        : { ok: false, error: `There is nothing named "${id}" to read.` };
+      const { id, folder } = record(input);
+      const read = queries.get(text(id));
+      if (!read) return { ok: false, error: `There is nothing named "${text(id)}" to read.` };
+      if (id !== "workspaces" && isElsewhere(text(folder)))
+        return { ok: false, error: "The person has turned to another workspace." };
+      return { ok: true, result: read(store.get()) };
     },
     command(input) {
       const { id, args, folder } = record(input);

@@ -30,7 +30,8 @@ export function appTools(directory: string): Record<string, PluginTool> {
         // The instruction stands in the system prompt already.
         return show({ ...ensurePlainObject(answer), instruction: undefined });
       }
-      if (id !== undefined) return show(await askApp("/query", { ...question, body: { id } }));
+      if (id !== undefined)
+        return show(await askApp("/query", { ...question, body: { id, folder: directory } }));
       const server = [...SERVER_READS.keys()];
       if (!hasApp()) return show({ queries: server });
       const { context } = ensurePlainObject(await askApp("/context", question));
