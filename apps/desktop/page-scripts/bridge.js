@@ -69,6 +69,9 @@
     debugger;
     return path;
   };
+  on("scale", (next) => {
+    scale = next;
+  });
   const zoomFactor = () => devicePixelRatio / scale;
   build({ call, on, values: codec.decode(values), zoomFactor, pathOf });
 };

@@ -83,6 +83,17 @@
     dress();
   });
 
+  /** Device pixels of a CSS pixel: others after a zoom, and on another display. */
+  let ratio;
+  const followRatio = () => {
+    if (devicePixelRatio === ratio) return;
+    if (ratio) shell.send("ratio");
+    ratio = devicePixelRatio;
+    matchMedia(`(resolution: ${ratio}dppx)`).addEventListener("change", followRatio);
+  };
+  followRatio();
+  window.addEventListener("resize", followRatio);
+
   const tellFocus = () => shell.send("focus", document.hasFocus());
   window.addEventListener("focus", tellFocus, true);
   // Also told when the focus moves into a frame; only afterwards is it known whether it stayed in the window.

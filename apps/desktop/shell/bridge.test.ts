@@ -43,6 +43,15 @@ afterAll(async () => {
 const run = (script: string) => window.page.run(script);
 
 describe("the bridge", () => {
+  it("tells the page's zoom, also on another display", async () => {
+    await window.page.setSize(900, 600, 2);
+    expect(await run("devicePixelRatio")).toBe(2);
+    await expect.poll(() => run("road.zoomFactor()")).toBe(1);
+    await window.page.setZoom(1.5);
+    await expect.poll(() => run("road.zoomFactor()")).toBe(1.5);
+    await window.page.setZoom(1);
+  });
+
   it("carries calls, whatever their size, and events until they are unsubscribed", async () => {
     expect(
       await run(`(async () => {

@@ -82,6 +82,10 @@ class PageBridge implements Bridge {
     session.on("Debugger.paused", ({ callFrames }) => this.#answerPath(callFrames[0]?.callFrameId));
     void session.send("Runtime.addBinding", { name: this.#binding });
     void session.send("Debugger.enable");
+    window.on("scale", (scale) => {
+      this.#install();
+      this.emit("scale", scale);
+    });
     page.on("document-requested", () => this.#install());
     page.on("navigated", ({ inPlace }) => {
       if (!inPlace) this.#forgetDocument();

@@ -202,6 +202,14 @@ describe("a tab inside the app's window", () => {
     await expect.poll(() => colour(400, 300)).toBe("white");
   });
 
+  it("follows the window to a finer display", async () => {
+    await view.place({ x: 100, y: 50, width: 500, height: 400 });
+    await window.page.setSize(900, 600, 2);
+    await expect.poll(() => tab.run("[devicePixelRatio, innerWidth]")).toEqual([2, 500]);
+    await window.page.setSize(800, 600, 1);
+    await expect.poll(() => tab.run("devicePixelRatio")).toBe(1);
+  });
+
   it("comes once the window's page is there, when it was placed before", async () => {
     vi.spyOn(window.page, "tell").mockRejectedValueOnce(new Error("no document yet"));
     await view.place({ x: 100, y: 50, width: 500, height: 400 });

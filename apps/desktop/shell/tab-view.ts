@@ -96,6 +96,7 @@ export class ScreencastView implements TabView {
       // After a reload of the window's page the view has to be placed anew.
       window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
       window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
+      window.on("scale", () => this.#bounds && void this.#resize(this.#bounds)),
       page.on("screencast", (picture) => {
         this.#pictures.show(picture);
         this.#screencast.follow();

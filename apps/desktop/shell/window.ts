@@ -40,6 +40,8 @@ export interface WindowEvents {
   shortcut: string;
   /** An item of the menu bar was chosen, by its id. */
   menu: string;
+  /** The window has come to another display, or the display was set anew. */
+  scale: number;
   /** Every key pressed in the window's own page, as "ctrl+shift+k" or "escape". */
   key: string;
 }
@@ -145,6 +147,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       if (name === "shortcut") this.emit("shortcut", String(value));
       if (name === "key") this.emit("key", String(value));
       if (name === "focus") this.#setFocused(value === true);
+      if (name === "ratio") void this.#readScale().catch(() => {});
     });
   }
 
@@ -153,11 +156,16 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async prepare(): Promise<void> {
+    await this.#readScale();
+    // Before there is anything to click on, which would move away under the pointer.
+    await this.#placeFirst();
+  }
+
+  async #readScale(): Promise<void> {
     const [ratio, zoom] = await Promise.all([this.page.run("devicePixelRatio"), this.page.readZoom()]);
     this.scale = Number(ratio) / zoom;
     this.host.displayScale = this.scale;
-    // Before there is anything to click on, which would move away under the pointer.
-    await this.#placeFirst();
+    this.emit("scale", this.scale);
   }
 
   async show(): Promise<void> {
