@@ -2,7 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { type Site, startSite } from "../shell/shell.fixture.ts";
-import { answerCard, startBrowser, type TestBrowser } from "./browser.fixture.ts";
+import { answerCard, BOUNDS, startBrowser, type TestBrowser } from "./browser.fixture.ts";
 import type { BrowserPanelOptions } from "./panel.ts";
 import type { BrowserTab } from "./tabs.ts";
 
@@ -25,6 +25,7 @@ beforeAll(async () => {
       response.writeHead(isKnown ? 200 : 401, head).end(`<title>${isKnown ? "Inside" : "Refused"}</title>`);
     },
     "/silent": () => {},
+    "/write": `<title>Write</title><input autofocus style="position: absolute; inset: 0">`,
     "/order": ({ method }, response) => {
       if (method === "POST") orders++;
       response
@@ -177,6 +178,28 @@ it("takes a question away with the page that asked it", async () => {
   panel.navigate(`${site.url}/2`);
   expect(await pressing).toMatchObject({ code: "stale_observation", dispatched: false });
   expect(tab.approval).toBeNull();
+});
+
+it("gives what the person writes in one tab to no other that the agent opens", async () => {
+  const { panel, ask, window } = await start();
+  await window.page.load(`${site.url}/app`);
+  const own = await panel.createTab(`${site.url}/write`, "one");
+  const write = async (key: string, isPressed: boolean) => {
+    const at = { x: BOUNDS.x + 9, y: BOUNDS.y + 9, button: "left", clickCount: 1 } as const;
+    if (isPressed)
+      for (const type of ["mousePressed", "mouseReleased"] as const)
+        await window.page.input.mouse({ type, ...at });
+    await window.page.input.key({ type: "keyDown", key, text: key });
+  };
+  const written = (tab: BrowserTab | undefined) => tab?.page?.run("document.querySelector('input')?.value");
+  await expect.poll(() => window.page.run("document.querySelector('tidewell-tab') !== null")).toBe(true);
+  await expect.poll(() => written(own)).toBe("");
+  await write("a", true);
+  await expect.poll(() => written(own)).toBe("a");
+  const { tabId } = await ask("open", { url: `${site.url}/write` });
+  await write("b", false);
+  await write("c", true);
+  await expect.poll(() => written(panel.tabs.get(tabId))).toBe("c");
 });
 
 it("sends no form again by a reload unless the person wants it", async () => {

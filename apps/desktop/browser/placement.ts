@@ -24,6 +24,7 @@ export class BrowserPlacement {
   #isShown = false;
   /** In the tab's own pixels. */
   lastPress = { x: 0, y: 0 };
+  readonly #seen = new WeakSet<BrowserTab>();
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
     | undefined;
@@ -113,11 +114,13 @@ export class BrowserPlacement {
   #open(window: AppWindow, tab: BrowserTab, page: Page) {
     const view = this.#attach(window, page, {
       tabId: tab.tabId,
+      takesKeyboard: !tab.isUnasked || this.#seen.has(tab),
       onPress: ({ x, y }) => {
         this.lastPress = { x, y };
         this.#needs.onPress(tab);
       },
     });
+    this.#seen.add(tab);
     const end = new AbortController();
     void speakPage(page, view, end.signal);
     return { window, page, view, end };

@@ -71,9 +71,10 @@ export class TabPages extends Emitter<TabPageEvents> {
   }
 
   /** An empty tab, in front of the others of its conversation. */
-  async open(sessionId: string, url = NEW_TAB_URL): Promise<BrowserTab> {
+  async open(sessionId: string, url = NEW_TAB_URL, isUnasked = false): Promise<BrowserTab> {
     const page = await this.#needs.session.createPage();
-    const tab = this.#needs.tabs.add(sessionId, { page, url: withoutLogin(url), isNew: url === NEW_TAB_URL });
+    const isNew = url === NEW_TAB_URL;
+    const tab = this.#needs.tabs.add(sessionId, { page, url: withoutLogin(url), isNew, isUnasked });
     this.#follow(tab, page);
     return tab;
   }

@@ -37,6 +37,8 @@ interface TabFacts {
   isCrashed: boolean;
   /** Nothing has been opened in it yet; the app's page draws what stands there. */
   isNew: boolean;
+  /** The agent has opened it, perhaps while the person writes in another. */
+  isUnasked: boolean;
   /** What the agent is doing here; nobody closes or suspends such a tab for lack of room. */
   working: string | null;
   approval: BrowserApproval | null;
@@ -105,6 +107,7 @@ export class BrowserTabs {
       canGoForward: false,
       isCrashed: false,
       isNew: false,
+      isUnasked: false,
       working: null,
       approval: null,
       download: null,

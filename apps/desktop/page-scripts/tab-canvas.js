@@ -7,6 +7,9 @@
     ...["compositionstart", "compositionupdate", "compositionend", "dragstart", "selectstart"],
   ];
   const RETRY_MS = 200;
+  const CHANGE_MS = 1000;
+  /** When a tab has gone that had the keyboard. */
+  let goneAt = -Infinity;
   const BUTTONS = ["left", "middle", "right", "back", "forward"];
   const modifiersOf = (event) =>
     (event.altKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.metaKey ? 4 : 0) + (event.shiftKey ? 8 : 0);
@@ -109,6 +112,11 @@
         const view = views.get(event.composedPath()[0]);
         if (!view) return;
         event.stopImmediatePropagation();
+        if (event.type === "mousedown") view.isDeaf = false;
+        if (view.isDeaf && !(event instanceof MouseEvent)) {
+          if (event.key !== "Tab") event.preventDefault();
+          return;
+        }
         // Copies that the layer itself makes of an event are as good as the event.
         if (event.isTrusted || event === shell.copy) actions[type]?.(view, event);
         // The browser makes this one like a script would, so only what real input composed is taken.
@@ -121,7 +129,7 @@
     );
   }
 
-  const create = (id, tabId, pictures) => {
+  const create = ({ id, tabId, takesKeyboard, pictures }) => {
     const host = document.createElement("tidewell-tab");
     if (tabId) host.dataset.browserTabId = tabId;
     const root = host.attachShadow({ mode: "closed", delegatesFocus: true });
@@ -143,10 +151,15 @@
     root.append(field, spoken, canvas);
     const view = { id, host, canvas, field, spoken, width: 0, height: 0 };
     field.addEventListener("focus", () => refill(view));
+    field.addEventListener("blur", () => {
+      view.isDeaf = false;
+    });
     views.set(host, view);
     document.documentElement.append(host);
-    // The person has just asked for this tab; one that the agent opens must not take the keyboard.
-    if (document.activeElement === document.body && navigator.userActivation.isActive) field.focus();
+    const isFree = document.activeElement === document.body && navigator.userActivation.isActive;
+    // What the person is writing in one tab must not go on in another that comes by itself, nor in the app.
+    view.isDeaf = !takesKeyboard && performance.now() - goneAt < CHANGE_MS;
+    if (isFree && (takesKeyboard || view.isDeaf)) field.focus();
     tellScheme(view);
     void follow(view, pictures);
     return view;
@@ -182,8 +195,8 @@
   darkness.addEventListener("change", () => views.forEach(tellScheme));
   const find = (id) => [...views.values()].find((view) => view.id === id);
 
-  shell.on("tab-place", ({ id, tabId, pictures, left, top, shownWidth, shownHeight, width, height }) => {
-    const view = find(id) ?? create(id, tabId, pictures);
+  shell.on("tab-place", ({ left, top, shownWidth, shownHeight, width, height, ...facts }) => {
+    const view = find(facts.id) ?? create(facts);
     Object.assign(view, { width, height });
     const style = { left, top, width: shownWidth, height: shownHeight };
     for (const [name, value] of Object.entries(style)) view.host.style[name] = `${value}px`;
@@ -244,6 +257,7 @@
   shell.on("tab-hide", (id) => {
     const view = find(id);
     if (!view) return;
+    if (document.activeElement === view.host) goneAt = performance.now();
     views.delete(view.host);
     view.host.remove();
     picker?.remove();

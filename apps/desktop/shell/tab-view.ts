@@ -48,6 +48,8 @@ export interface PickedField extends Bounds {
 export interface TabViewOptions {
   /** The view's `data-browser-tab-id` in the window's page. */
   tabId?: string;
+  /** False for a tab that comes by itself. Others have the keyboard at once, unless it is in use elsewhere. */
+  takesKeyboard?: boolean;
   /** The user has pressed a button of the pointer on the tab; told before the tab gets it. */
   onPress?(at: { x: number; y: number }): void;
 }
@@ -179,6 +181,7 @@ export class ScreencastView implements TabView {
     await this.#window.page.tell(SHELL_WORLD, "tab-place", {
       id: this.#id,
       tabId: this.#options.tabId,
+      takesKeyboard: this.#options.takesKeyboard ?? true,
       pictures: { address, key: this.#pictures.key },
       left: x / zoom,
       top: y / zoom,

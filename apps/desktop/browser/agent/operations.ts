@@ -75,7 +75,7 @@ async function open(task: Task): Promise<Answer> {
   const { host, sessionId, args, signal } = task;
   const url = await allowedAddress(task, args.url);
   task.dispatched();
-  const tab = await host.pages.open(sessionId, url);
+  const tab = await host.pages.open(sessionId, url, true);
   // The task has ended meanwhile, and would leave an empty tab behind.
   if (signal.aborted) await host.pages.close(tab);
   signal.throwIfAborted();
