@@ -206,7 +206,9 @@ it("sends no form again by a reload unless the person wants it", async () => {
   const { panel, ask } = await start();
   const tab = await panel.createTab(`${site.url}/order`, "one");
   await expect.poll(() => tab.title).toBe("GET");
+  const isLoaded = tab.page?.next("loaded");
   await panel.reload(tab);
+  await isLoaded;
   await tab.page?.run("document.forms[0].submit()");
   await expect.poll(() => tab.title).toBe("POST");
   expect(await ask("navigate", { to: "reload" })).toMatchObject({
