@@ -60,7 +60,7 @@ test("a run is done and reported, another is cancelled, and a refused credential
   const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
   expect(calls.filter(({ path }) => path.endsWith("/abort"))).toHaveLength(1);
 
-  await shows("your organisation has refused its sign-in");
+  await shows("their sign-in isn't accepted");
   expect(cloud.state.runs[offered].events.at(-1)).toMatchObject({ type: "terminal" });
   const sent = cloud.calls.length;
   await tell(cloud, desktop, "sign-in");

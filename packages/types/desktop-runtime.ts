@@ -131,7 +131,7 @@ export type RuntimeBootResult =
 export interface AutomationActivity {
   /** The one that runs now. */
   running: { sessionId: string; workspaceId: string; name: string } | null;
-  /** The control plane has refused the credential, and no other has come. */
+  /** The last credential is refused, by the control plane or by this app, and no other has come. */
   needsSignIn: boolean;
 }
 

@@ -159,7 +159,11 @@ it("asks only where the credential belongs", async () => {
     { baseUrl: CLOUD, token: credential({ a: "http://cloud.test" }), runnerId: "r" },
     { baseUrl: CLOUD, token },
   ];
-  for (const configuration of refused) runner.configure(configuration);
+  for (const configuration of refused) {
+    runner.configure(null);
+    runner.configure(configuration);
+    expect(runner.activity().needsSignIn).toBe(true);
+  }
   await pass(0);
   expect(world.calls).toEqual([]);
   expect(lines).toEqual([

@@ -107,7 +107,7 @@ class Runner implements DesktopAutomationRunner {
         return { connected: true };
       }
     }
-    this.#tellNeed(false);
+    this.#tellNeed(checked !== undefined && !accepted);
     this.#activate(accepted);
     return { connected: false };
   }

@@ -26,8 +26,8 @@ export function AutomationSignIn({ state: { automations }, store }: { state: Sta
   return (
     <p class="notice notice-error">
       <span>
-        Automations don't run on this computer any more, because your organisation has refused its sign-in.
-        Ask it for a new document, and sign in with that.
+        Automations don't run on this computer any more, because their sign-in isn't accepted. Ask your
+        organisation for a new document, and sign in with that.
       </span>
       <button type="button" aria-label="Dismiss" onClick={dismiss}>
         <Icon name="cross" />
