@@ -24,7 +24,7 @@ export function Disconnect({ needs, done }: { needs: SettingsNeeds; done?: () =>
       {store.get().isLinked && (
         <Group
           title="This app belongs to an organisation"
-          hint="Disconnected, it has its own name and icon again, and nobody has to sign in. Workspaces and conversations stay."
+          hint="Disconnected, it has its own name and icon again, and nobody has to sign in. You are signed out with it; workspaces and conversations stay."
         >
           <div class="buttons">
             <Confirm
