@@ -45,6 +45,48 @@ test("'Back' leads to the conversation before", async () => {
   expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Message");
 });
 
+test("'Back' leads out of the settings, past what was deleted and through all workspaces", async () => {
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const program = await startProgram({
+    args: folders.flatMap((folder) => ["--workspace", folder]),
+    env: { TIDEWELL_WEB_ROOT },
+  });
+  const page = await openPage(program.url);
+  await isReady(page);
+  const place = `__tidewellControl.context().workspaceId`;
+  const home = await page.evaluate(place);
+  await ask(page, "First");
+  await shows(page, "You wrote: First");
+  await click(page, "New conversation");
+  await ask(page, "Second");
+  await shows(page, "You wrote: Second");
+  await click(page, "More for Second");
+  await click(page, "Delete …");
+  await click(page, "Delete for good");
+  await until("it is gone", () =>
+    page.evaluate(`document.querySelectorAll(".conversations li").length === 1`),
+  );
+  await page.evaluate(`{
+    const other = __tidewellControl.query({ id: "workspaces" }).result.find(({ id }) => id !== ${place});
+    void __tidewellControl.execute("workspace.select", other);
+  }`);
+  await until("the other workspace is open", async () => (await page.evaluate(place)) !== home);
+  await isReady(page);
+  await click(page, "Settings");
+  await shows(page, "Why can't the agent");
+
+  await page.evaluate("history.back()");
+  await until("the settings are closed", () => page.evaluate(`document.querySelector(".settings") === null`));
+  expect(await page.evaluate(place)).not.toBe(home);
+  // To the empty conversation there, the deleted one, and the first.
+  for (let step = 0; step < 3; step++) {
+    await page.evaluate("history.back()");
+    await until("the first workspace is open", async () => (await page.evaluate(place)) === home);
+    await isReady(page);
+  }
+  await shows(page, "You wrote: First");
+});
+
 test("the agent, who can have the page send a message, can't use a slash command that way", async () => {
   const home = await temporaryFolder();
   const commands = join(home, "work/.opencode/commands");

@@ -1,33 +1,53 @@
-// The browser's "Back" leads to the conversation that was open before.
+// The browser's "Back" leads to where the person was before: another conversation or workspace, or out of the settings.
 import type { Memory } from "./memory.ts";
-import type { Store } from "./state.ts";
+import type { State, Store } from "./state.ts";
 import type { Workbench } from "./workbench.ts";
 
 interface Place {
   workspaceId: string;
   conversationId: string;
+  isInSettings: boolean;
 }
 
 export function followHistory(store: Store, workbench: Workbench, memory: Memory): void {
   let last: Place | undefined;
+  let isGoing = false;
 
   store.subscribe(() => {
-    const { workspaceId, conversationId, hasBegunHere } = store.get();
-    if (!workspaceId) return;
-    if (last?.workspaceId === workspaceId && last.conversationId === conversationId) return;
-    // A conversation that has just begun takes the place of the empty one.
-    const isSame = !last || (hasBegunHere && last.conversationId === "");
-    last = { workspaceId, conversationId };
-    if (isSame) history.replaceState(last, "");
-    else history.pushState(last, "");
+    const state = store.get();
+    // On the way to another workspace the person is still in neither.
+    if (isGoing || state.phase.name !== "ready") return;
+    const { workspaceId, conversationId, settings } = state;
+    const now = { workspaceId, conversationId, isInSettings: settings !== undefined };
+    if (JSON.stringify(now) === JSON.stringify(last)) return;
+    if (!last || isOver(last, state)) history.replaceState(now, "");
+    else history.pushState(now, "");
+    last = now;
   });
 
-  window.addEventListener("popstate", ({ state }: { state: Place | null }) => {
-    if (!state) return;
-    last = state;
-    const { workspaceId, conversationId } = state;
-    if (workspaceId === store.get().workspaceId) return void workbench.openConversation(conversationId);
+  const go = ({ workspaceId, conversationId, isInSettings }: Place) => {
+    const { settings = "" } = store.get();
+    store.set({ settings: isInSettings ? settings : undefined });
+    if (workspaceId === store.get().workspaceId) {
+      if (conversationId !== store.get().conversationId) void workbench.openConversation(conversationId);
+      return;
+    }
     memory.keep(`conversation:${workspaceId}`, conversationId);
     workbench.selectWorkspace(workspaceId);
+  };
+  window.addEventListener("popstate", ({ state: place }: { state: Place | null }) => {
+    // Nothing leads to a workspace that is no longer there; the next "Back" leads past it.
+    if (!place || !store.get().workspaces.some(({ id }) => id === place.workspaceId)) return;
+    last = place;
+    isGoing = true;
+    go(place);
+    isGoing = false;
   });
+}
+
+/** Nobody wants to go back to an empty conversation that has begun since, or to one that was deleted. */
+function isOver({ workspaceId, conversationId }: Place, now: State): boolean {
+  if (workspaceId !== now.workspaceId || conversationId === now.conversationId) return false;
+  if (conversationId === "") return now.hasBegunHere;
+  return !now.conversations.some(({ id }) => id === conversationId);
 }
