@@ -22,6 +22,14 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string])[] = [
     /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key/i,
     `The provider of this model refuses its key. Renew it under "Models" in the settings, ask your organisation's administrator if it is theirs, or ${CHOOSE}.`,
   ],
+  [
+    /ContextOverflow|context.?(length|window)|(prompt|input) is too long/i,
+    `This conversation has become too long for its model. Begin a new one and say what matters from here, or ${CHOOSE}.`,
+  ],
+  [
+    /rate.?limit|too many requests|overloaded/i,
+    `The model's provider has too much to do just now. Wait a minute and send the message again, or ${CHOOSE}.`,
+  ],
   [/ENOSPC|no space left/i, "The disk is full. Make room, then send the message again."],
   [
     /CERT_|self.signed certificate|unable to (?:verify|get local issuer)/i,
