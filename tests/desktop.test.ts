@@ -6,7 +6,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
 import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
-import { call } from "./support/server.ts";
+import { click, shows } from "./support/page.ts";
+import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 /** Waits until the page works with the server, and gives it. */
@@ -14,6 +15,13 @@ async function readyPage(desktop: Desktop) {
   const page = await desktop.page();
   await until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
   return page;
+}
+
+/** Once the page has noted what it shows. */
+async function close(desktop: Desktop): Promise<void> {
+  await until(() => readFile(join(desktop.userData, "page-memory/last-state.json")).catch(() => undefined));
+  desktop.kill("SIGTERM");
+  await desktop.exit;
 }
 
 /** The lock names the computer and the process. */
@@ -128,12 +136,25 @@ test("a workspace whose folder is gone at the start is named", async () => {
   const [first, other] = [join(desktop.home, "Velmora Chat"), join(desktop.home, "other")];
   await invoke(page, "workspaceCreate", JSON.stringify({ folderPath: other }));
   await invoke(page, "workspaceSetSelected", JSON.stringify(workspaceIdForPath(first)));
-  await until(() => readFile(join(desktop.userData, "page-memory/last-state.json")).catch(() => undefined));
-  desktop.kill("SIGTERM");
-  await desktop.exit;
+  await close(desktop);
   await rename(first, join(desktop.home, "renamed"));
   const again = await readyPage(await startDesktop({ home: desktop.home }));
-  await until(() => again.evaluate("document.body.innerText.includes('Velmora Chat is not there now.')"));
+  await shows(again, "Velmora Chat is not there now.");
+});
+
+test("whoever has moved the only folder opens it in its new place", async () => {
+  const moved = join(await temporaryFolder(), "moved");
+  const desktop = await startDesktop({ answers: [{ kind: "open-dialog", answer: [moved] }] });
+  await readyPage(desktop);
+  await close(desktop);
+  await rename(join(desktop.home, "Velmora Chat"), moved);
+  const again = await startDesktop({ home: desktop.home });
+  const page = await again.page();
+  await shows(page, "Velmora Chat was moved or removed");
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  await readyPage(again);
+  expect(await page.evaluate("__tidewellControl.snapshot().workspace.path")).toBe(moved);
 });
 
 test("a profile folder that can't be used fails the start in order", async () => {

@@ -43,7 +43,8 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
             {isOwner && <RemoveButton workspace={workspace} workbench={workbench} />}
           </div>
         ))}
-        {isOwner && <FolderForm workbench={workbench} onDone={leave} />}
+        {/* In the app also while no server runs: the only workspace may be gone. */}
+        {(workbench.canPickFolder || isOwner) && <FolderForm workbench={workbench} onDone={leave} />}
       </div>
     </>
   );
