@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
+import { ask, click, clickElement, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -73,6 +74,40 @@ test("a file that the agent names opens from its answer", async () => {
   await until(() =>
     page.evaluate("document.querySelector('.notice-error')?.innerText.includes('not found')"),
   );
+});
+
+test("in a workspace on another computer nobody meets the files and the shell of this one", async () => {
+  const desktop = await startDesktop();
+  const other = await startProgram();
+  const page = await desktop.page();
+  await isReady(page);
+  const shells = `document.querySelectorAll(".terminal-toggle").length`;
+  expect(await page.evaluate(shells)).toBe(1);
+  const remote = { baseUrl: `${other.url}/workspace/${other.ids[0]}`, tidewellToken: "client-token" };
+  // The server puts first what was added last.
+  await page.evaluate(`__TIDEWELL_DESKTOP__.invokeDesktop("tidewellServerInfo")
+    .then(({ baseUrl, ownerToken, hostToken }) => fetch(baseUrl + "/workspaces/remote", {
+      method: "POST",
+      headers: { Authorization: "Bearer " + ownerToken, "X-TideWell-Host-Token": hostToken },
+      body: JSON.stringify(${JSON.stringify(remote)}),
+    }))
+    .then(() => location.reload())`);
+  await until("the workspace is open", () =>
+    page.evaluate("globalThis.__tidewellControl?.snapshot().workspace?.isRemote === true"),
+  );
+  await isReady(page);
+  expect(await page.evaluate(shells)).toBe(0);
+  await ask(page, "Read `notes.md`");
+  await clickElement(page, "the file", `document.querySelector(".answer [data-file]")`);
+  await click(page, "Open");
+  await shows(page, "This file is on another computer.");
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["Tulips"], "plan.txt"));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".composer textarea").dispatchEvent(event);
+  }`);
+  await shows(page, "From here only its conversations can be used.");
 });
 
 test("a file of another server's workspace arrives whole, once, and from nowhere else", async () => {

@@ -37,8 +37,8 @@ export class FileActions {
   /** `act` answers what went wrong. */
   async #attempt(act: (folder: string) => Promise<string | undefined>): Promise<void> {
     const { workspaces, workspaceId } = this.#store.get();
-    const folder = workspaces.find(({ id }) => id === workspaceId)?.path ?? "";
-    const problem = await act(folder).catch(reason);
+    const { path = "", isRemote } = workspaces.find(({ id }) => id === workspaceId) ?? {};
+    const problem = isRemote ? "This file is on another computer." : await act(path).catch(reason);
     this.#store.set({ notice: problem ? { tone: "error", text: problem } : undefined });
   }
 }

@@ -323,7 +323,7 @@ export class Workbench {
     await this.#attempt(async () => {
       const { workspaceId, workspaces } = this.#store.get();
       const folder = workspaces.find(({ id }) => id === workspaceId)?.path;
-      if (!this.#client || !folder) throw new Error("The engine isn't ready yet.");
+      if (!this.#client) throw new Error("The engine isn't ready yet.");
       const path = await this.#client.upload(workspaceId, file);
       attached = {
         name: file.name,

@@ -5,6 +5,8 @@ export interface Workspace {
   id: string;
   name: string;
   path: string;
+  /** On another computer: whatever is done with files here would meet the wrong ones. */
+  isRemote?: true;
 }
 
 export interface Conversation {
@@ -109,9 +111,14 @@ export interface Approval {
 }
 
 export function readWorkspace(value: unknown): Workspace[] {
-  const { id, name, displayName, path } = record(value);
+  const { id, name, displayName, path, workspaceType } = record(value);
   if (!text(id)) return [];
-  return [{ id: text(id), name: text(displayName) || text(name) || "Workspace", path: text(path) }];
+  return [
+    {
+      ...{ id: text(id), name: text(displayName) || text(name) || "Workspace", path: text(path) },
+      ...(workspaceType === "remote" && { isRemote: true }),
+    },
+  ];
 }
 
 export function readConversation(value: unknown): Conversation[] {

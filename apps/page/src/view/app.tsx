@@ -92,6 +92,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   const title = conversations.find(({ id }) => id === conversationId)?.title;
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const draftName = draftOf(workspaceId, conversationId);
+  const shells = workspace?.isRemote ? undefined : terminals;
   return (
     <div class={`frame ${classNames}`} style={browserWidth && { "--browser-width": `${browserWidth}px` }}>
       {isSidebarToggled && isNarrow && <SidebarShade close={hideNarrowSidebar} />}
@@ -108,7 +109,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
           </button>
           <h1 dir="auto">{title}</h1>
           {isOfAutomation(title) && <span class="origin">Started by an automation</span>}
-          {terminals && (
+          {shells && (
             <button
               type="button"
               class="plain terminal-toggle"
@@ -141,8 +142,8 @@ function Main({ state, ...props }: AppProps & { state: State }) {
             openSettings={openSettings}
           />
         </div>
-        {terminals && workspace && isTerminalOpen && (
-          <TerminalPanel terminals={terminals} workspace={workspace} close={toggleTerminal} />
+        {shells && workspace && isTerminalOpen && (
+          <TerminalPanel terminals={shells} workspace={workspace} close={toggleTerminal} />
         )}
         {files && <FileMenu files={files} />}
       </main>
