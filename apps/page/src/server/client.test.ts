@@ -30,3 +30,13 @@ test("a conversation knows from whom it has its work", async () => {
     { id: "part", title: "", updated: 1, parentId: "main" },
   ]);
 });
+
+test("a file that is too large is refused before it is sent", async () => {
+  const { asked } = engineThatAnswers({ toolProviders: { files: { maxBytes: 5_000_000 } } });
+  const client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+  const film = new File([new Uint8Array(5_000_001)], "film.mp4");
+  await expect(client.upload("ws", film)).rejects.toThrow(
+    '"film.mp4" is too large to be attached. A file may have 5 MB.',
+  );
+  expect(asked.map(({ method }) => method)).toEqual(["GET"]);
+});

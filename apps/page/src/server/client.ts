@@ -18,7 +18,7 @@ import {
   readWorkspace,
   type Workspace,
 } from "./shapes.ts";
-import { isRecord, list, record, text } from "./values.ts";
+import { isRecord, list, number, record, text } from "./values.ts";
 
 const UPLOAD_LIMIT_MS = 600_000;
 /** Disks take 255 bytes, and most scripts need three for a letter. */
@@ -118,6 +118,8 @@ export function createClient(address: ServerAddress): Client {
       void (await ask(address, "DELETE", `/workspaces/${encodeURIComponent(id)}`)),
     async upload(workspaceId, file) {
       await requireReadable(file);
+      const { toolProviders } = record(await get("/capabilities"));
+      requireRoom(file, number(record(record(toolProviders).files).maxBytes));
       const body = new FormData();
       const name = file.name.slice(-NAME_LENGTH).replace(/[^\p{L}\p{M}\p{N}. _-]+/gu, "_");
       // Names repeat, above all those of pasted pictures.
@@ -146,6 +148,12 @@ async function requireReadable(file: File): Promise<void> {
   await beginning.catch(() => {
     throw new Error(`"${file.name}" can't be read. Only files can be attached, not folders.`);
   });
+}
+
+/** A film would be on its way for minutes, only to be refused. */
+function requireRoom({ name, size }: File, maxBytes: number): void {
+  if (maxBytes === 0 || size <= maxBytes) return;
+  throw new Error(`"${name}" is too large to be attached. A file may have ${Math.floor(maxBytes / 1e6)} MB.`);
 }
 
 /** Whether a question about a conversation has failed because its workspace has none such. */
