@@ -66,6 +66,26 @@ test("a message waits for its files, and goes nowhere when the person turns away
   expect([await message(page), await files(page)]).toEqual(["", []]);
 });
 
+test("a message that is sent while the engine starts goes off as soon as it can", async () => {
+  const { page } = await openServedPage();
+  await page.evaluate(`{
+    const { fetch } = globalThis;
+    globalThis.isStarting = true;
+    globalThis.fetch = async (url, options) =>
+      isStarting && String(url).endsWith("/event") ? Response.json({}, { status: 503 }) : fetch(url, options);
+    void __tidewellControl.execute("workspace.select", { id: __tidewellControl.context().workspaceId });
+  }`);
+  await shows(page, "The engine is starting");
+  await page.type("Good morning");
+  await page.press("Enter");
+  await until("it waits", () =>
+    page.evaluate(`document.querySelector("[aria-label='Sending as soon as it can go']") !== null`),
+  );
+  await page.evaluate("globalThis.isStarting = false");
+  await shows(page, "You wrote: Good morning");
+  expect(await message(page)).toBe("");
+});
+
 test("a command is told where its files lie", async () => {
   const { program, page } = await openServedPage();
   const commands = join(program.home, "work/.opencode/commands");

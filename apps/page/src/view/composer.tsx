@@ -35,8 +35,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
 
   const write = (text: string) => {
     setDraft(text);
-    // The message is being changed, so it no longer goes off by itself when its files are there.
-    setAwaited(0);
+    // The message is being changed, so it no longer goes off by itself.
+    setAwaited(undefined);
     memory.keep(draftName, text);
   };
   const files = state.attachments.filter((one) => one.draft === draftName);
@@ -45,18 +45,20 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const isReady = phase.name === "ready";
   const isEmpty = !draft.trim() && files.length === 0;
   const isArriving = files.some(({ file }) => !file);
-  /** So many files are to go with the message, which waits for them; 0 when it doesn't. */
-  const [awaited, setAwaited] = useState(0);
+  const isHeldUp = isArriving || phase.name === "starting";
+  /** So many files are to go with the message, which waits for them or for the engine; undefined when it doesn't. */
+  const [awaited, setAwaited] = useState<number>();
   useEffect(() => {
-    if (awaited === 0 || isArriving) return;
-    setAwaited(0);
+    if (awaited === undefined || isHeldUp) return;
+    setAwaited(undefined);
     // Not sent by itself when a file is missing because its upload has failed.
     if (files.length === awaited) void submit();
-  }, [awaited, isArriving]);
+  }, [awaited, isHeldUp]);
 
   const submit = async () => {
-    if (isEmpty || !isReady) return;
-    if (isArriving) return setAwaited(files.length);
+    if (isEmpty) return;
+    if (isHeldUp) return setAwaited(files.length);
+    if (!isReady) return;
     const text = draft.trim();
     write("");
     attachments.remove(files);
@@ -83,6 +85,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     event.preventDefault();
     add(pasted);
   };
+  const isAwaiting = awaited !== undefined;
   const isWorking = busy.has(conversationId) || sending?.conversationId === conversationId;
   const stop = () => {
     void workbench.stop();
@@ -142,11 +145,11 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
           <button
             type="submit"
             class="round primary"
-            aria-label={awaited > 0 ? "Sending once the files are here" : "Send"}
+            aria-label={isAwaiting ? "Sending as soon as it can go" : "Send"}
             title="Send (Enter)"
-            disabled={!isReady || isEmpty || awaited > 0}
+            disabled={isEmpty || isAwaiting || !(isReady || isHeldUp)}
           >
-            {awaited > 0 ? <span class="working-dot" aria-hidden="true" /> : <Icon name="send" />}
+            {isAwaiting ? <span class="working-dot" aria-hidden="true" /> : <Icon name="send" />}
           </button>
         )}
       </div>
