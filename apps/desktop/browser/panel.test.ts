@@ -180,7 +180,7 @@ it("takes a question away with the page that asked it", async () => {
   expect(tab.approval).toBeNull();
 });
 
-it("gives what the person writes in one tab to no other that the agent opens", async () => {
+it("leaves the tab in which the person writes, and gives nothing of it to another that the agent opens", async () => {
   const { panel, ask, window } = await start();
   await window.page.load(`${site.url}/app`);
   const own = await panel.createTab(`${site.url}/write`, "one");
@@ -196,6 +196,8 @@ it("gives what the person writes in one tab to no other that the agent opens", a
   await expect.poll(() => written(own)).toBe("");
   await write("a", true);
   await expect.poll(() => written(own)).toBe("a");
+  expect(await ask("navigate", { url: `${site.url}/1` })).toMatchObject({ code: "busy", dispatched: false });
+  expect(await ask("close", { tabId: own.tabId })).toMatchObject({ code: "busy", dispatched: false });
   const { tabId } = await ask("open", { url: `${site.url}/write` });
   await write("b", false);
   await write("c", true);

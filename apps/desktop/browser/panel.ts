@@ -99,6 +99,7 @@ export class BrowserPanel {
       control,
       isAllowed,
       isOnScreen,
+      isWriting: (tab) => this.#placement.isWriting(tab),
       pages: this.#pages,
       pageTools: this.#pageTools,
       approvals: this.#approvals,

@@ -14,6 +14,8 @@ export interface PlacementNeeds {
   attach?: typeof attachTabView;
 }
 
+/** Whoever thinks between two words is still writing. */
+const WRITING_MS = 3_000;
 const ZOOM_TOLERANCE = 0.000_001;
 
 export class BrowserPlacement {
@@ -25,6 +27,8 @@ export class BrowserPlacement {
   /** In the tab's own pixels. */
   lastPress = { x: 0, y: 0 };
   readonly #seen = new WeakSet<BrowserTab>();
+  /** Where the person has last written, and when. */
+  #written = { documentId: "", at: 0 };
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
     | undefined;
@@ -53,6 +57,12 @@ export class BrowserPlacement {
 
   isOnScreen(tab: BrowserTab): boolean {
     return tab.page !== undefined && this.tab === tab;
+  }
+
+  /** Whoever has sent a form is done with it, so this ends with the document. */
+  isWriting({ page }: BrowserTab): boolean {
+    const { documentId, at } = this.#written;
+    return page?.mainFrame.documentId === documentId && performance.now() - at < WRITING_MS;
   }
 
   /** False for a place that cannot be, or that was measured at another zoom of the window. */
@@ -118,6 +128,9 @@ export class BrowserPlacement {
       onPress: ({ x, y }) => {
         this.lastPress = { x, y };
         this.#needs.onPress(tab);
+      },
+      onWrite: () => {
+        this.#written = { documentId: page.mainFrame.documentId, at: performance.now() };
       },
     });
     this.#seen.add(tab);

@@ -52,6 +52,8 @@ export interface TabViewOptions {
   takesKeyboard?: boolean;
   /** The user has pressed a button of the pointer on the tab; told before the tab gets it. */
   onPress?(at: { x: number; y: number }): void;
+  /** The user writes in the tab. */
+  onWrite?(): void;
 }
 
 export function attachTabView(window: AppWindow, page: Page, options: TabViewOptions = {}): TabView {
@@ -198,6 +200,7 @@ export class ScreencastView implements TabView {
 
   async #input(message: TabInput): Promise<void> {
     const { input } = this.page;
+    if (["key", "text", "compose", "paste"].includes(message.kind)) this.#options.onWrite?.();
     switch (message.kind) {
       case "mouse":
         if (message.input.type === "mouseMoved") return this.#move(message.input);

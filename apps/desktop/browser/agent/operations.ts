@@ -87,6 +87,7 @@ async function open(task: Task): Promise<Answer> {
 
 async function navigate(task: TabTask): Promise<Answer> {
   const { host, tab, page, args } = task;
+  assertNobodyWrites(task, tab);
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
     task.dispatched();
@@ -171,12 +172,19 @@ async function pressKey(task: TabTask): Promise<Answer> {
   return act(task, () => pressFor(page, keyboard, keys));
 }
 
-async function close({ host, claimTab, args, dispatched }: Task): Promise<Answer> {
+async function close(task: Task): Promise<Answer> {
+  const { host, claimTab, args, dispatched } = task;
   if (args.tabId === undefined) throw new TaskFailure("invalid_request", "`tabId` is missing.");
   const tab = claimTab();
+  assertNobodyWrites(task, tab);
   dispatched();
   await host.pages.close(tab);
   return {};
+}
+
+function assertNobodyWrites({ host }: Task, tab: BrowserTab): void {
+  if (host.isWriting(tab))
+    throw new TaskFailure("busy", "The person is writing in this tab. Open another one, or wait.");
 }
 
 async function listSiteTools({ host, tab, sessionId, args }: TabTask): Promise<unknown> {

@@ -46,6 +46,7 @@ beforeEach(() => {
     },
     isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
+    isWriting: () => false,
     opened,
     maxOperationMs: 300,
   });

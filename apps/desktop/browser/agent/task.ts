@@ -20,6 +20,8 @@ export interface TaskSurroundings {
   forget(tab: BrowserTab): void;
   isAllowed(url: string): Promise<boolean>;
   isOnScreen(tab: BrowserTab): boolean;
+  /** The person, who would go on writing into whatever comes there. */
+  isWriting(tab: BrowserTab): boolean;
   /** Brings a tab that the agent has opened before the person, if they are in its conversation. */
   opened(tab: BrowserTab): void;
 }
