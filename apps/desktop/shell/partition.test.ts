@@ -21,6 +21,12 @@ beforeAll(async () => {
     "/outer": `<title>Outer</title><iframe src="/other"></iframe><iframe sandbox srcdoc="x"></iframe>`,
     "/away": (_request, response) => response.writeHead(302, { location: "tidewell://open/1" }).end(),
     "/moved": (_request, response) => response.writeHead(302, { location: "/other", "x-step": "1" }).end(),
+    "/document.pdf": (_request, response) =>
+      response.writeHead(200, { "content-type": "application/pdf" }).end(`%PDF-1.4
+        1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+        2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+        3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 9 9]>> endobj
+        trailer <</Root 1 0 R>>`),
     "/file": (_request, response) =>
       response.writeHead(200, { "content-disposition": "attachment; filename=notes.txt" }).end("notes"),
   });
@@ -160,6 +166,21 @@ describe("a page of the built-in browser", () => {
     expect(await page.run("'getDisplayMedia' in navigator.mediaDevices")).toBe(false);
     page.on("dialog", ({ kind, defaultText, answer }) => answer(true, `${kind} ${defaultText}`));
     expect(await page.run("[confirm('Sure?'), prompt('Name?', 'x')]")).toEqual([true, "prompt x"]);
+    await page.close();
+  });
+
+  it("keeps a document that its viewer is to print", async () => {
+    const page = await open("/document.pdf");
+    const inFrame = (at: number, script: string) => page.runInFrame(Object(page.frames[at]), script);
+    const button = `["pdf-viewer", "viewer-toolbar", "#print"].reduce(
+      (part, name) => (part.shadowRoot ?? part).querySelector(name), document)`;
+    const isThere = () => inFrame(2, "document.querySelector('embed') !== null").catch(() => false);
+    await expect.poll(isThere).toBe(true);
+    await expect.poll(() => inFrame(1, `${button} !== null`).catch(() => false)).toBe(true);
+    await inFrame(1, `${button}.click()`);
+    // The browser begins to print meanwhile.
+    for (let picture = 0; picture < 5; picture++) await page.capture();
+    expect(await isThere()).toBe(true);
     await page.close();
   });
 

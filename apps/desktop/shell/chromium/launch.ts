@@ -47,6 +47,8 @@ export async function launchChromium(
     add("enable-features", "NetworkServiceInProcess2");
   } else {
     switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
+    // It needs a window, and without one the document that is to be printed crashes.
+    switches.set("disable-print-preview", null);
     add("disable-blink-features", ASKING_FEATURES);
   }
   // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
