@@ -62,7 +62,7 @@
       const { fullscreenElement, pointerLockElement } = document;
       if (event.key !== "Escape" || !event.isTrusted || !(fullscreenElement ?? pointerLockElement)) return;
       event.preventDefault();
-      event.stopPropagation();
+      event.stopImmediatePropagation();
       document.exitPointerLock();
       if (fullscreenElement) void document.exitFullscreen();
     },
@@ -77,7 +77,7 @@
   let used;
   const openWithin = (event) => {
     const [field] = event.composedPath();
-    if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1) return;
+    if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1 || field.matches(":open")) return;
     used = field;
     sheet.replaceSync("");
     const look = getComputedStyle(field);
