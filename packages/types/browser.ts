@@ -61,6 +61,8 @@ export interface BrowserTabState {
   ownerSessionId: string;
   title: string;
   url: string;
+  /** The browser has warned of this site, and the person wants to see it all the same. */
+  hasBadCertificate: boolean;
   /** A PNG as a data address. */
   favicon: string | null;
   isLoading: boolean;

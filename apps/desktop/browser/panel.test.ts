@@ -1,6 +1,9 @@
+import { once } from "node:events";
 import { readdir, readFile } from "node:fs/promises";
+import { createServer } from "node:https";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
+import * as certificate from "../shell/certificate.fixture.ts";
 import { type Site, startSite } from "../shell/shell.fixture.ts";
 import { answerCard, BOUNDS, startBrowser, type TestBrowser } from "./browser.fixture.ts";
 import type { BrowserPanelOptions } from "./panel.ts";
@@ -164,6 +167,23 @@ it("is empty where the browser would show a page of its own", async () => {
   await expect.poll(() => page?.destroyed).toBe(true);
   expect(await ask("observe")).toMatchObject({ url: "about:blank", title: "" });
   expect(tab).toMatchObject({ isNew: true, canGoBack: false });
+});
+
+it("doesn't call a site secure that the person opens in spite of its certificate", async () => {
+  const server = createServer(certificate, (_request, response) =>
+    response.writeHead(200, { "content-type": "text/html" }).end("<title>Doubtful</title>"),
+  ).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+  const { panel } = await start();
+  const tab = await panel.createTab(`https://localhost:${Object(server.address()).port}`, "one");
+  await expect.poll(() => tab.title).toBe("Privacy error");
+  await tab.page?.run(`document.querySelector("#proceed-link").click()`);
+  await expect.poll(() => tab.title).toBe("Doubtful");
+  const isDoubtful = () => panel.state.tabs.map((one) => one.hasBadCertificate);
+  await expect.poll(isDoubtful).toEqual([true]);
+  panel.navigate(`${site.url}/1`);
+  await expect.poll(isDoubtful).toEqual([false]);
 });
 
 it("takes a question away with the page that asked it", async () => {

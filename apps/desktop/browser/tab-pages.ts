@@ -206,6 +206,7 @@ export class TabPages extends Emitter<TabPageEvents> {
         if (tab.page === page) handler(value);
       });
     on("title", (title) => tabs.update(tab, { title }));
+    on("certificate", () => tabs.update(tab, {}));
     on("navigation-started", ({ isMainFrame, inPlace }) => {
       if (isMainFrame && !inPlace) {
         this.#leaving.add(page);

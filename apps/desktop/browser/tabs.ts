@@ -215,6 +215,7 @@ export function describeTab(tab: BrowserTab, isPaused: boolean): BrowserTabState
     ownerSessionId: tab.ownerSessionId,
     title: tab.title,
     url: tab.url.length > MAX_SHOWN_URL ? `${tab.url.slice(0, MAX_SHOWN_URL)}…` : tab.url,
+    hasBadCertificate: tab.page?.hasBadCertificate ?? false,
     favicon: tab.favicon,
     isLoading: tab.isLoading,
     canGoBack: tab.canGoBack,

@@ -39,6 +39,8 @@ export interface PageEvents {
   /** The page asked for a window. In the app's partition none opens; elsewhere "page-opened" of the partition follows. */
   "new-window": { url: string; userGesture: boolean; inBackground: boolean };
   title: string;
+  /** `hasBadCertificate` may have another answer. */
+  certificate: undefined;
   zoom: number;
   loading: boolean;
   loaded: undefined;
@@ -130,6 +132,8 @@ export interface Page extends Notices<PageEvents> {
   readonly isLoading: boolean;
   /** The page is what a form was answered with. To reload it is to send the form again. */
   readonly isFormAnswer: boolean;
+  /** Also of a page that the user wants to see all the same. */
+  readonly hasBadCertificate: boolean;
   readonly destroyed: boolean;
   readonly mainFrame: Frame;
   /** All frames, the main one first, parents before their children. */

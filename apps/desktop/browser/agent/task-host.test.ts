@@ -66,6 +66,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   title = "";
   isLoading = false;
   isFormAnswer = false;
+  hasBadCertificate = false;
   destroyed = false;
   zoom = 1;
   frames = [];

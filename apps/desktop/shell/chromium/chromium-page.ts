@@ -40,6 +40,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   title = "";
   isLoading = false;
   isFormAnswer = false;
+  hasBadCertificate = false;
   destroyed = false;
   zoom = 1;
   readonly files = new FileAllowance();
@@ -70,6 +71,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.input = pageInput(options.session, () => this.files.pressed());
     this.follow(options.session);
     this.#followMainFrame();
+    if (this.#isOutOfSight) this.#followCertificate();
   }
 
   get url(): string {
@@ -369,6 +371,16 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       this.#loads.finish(loaderId);
       this.emit("loaded", undefined);
     });
+  }
+
+  #followCertificate(): void {
+    this.session.on("Security.visibleSecurityStateChanged", ({ visibleSecurityState }) => {
+      this.hasBadCertificate = Boolean(
+        visibleSecurityState.certificateSecurityState?.certificateNetworkError,
+      );
+      this.emit("certificate", undefined);
+    });
+    void this.session.send("Security.enable");
   }
 
   /** What fills the screen, and what has filled it, gets the size of the browser's own window, which nobody sees. */

@@ -46,7 +46,11 @@ export function BrowserToolbar({ tab, browser }: Props) {
         {step("Back", "back", tab?.canGoBack === true, (bridge) => bridge.back())}
         {step("Forward", "right", tab?.canGoForward === true, (bridge) => bridge.forward())}
         {step("Reload", "reload", tab !== undefined, (bridge) => bridge.reload())}
-        <AddressField url={tab?.url ?? ""} browser={browser} />
+        <AddressField
+          url={tab?.url ?? ""}
+          hasBadCertificate={tab?.hasBadCertificate === true}
+          browser={browser}
+        />
         {tab && <SiteTools tab={tab} />}
         <button type="button" class="plain" aria-label="Browser menu" popovertarget="browser-menu">
           <Icon name="more" />
@@ -58,13 +62,20 @@ export function BrowserToolbar({ tab, browser }: Props) {
   );
 }
 
-function AddressField({ url, browser }: { url: string; browser: Browser }) {
+interface AddressFieldProps {
+  url: string;
+  hasBadCertificate: boolean;
+  browser: Browser;
+}
+
+function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   /** What the person is typing; the tab's own address shows through when there is nothing. */
   const [typed, setTyped] = useState<string>();
   const [problem, setProblem] = useState<string>();
   const address = url === "about:blank" ? "" : url;
   const shown = shownAddress(address);
+  const isDoubtful = hasBadCertificate && shown?.isSecure === true;
   useEffect(() => {
     const enter = () => field.current?.select();
     window.addEventListener("tidewell:browser:address", enter);
@@ -89,7 +100,7 @@ function AddressField({ url, browser }: { url: string; browser: Browser }) {
         dir="ltr"
         value={typed ?? address}
         placeholder="Address"
-        aria-label="Address"
+        aria-label={isDoubtful ? "Address, not secure" : "Address"}
         aria-invalid={problem !== undefined}
         spellcheck={false}
         autocomplete="off"
@@ -110,6 +121,7 @@ function AddressField({ url, browser }: { url: string; browser: Browser }) {
       {shown && typed === undefined && (
         <span class="address-shown" aria-hidden="true" dir="ltr">
           {!shown.isSecure && <span class="address-open">http://</span>}
+          {isDoubtful && <span class="address-open address-doubtful">Not secure</span>}
           <span class="address-host">
             <span>{shown.host}</span>
           </span>
