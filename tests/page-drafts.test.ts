@@ -66,25 +66,39 @@ test("a message waits for its files, and goes nowhere when the person turns away
   expect([await message(page), await files(page)]).toEqual(["", []]);
 });
 
-test("a message that is sent while the engine starts goes off as soon as it can", async () => {
-  const { page } = await openServedPage();
-  await page.evaluate(`{
+/** Until `isAway` is false, the engine answers neither to prompts nor to whoever listens to it. */
+const takeEngineAway = (page: BrowserPage, status: number) =>
+  page.evaluate(`{
     const { fetch } = globalThis;
-    globalThis.isStarting = true;
+    globalThis.isAway = true;
     globalThis.fetch = async (url, options) =>
-      isStarting && String(url).endsWith("/event") ? Response.json({}, { status: 503 }) : fetch(url, options);
-    void __tidewellControl.execute("workspace.select", { id: __tidewellControl.context().workspaceId });
+      isAway && /\\/(event|prompt_async)$/.test(url)
+        ? Response.json({ code: "opencode_unreachable" }, { status: ${status} })
+        : fetch(url, options);
   }`);
-  await shows(page, "The engine is starting");
-  await page.type("Good morning");
-  await page.press("Enter");
-  await until("it waits", () =>
-    page.evaluate(`document.querySelector("[aria-label='Sending as soon as it can go']") !== null`),
-  );
-  await page.evaluate("globalThis.isStarting = false");
-  await shows(page, "You wrote: Good morning");
-  expect(await message(page)).toBe("");
-});
+
+test.each([
+  [503, "The engine is starting"],
+  [502, "Trying again."],
+])(
+  "a message that is sent while the engine is away with %s goes off as soon as it can",
+  async (status, words) => {
+    const { page } = await openServedPage();
+    await takeEngineAway(page, status);
+    await page.evaluate(
+      `void __tidewellControl.execute("workspace.select", { id: __tidewellControl.context().workspaceId })`,
+    );
+    await shows(page, words);
+    await page.type("Good morning");
+    await page.press("Enter");
+    await until("it waits", () =>
+      page.evaluate(`document.querySelector("[aria-label='Sending as soon as it can go']") !== null`),
+    );
+    await page.evaluate("globalThis.isAway = false");
+    await shows(page, "You wrote: Good morning");
+    expect(await message(page)).toBe("");
+  },
+);
 
 test("a command is told where its files lie", async () => {
   const { program, page } = await openServedPage();

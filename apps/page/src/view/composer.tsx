@@ -20,7 +20,7 @@ interface Props {
 }
 
 export function Composer({ draftName, state, memory, workbench, openSettings }: Props) {
-  const { phase, workspaceId, busy, conversationId, sending, changedDrafts } = state;
+  const { phase, signIn, workspaceId, busy, conversationId, sending, changedDrafts } = state;
   const { attachments } = workbench;
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
@@ -42,10 +42,10 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const files = state.attachments.filter((one) => one.draft === draftName);
   const add = (added: Iterable<File>) => attachments.add(draftName, added);
   useDrop(add);
-  const isReady = phase.name === "ready";
   const isEmpty = !draft.trim() && files.length === 0;
   const isArriving = files.some(({ file }) => !file);
-  const isHeldUp = isArriving || phase.name === "starting";
+  // A connection that was lost or has failed is tried again by itself.
+  const isHeldUp = isArriving || phase.name !== "ready" || signIn === "unchecked";
   /** So many files are to go with the message, which waits for them or for the engine; undefined when it doesn't. */
   const [awaited, setAwaited] = useState<number>();
   useEffect(() => {
@@ -58,7 +58,6 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const submit = async () => {
     if (isEmpty) return;
     if (isHeldUp) return setAwaited(files.length);
-    if (!isReady) return;
     const text = draft.trim();
     write("");
     attachments.remove(files);
@@ -147,7 +146,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
             class="round primary"
             aria-label={isAwaiting ? "Sending as soon as it can go" : "Send"}
             title="Send (Enter)"
-            disabled={isEmpty || isAwaiting || !(isReady || isHeldUp)}
+            disabled={isEmpty || isAwaiting}
           >
             {isAwaiting ? <span class="working-dot" aria-hidden="true" /> : <Icon name="send" />}
           </button>
