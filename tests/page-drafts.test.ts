@@ -100,6 +100,21 @@ test.each([
   },
 );
 
+test("a message that a crash of the engine sends back doesn't come without a word", async () => {
+  const { program, page } = await openServedPage();
+  await takeEngineAway(page, 502);
+  await ask(page, "Good morning");
+  await shows(page, "The engine doesn't answer.");
+  for (const { pid } of await program.engines()) process.kill(pid, "SIGKILL");
+  await shows(page, "Trying again.");
+  await page.evaluate("globalThis.isAway = false");
+  await isReady(page);
+  await shows(page, "Your message could not be sent.");
+  expect(await message(page)).toBe("Good morning");
+  await page.press("Enter");
+  await shows(page, "You wrote: Good morning");
+});
+
 test("a command is told where its files lie", async () => {
   const { program, page } = await openServedPage();
   const commands = join(program.home, "work/.opencode/commands");

@@ -10,6 +10,8 @@ import { type Delivery, SentPrompts } from "./sent-prompts.ts";
 import type { Attachment, Store } from "./state.ts";
 import type { WorkspaceFeed } from "./workspace-feed.ts";
 
+const NOT_SENT = "Your message could not be sent. It is back in the field where you wrote it.";
+
 interface Needs {
   store: Store;
   memory: Memory;
@@ -139,11 +141,13 @@ export class Prompts {
 
   /** The draft gets back what has not reached the engine. */
   takeBack(draft: string, text: string, files: readonly Attachment[]): void {
-    const { memory, attachments } = this.#needs;
+    const { store, memory, attachments } = this.#needs;
     addToDraft(memory, draft, text);
     attachments.putBack(files);
     this.#sent.forget(text);
     this.#tellDraftsChanged();
+    const { notice } = store.get();
+    if (notice) store.set({ notice: { ...notice, afterwards: NOT_SENT } });
   }
 
   #takeBackPrompt(draft: string, { text, files = [] }: Prompt): void {

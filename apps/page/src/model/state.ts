@@ -23,6 +23,8 @@ export type Phase =
 export interface Notice {
   tone: "info" | "error";
   text: string;
+  /** What is left to say once a lost connection is back. */
+  afterwards?: string;
 }
 
 /** An organisation's link that would set up this app. */

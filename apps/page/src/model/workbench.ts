@@ -133,8 +133,10 @@ export class Workbench {
       performance.mark("page: ready");
       void this.prompts.settleLeft();
       const { phase, notice } = this.#store.get();
-      // What failed for want of a connection can be tried again now.
-      this.#store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? undefined : notice });
+      this.#store.set({
+        phase: { name: "ready" },
+        notice: phase.name === "lost" ? afterLoss(notice) : notice,
+      });
     });
   }
 
@@ -408,6 +410,11 @@ export class Workbench {
 function inKnownOrder(items: readonly Workspace[], known: readonly Workspace[]): Workspace[] {
   const placeOf = ({ id }: Workspace) => known.findIndex((one) => one.id === id);
   return [...items].sort((one, other) => placeOf(one) - placeOf(other));
+}
+
+/** What failed for want of a connection can be tried again now. */
+function afterLoss(notice: Notice | undefined): Notice | undefined {
+  return notice?.afterwards ? { tone: notice.tone, text: notice.afterwards } : undefined;
 }
 
 /** Otherwise its conversations would seem to be lost. */
