@@ -395,3 +395,18 @@ test("what others delete, add and remove shows, and takes no draft along", async
   await isReady(page);
   expect(Object(await page.evaluate("__tidewellControl.context()")).workspaceId).not.toBe(workspaceId);
 });
+
+test("what was written in a conversation goes with it, whoever deletes it", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "Tulips for the garden");
+  await shows(page, "You wrote: Tulips");
+  await page.type("Half a thought");
+  const { workspaceId, conversationId } = Object(await page.evaluate("__tidewellControl.context()"));
+  await click(page, "New conversation");
+  await page.type("Another one");
+  const kept = async () => JSON.stringify(await page.evaluate("({ ...localStorage })"));
+  expect(await kept()).toMatch(/Tulips.*Half a thought|Half a thought.*Tulips/);
+  await program.call("DELETE", `/workspace/${workspaceId}/opencode/session/${conversationId}`);
+  await until("the page has forgotten it", async () => !/Tulips|Half a thought/.test(await kept()));
+  expect(await message(page)).toBe("Another one");
+});

@@ -11,11 +11,11 @@ import { Automations } from "./model/automations.ts";
 import { showBrand } from "./model/brand.ts";
 import { Browser } from "./model/browser.ts";
 import { ConnectLinks } from "./model/connect-links.ts";
+import { followDeletions } from "./model/deletions.ts";
 import { desktopStorage } from "./model/desktop-storage.ts";
 import { followHistory } from "./model/history.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
-import { closeOrphanedTabs } from "./model/orphaned-tabs.ts";
 import { createStore, type Store } from "./model/state.ts";
 import { Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
@@ -62,7 +62,7 @@ function start(): void {
   window.addEventListener("keydown", (event) => onKey(event, workbench, store));
   const browser = desktop && new Browser(desktop, store, memory);
   const engineOf = (id: string) => workbench.engineOf(id);
-  if (desktop) closeOrphanedTabs(store, engineOf, desktop.browser);
+  followDeletions(store, engineOf, workbench);
   watchFocus(document.body);
   drawOnChange({
     appName: host.appName,

@@ -119,7 +119,11 @@ export class Prompts {
 
   /** What was sent last in the open conversation, as far as that is still known. */
   get lastSent(): Prompt | undefined {
-    return this.#sent.lastOf(this.#needs.store.get().conversationId);
+    return this.lastSentIn(this.#needs.store.get().conversationId);
+  }
+
+  lastSentIn(conversationId: string): Prompt | undefined {
+    return this.#sent.lastOf(conversationId);
   }
 
   /** What is on its way there ends as soon as the engine has begun with it. */

@@ -354,6 +354,22 @@ export class Workbench {
     });
   }
 
+  /** Whether the app still has something of it that goes with its deletion. */
+  hasTraces(id: string): boolean {
+    const { workspaceId, attachments, browser } = this.#store.get();
+    const draft = draftOf(workspaceId, id);
+    const isWritten = [draft, answersOf(id)].some((name) => this.#memory.recall(name) !== "");
+    const hasFiles = attachments.some((one) => one.draft === draft);
+    const hasTabs = browser?.tabs.some(({ ownerSessionId }) => ownerSessionId === id) ?? false;
+    return isWritten || hasFiles || hasTabs || this.prompts.lastSentIn(id) !== undefined;
+  }
+
+  /** Somebody else has deleted it while another one was open. */
+  removeTraces(id: string): void {
+    this.#forget(id);
+    void this.#host.leaveConversation?.(id).catch(() => {});
+  }
+
   /** Nothing that the person has written there is kept. */
   #forget(id: string): void {
     const { workspaceId, attachments } = this.#store.get();

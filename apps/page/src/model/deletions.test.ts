@@ -1,16 +1,17 @@
 import { expect, test } from "vitest";
 import { Refusal, Unreachable } from "../server/request.ts";
-import { closeOrphanedTabs } from "./orphaned-tabs.ts";
+import { followDeletions } from "./deletions.ts";
 import { createStore, NO_CONVERSATIONS } from "./state.ts";
 
 const GONE = new Refusal(404, "session_not_found", "Session not found");
 
-test("tabs go with their conversation, and only when its own workspace says that it is gone", async () => {
+test("what is left of a conversation goes with it, and only when its own workspace says that it is gone", async () => {
   const store = createStore();
   /** What a question about a conversation fails with. */
   const failures = new Map<string, Error>();
   const asked: string[] = [];
-  const closed: string[] = [];
+  const left = new Set(["new:a", "old", "listed", "deleted", "silent", "removed", "opened", "of b"]);
+  const removed: string[] = [];
   const engineOf = (workspaceId: string) => ({
     messages: async (id: string) => {
       asked.push(`${workspaceId} ${id}`);
@@ -19,27 +20,29 @@ test("tabs go with their conversation, and only when its own workspace says that
       return [];
     },
   });
-  closeOrphanedTabs(store, engineOf, { closeSessionTabs: async (id) => void closed.push(id) });
+  followDeletions(store, engineOf, {
+    hasTraces: (id) => left.has(id),
+    removeTraces(id) {
+      left.delete(id);
+      removed.push(id);
+    },
+  });
 
-  const tabs = ["new:a", "old", "listed", "deleted", "silent", "removed", "of b"].map((ownerSessionId) =>
-    Object({ ownerSessionId }),
-  );
-  const browser = { activeTabId: null, activeTabIdByOwner: {}, visibleSessionId: null, tabs, isOpen: false };
   const read = (workspaceId: string, ids: string[]) =>
     store.set({ workspaceId, conversations: ids.map((id) => ({ id, title: id, updated: 0 })) });
-  store.set({ browser });
   read("b", ["of b"]);
-  read("a", ["old", "listed", "deleted", "silent", "removed"]);
+  read("a", ["old", "listed", "empty", "deleted", "silent", "removed", "opened"]);
+  store.set({ conversationId: "opened" });
   expect(asked).toEqual([]);
 
-  for (const id of ["deleted", "of b", "new:a"]) failures.set(id, GONE);
+  for (const id of ["deleted", "empty", "opened", "of b", "new:a"]) failures.set(id, GONE);
   failures.set("silent", new Unreachable("The local server can't be reached."));
   failures.set("removed", new Refusal(404, "workspace_not_found", "Workspace not found"));
   read("a", ["listed"]);
-  await expect.poll(() => closed).toEqual(["deleted"]);
-  expect(asked).toEqual(["a old", "a deleted", "a silent", "a removed"]);
+  await expect.poll(() => removed).toEqual(["deleted"]);
+  expect(asked).toEqual(["a old", "a deleted", "a silent", "a removed", "a opened"]);
 
   store.set({ ...NO_CONVERSATIONS, workspaceId: "b" });
   read("b", []);
-  await expect.poll(() => closed).toEqual(["deleted", "of b", "of b"]);
+  await expect.poll(() => removed).toEqual(["deleted", "of b", "of b"]);
 });

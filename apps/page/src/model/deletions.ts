@@ -1,36 +1,39 @@
-// Closes the built-in browser's tabs of conversations that somebody else has deleted while others were open.
-import type { BrowserBridge } from "../host/bridge.ts";
+// Finds the conversations that somebody else has deleted while others were open, so that nothing of them stays here.
 import { type EngineClient, isGone } from "../server/client.ts";
 import type { State, Store } from "./state.ts";
+import type { Workbench } from "./workbench.ts";
 
 /** Looks each time when the conversations of a workspace have been read. */
-export function closeOrphanedTabs(
+export function followDeletions(
   store: Store,
   engineOf: (workspaceId: string) => Pick<EngineClient, "messages"> | undefined,
-  bridge: Pick<BrowserBridge, "closeSessionTabs">,
+  workbench: Pick<Workbench, "hasTraces" | "removeTraces">,
 ): void {
   /** In which workspace each conversation was seen: all others would deny it. */
   const homes = new Map<string, string>();
   let seen: State["conversations"] = [];
 
   const look = () => {
-    const { conversations, workspaceId, browser } = store.get();
+    const { conversations, workspaceId } = store.get();
     if (conversations === seen) return;
     seen = conversations;
     for (const { id } of conversations) homes.set(id, workspaceId);
     const listed = new Set(conversations.map(({ id }) => id));
-    const owners = new Set(browser?.tabs.map(({ ownerSessionId }) => ownerSessionId));
-    for (const id of owners) {
-      if (!listed.has(id) && homes.get(id) === workspaceId) void closeIfGone(id, workspaceId);
+    for (const [id, home] of homes) {
+      if (home === workspaceId && !listed.has(id) && workbench.hasTraces(id))
+        void removeIfGone(id, workspaceId);
     }
   };
 
   /** The list alone proves nothing: it has only the newest ones, and none while a workspace is being opened. */
-  const closeIfGone = async (id: string, workspaceId: string) => {
+  const removeIfGone = async (id: string, workspaceId: string) => {
     try {
       await engineOf(workspaceId)?.messages(id, 1);
     } catch (error) {
-      if (isGone(error)) await bridge.closeSessionTabs(id).catch(() => {});
+      const now = store.get();
+      // What is written in the open one goes on elsewhere.
+      if (isGone(error) && now.workspaceId === workspaceId && now.conversationId !== id)
+        workbench.removeTraces(id);
     }
   };
 
