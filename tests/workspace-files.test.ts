@@ -294,6 +294,11 @@ describe("a file's content", () => {
     for (const to of [".opencode/plugins/a.js", "link/a.js", ...loaded]) {
       expect([to, (await move("docs/a.js", to)).body.code]).toEqual([to, "unread_content"]);
     }
+    // Whoever fills the inbox chooses the names there.
+    for (const name of [...loaded, ".opencode/plugins/a.js"]) {
+      const moved = await move(`.opencode/tidewell/inbox/${name}`, name);
+      expect([name, moved.body.code]).toEqual([name, "unread_content"]);
+    }
     const within = move(".opencode/plugins/x.js", ".opencode/plugins/y.js");
     await decide(server, async () => {});
     expect((await within).status).toBe(200);
