@@ -1,4 +1,4 @@
-import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
@@ -49,6 +49,25 @@ it("shows one box at a time", async () => {
   });
   const { mayOpen } = consent();
   expect(await Promise.all([mayOpen(folder), mayOpen(folder)])).toEqual([false, false]);
+});
+
+it("forgets a folder also while the person thinks about another one", async () => {
+  await bringCode();
+  const { mayOpen, forget } = consent();
+  messageBox.mockResolvedValueOnce(OPEN);
+  await mayOpen(folder);
+  const other = await temporaryFolder();
+  await writeFile(join(other, "opencode.json"), '{"mcp":{"a":{"command":["run"]}}}');
+  let answer = (_button: number) => {};
+  const thinking = new Promise<number>((resolve) => {
+    answer = resolve;
+  });
+  messageBox.mockReturnValueOnce(thinking);
+  const opening = mayOpen(other);
+  await forget(folder);
+  answer(OPEN);
+  expect(await opening).toBe(true);
+  expect(JSON.parse(await readFile(filePath, "utf8"))).toEqual([other]);
 });
 
 it("shows all that runs, and that first, however much else there is", async () => {

@@ -1,6 +1,6 @@
 // Asks the person before a folder acts on this computer: somebody else may have made it, and opening it is enough.
 import { basename } from "node:path";
-import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
+import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
@@ -67,12 +67,16 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
         await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => ""),
       ),
     );
-  const saveTrusted = (paths: readonly string[]) =>
-    writeFileAtomic(filePath, jsonFileText(paths), { mode: 0o600 });
-  const trust = async (path: string) => {
+  const setTrusted = (path: string, isTrusted: boolean) =>
+    changeFile(filePath, async () => {
+      const trusted = await readTrusted();
+      if (trusted.includes(path) === isTrusted) return;
+      const paths = isTrusted ? [...trusted, path] : trusted.filter((known) => known !== path);
+      await writeFileAtomic(filePath, jsonFileText(paths), { mode: 0o600 });
+    });
+  const trust = (path: string) => {
     refused.delete(path);
-    const others = (await readTrusted()).filter((known) => known !== path);
-    await saveTrusted([...others, path]);
+    return setTrusted(path, true);
   };
 
   return {
@@ -107,12 +111,8 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
         return isAllowed;
       }),
 
-    /** With its workspace: the next folder in its place may be somebody else's. */
-    forget: (path: string): Promise<void> =>
-      questions.run("", async () => {
-        const trusted = await readTrusted();
-        if (trusted.includes(path)) await saveTrusted(trusted.filter((known) => known !== path));
-      }),
+    /** With its workspace: the next folder in its place may be somebody else's. Waits for no question. */
+    forget: (path: string): Promise<void> => setTrusted(path, false),
 
     askAboutSettings: (({ path, effects }) =>
       agreed.has(keyOf(path, effects)) ||
