@@ -105,7 +105,7 @@ test("a browser that is ended from outside comes back, and the agent has gone on
   expect(await desktop.exit).toBe(0);
 });
 
-test("a folder that other programs take from the list, here or at another server, is off the app's own", async () => {
+test("a folder that other programs add, or take from the list here or at another server, is so on the app's own", async () => {
   const desktop = await startDesktop();
   const page = await readyPage(desktop);
   const [here, elsewhere] = [join(desktop.home, "here"), join(desktop.home, "elsewhere")];
@@ -119,15 +119,19 @@ test("a folder that other programs take from the list, here or at another server
   };
   const first = join(desktop.home, "Velmora Chat");
   expect(await listed()).toEqual([first, here, elsewhere]);
-  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
-  await call(`${baseUrl}/workspaces/${workspaceIdForPath(here)}`, "DELETE", { as: ownerToken });
+  const { baseUrl, ownerToken: as } = Object(await invoke(page, "tidewellServerInfo"));
+  await call(`${baseUrl}/workspaces/${workspaceIdForPath(here)}`, "DELETE", { as });
   expect(await listed()).toEqual([first, elsewhere]);
+  const { selectedId } = Object(await invoke(page, "workspaceBootstrap"));
+  await call(`${baseUrl}/workspaces/local`, "POST", { as, body: { folderPath: here } });
+  expect(await listed()).toEqual([first, elsewhere, here]);
+  expect(await invoke(page, "workspaceBootstrap")).toMatchObject({ selectedId });
 
   const file = join(desktop.home, ".config/tidewell/server.json");
   const { workspaces, ...settings } = JSON.parse(await readFile(file, "utf8"));
   const others = workspaces.filter(({ path }: { path: string }) => path !== elsewhere);
   await writeFile(file, JSON.stringify({ ...settings, workspaces: others }));
-  await until(async () => (await listed()).length === 1);
+  await until(async () => (await listed()).length === 2);
 });
 
 test("a workspace whose folder is gone at the start is named", async () => {

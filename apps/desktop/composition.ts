@@ -44,7 +44,7 @@ import { createTerminals } from "./terminal/terminals.ts";
 import { createAppUpdates } from "./updates/app-updates.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
 import { createFolderConsent } from "./workspaces/folder-consent.ts";
-import { createWorkspaceStore, forgetFolder } from "./workspaces/index.ts";
+import { createWorkspaceStore, followFolder } from "./workspaces/index.ts";
 
 const { env } = process;
 
@@ -78,7 +78,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     consent,
     userDataPath: app.path("userData"),
     listLocalWorkspacePaths: () => workspaceStore.listLocalWorkspacePaths(),
-    forgetFolder: (path) => forgetFolder(workspaceStore, path),
+    followFolder: (path, isWorkspace) => followFolder(workspaceStore, path, isWorkspace),
     vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")
       ? undefined
       : createDesktopVaultKeyProvider({

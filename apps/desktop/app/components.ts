@@ -20,6 +20,8 @@ export interface WorkspaceStore {
   createRemoteWorkspace(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
   updateRemoteWorkspace(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
   updateWorkspaceDisplayName(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
+  /** One that is served already; what is selected stays so. */
+  addServedFolder(path: string): Promise<DesktopWorkspaceList>;
   forgetWorkspace(workspaceId: string): Promise<DesktopWorkspaceList>;
   addAuthorizedRoot(input: Record<string, unknown>): Promise<ExecResult>;
   readWorkspaceTidewellConfig(workspacePath: string): Promise<DesktopWorkspaceConfig>;

@@ -33,7 +33,7 @@ beforeEach(async () => {
     consent: TRUSTS_ALL,
     userDataPath: folder,
     listLocalWorkspacePaths,
-    forgetFolder: nothing,
+    followFolder: nothing,
   });
   const runtimeBoot = { ensureRuntimeBootstrap: async () => ({ ok: false, error: "not now" }) as const };
   const handlers = {

@@ -37,7 +37,7 @@ async function setUp(starts: unknown[] = [], env: Record<string, string> = {}, c
     consent,
     userDataPath: join(home, "profile"),
     listLocalWorkspacePaths: async () => [join(home, "a"), join(home, "b")],
-    forgetFolder: async () => {},
+    followFolder: async () => {},
   });
   onTestFinished(() => manager.dispose().catch(() => {}));
   const engineStarts = async (): Promise<{ pid: number; env: Record<string, string> }[]> => {
@@ -117,7 +117,7 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
     consent: TRUSTS_ALL,
     userDataPath: join(home, "profile"),
     listLocalWorkspacePaths: async () => [join(home, "a")],
-    forgetFolder: async () => {},
+    followFolder: async () => {},
   });
   onTestFinished(() => next.dispose().catch(() => {}));
   await next.engineStart(join(home, "a"));

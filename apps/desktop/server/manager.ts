@@ -43,8 +43,8 @@ export interface RuntimeManagerOptions {
   userDataPath: string;
   /** Of the workspaces that are served when nobody names any. */
   listLocalWorkspacePaths(): Promise<string[]>;
-  /** Takes a folder that was removed at the server, by whatever program, from the person's own list. */
-  forgetFolder(path: string): Promise<unknown>;
+  /** Brings the person's own list in line with what was added or removed at the server, by whatever program. */
+  followFolder(path: string, isWorkspace: boolean): Promise<unknown>;
   /** Asked before a folder is served, and before its settings come into force. */
   consent: Pick<FolderConsent, "mayServe" | "askAboutSettings">;
   /** None when the environment gives the key of stored sign-ins. */
@@ -214,7 +214,7 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   async #startServer(workspaces: string[]): Promise<EmbeddedServerHandle> {
-    const { userDataPath, vaultKey, consent, forgetFolder } = this.#options;
+    const { userDataPath, vaultKey, consent, followFolder } = this.#options;
     process.env[SERVER_LOG_FILE_ENV] =
       envText(SERVER_LOG_FILE_ENV) ?? join(userDataPath, "logs", "tidewell-server.log");
     // The server reads the organisation's link from this file, and doesn't know where the profile is.
@@ -231,7 +231,7 @@ class InProcessRuntime implements RuntimeManager {
       localManagedMcpVaultKey: vaultKey,
       endedLeftEngines: this.#endedLeftEngines,
       askAboutSettings: consent.askAboutSettings,
-      onFolderRemoved: forgetFolder,
+      onFolderChange: followFolder,
       signal: this.#closing.signal,
     };
     // The configured port first: sign-ins to MCP servers are registered with an address that holds it.

@@ -98,6 +98,11 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         return replaceEntry(state, { ...entry, ...(displayName && { displayName }) });
       });
     },
+    addServedFolder: (path) =>
+      list.change((state) => {
+        const { workspaces } = withOpenedFolder(state, { path, name: undefined, preset: "starter" });
+        return { ...state, workspaces };
+      }),
     async forgetWorkspace(workspaceId) {
       const id = required(workspaceId, "workspaceId is required");
       const known = (await list.read()).workspaces.find((entry) => entry.id === id);
@@ -141,14 +146,16 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   };
 }
 
-/** Nothing happens when it is no workspace. */
-export async function forgetFolder(
-  store: Pick<WorkspaceStore, "readWorkspaceState" | "forgetWorkspace">,
+/** Nothing happens when the list says so already. */
+export async function followFolder(
+  store: Pick<WorkspaceStore, "readWorkspaceState" | "addServedFolder" | "forgetWorkspace">,
   path: string,
+  isWorkspace: boolean,
 ): Promise<void> {
   const { workspaces } = await store.readWorkspaceState();
   const known = workspaces.find((entry) => entry.workspaceType !== "remote" && entry.path === path);
-  if (known) await store.forgetWorkspace(known.id);
+  if (known && !isWorkspace) await store.forgetWorkspace(known.id);
+  if (!known && isWorkspace) await store.addServedFolder(path);
 }
 
 function folderOf(path: string): string {

@@ -72,6 +72,7 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
       target: workspace.path,
       summary: `Created workspace ${workspace.name}`,
     });
+    await config.onFolderChange?.(workspace.path, true);
     // It is the active one from now on.
     refreshMcp(services, workspace);
     return jsonResponse({ ...listing(context), persisted }, 201);
@@ -153,7 +154,7 @@ async function leaveWorkspace(
   if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
   approvals.withdrawWorkspace(workspace.id);
   if (!config.readOnly) await forgetWorkspaceFolder(config, workspace.id);
-  if (workspace.workspaceType !== "remote") await config.onFolderRemoved?.(workspace.path);
+  if (workspace.workspaceType !== "remote") await config.onFolderChange?.(workspace.path, false);
 }
 
 function refreshMcp({ config, engineMcpState }: Services, workspace: WorkspaceInfo): void {

@@ -38,7 +38,7 @@ export interface ServerConfig {
   builtinMcp?: Record<string, unknown>;
   resumeInterruptedTasks?: boolean;
   askAboutSettings?: AskAboutSettings;
-  onFolderRemoved?: OnFolderRemoved;
+  onFolderChange?: OnFolderChange;
 }
 
 /**
@@ -53,8 +53,8 @@ export type AskAboutSettings = (question: {
   effects: readonly string[];
 }) => boolean | Promise<boolean | undefined>;
 
-/** Hears of a folder that is a workspace no longer, whoever took it off the list. */
-export type OnFolderRemoved = (path: string) => Promise<unknown>;
+/** Hears of a folder that becomes a workspace, or is one no longer, whoever has changed the list. */
+export type OnFolderChange = (path: string, isWorkspace: boolean) => Promise<unknown>;
 
 export interface WorkspaceInfo {
   id: string;
