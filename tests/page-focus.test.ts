@@ -106,7 +106,7 @@ test("text that the person has marked stays marked while the answer goes on", as
       if (!String(url).includes("/message?")) return answer;
       const messages = await answer.json();
       words += 3;
-      const text = "The **first** words, and " + "more words. ".repeat(words);
+      const text = "The **first** _words_ in price_list, as 5 > 3, and " + "more words. ".repeat(words);
       const info = { id: "running", role: "assistant", time: { created: 1 } };
       return Response.json([...messages.filter(({ info }) => info.role === "user"), { info, parts: [{ id: "p", type: "text", text }] }]);
     };
@@ -120,7 +120,7 @@ test("text that the person has marked stays marked while the answer goes on", as
   expect(await page.evaluate("getSelection().toString()")).toBe("first");
   const said = `[...document.querySelectorAll("[role=log] p")].map((line) => line.textContent).join("")`;
   expect(await page.evaluate(said)).toMatch(
-    /^The agent: The first words, and more words\. (more words\. )+$/,
+    /^The agent: The first words in price_list, as 5 > 3, and more words\. (more words\. )+$/,
   );
 });
 

@@ -50,7 +50,9 @@ function textOf({ parts, failure }: Message): string {
   return [...texts, ...(failure ? [failureText(failure)] : [])].join("\n");
 }
 
-/** Without the signs of Markdown, and with the names of links alone. */
+/** Without the signs of Markdown, of which "price_list", "C#" and "5 > 3" hold none, and with the names of links alone. */
 function plain(text: string): string {
-  return text.replace(/\[([^\]]*)\]\([^)]*\)/g, "$1").replace(/[*_`#>|]+/g, "");
+  return text
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/^ *[#>]+ |[*`|]+|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gmu, "");
 }
