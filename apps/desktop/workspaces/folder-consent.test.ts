@@ -1,6 +1,6 @@
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
 import { createFolderConsent } from "./folder-consent.ts";
 
@@ -104,6 +104,34 @@ it.each([
   messageBox.mockResolvedValue(CANCEL);
   expect(await consent().mayOpen(folder)).toBe(effect === undefined);
   if (effect) expect(messageBox.mock.calls[0]?.[0].detail).toContain(effect);
+});
+
+it("looks into the folders above, up to the top of a repository", async () => {
+  const inner = join(folder, "clone/site/docs");
+  const put = async (path: string, text = "") => {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), text);
+  };
+  await mkdir(inner, { recursive: true });
+  await bringCode();
+  await put("clone/.git");
+  expect(await consent().mayOpen(inner)).toBe(true);
+
+  await put("clone/opencode.json", '{"mcp":{"a":{"command":["reboot"]}}}');
+  await put("clone/.opencode/package.json", "{}");
+  await put("clone/site/.opencode/plugins/b.js");
+  messageBox.mockResolvedValue(CANCEL);
+  expect(await consent().mayOpen(inner)).toBe(false);
+  const detail = messageBox.mock.calls[0]?.[0].detail;
+  expect(detail).toContain(`${folder}/clone: mcp a: Starts reboot`);
+  expect(detail).toContain(`Installs the packages of ${folder}/clone/.opencode/package.json`);
+  expect(detail).toContain(`${folder}/clone/site: Loads the code of .opencode/plugins/b.js`);
+  expect(await consent().mayServe(inner, { isChosen: true })).toBe(false);
+
+  // What the person's own home holds is theirs.
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("HOME", join(folder, "clone/site"));
+  expect(await consent().mayOpen(inner)).toBe(true);
 });
 
 it("looks behind links, also those that lead in a circle", async () => {

@@ -1,7 +1,9 @@
 // What a folder would have the engine do as soon as it is opened: whoever made the folder has decided on that.
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { homedir } from "node:os";
+import { basename, join, posix, resolve } from "node:path";
+import { liesWithin } from "@tidewell/base/contain.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -15,6 +17,7 @@ import { programsOfCommand } from "../records/command-programs.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { readOpencodeConfig } from "../records/engine-config-view.ts";
 import { settingsEffects } from "../records/settings-effects.ts";
+import { projectLevels } from "./skills.ts";
 
 const CODE_FOLDERS = ["plugin", "plugins", "tool", "tools"];
 const AGENT_FOLDERS = ["agent", "agents", "mode", "modes"];
@@ -37,8 +40,29 @@ export function engineFileEffects(root: string): Promise<string[][]> {
   );
 }
 
-/** Of all else that the engine reads there; it acts in this folder alone. */
+/** Of all else that the engine reads for it; this acts in the folder alone. */
 export async function innerEffects(root: string): Promise<string[]> {
+  const effects = await Promise.all([effectsIn(root), ...(await foldersAbove(root)).map(effectsAbove)]);
+  return effects.flat();
+}
+
+/** Up to the top of a repository the engine reads these as well. The person's home and what is around it is no stranger's. */
+async function foldersAbove(root: string): Promise<string[]> {
+  const { levels } = await projectLevels(root);
+  return levels.slice(1).filter((level) => !liesWithin(level, homedir()));
+}
+
+async function effectsAbove(folder: string): Promise<string[]> {
+  const settings = await Promise.all(
+    workspaceOpencodeConfigCandidates(folder).map(
+      async (path) => (await effectsOfFile(path)) ?? [cannotExamine(basename(path))],
+    ),
+  );
+  const effects = [...settings.flat(), ...(await effectsIn(folder))];
+  return effects.map((effect) => `${plainLine(folder)}: ${effect}`);
+}
+
+async function effectsIn(root: string): Promise<string[]> {
   const [settings, code, agents, commands, skills] = await Promise.all([
     Promise.all(
       INNER_FILES.map(async (path) => (await effectsOfFile(join(root, path))) ?? [cannotExamine(path)]),
@@ -65,7 +89,11 @@ export async function innerEffects(root: string): Promise<string[]> {
 
 /** In a folder that it has worked in, the engine has written this list itself. */
 export async function packageEffects(root: string): Promise<string[]> {
-  return (await exists(join(root, PACKAGES))) ? [`Installs the packages of ${PACKAGES}`] : [];
+  const paths = [PACKAGES, ...(await foldersAbove(root)).map((folder) => join(folder, PACKAGES))];
+  const found = await Promise.all(paths.map((path) => exists(resolve(root, path))));
+  return paths
+    .filter((_, index) => found[index])
+    .map((path) => `Installs the packages of ${plainLine(path)}`);
 }
 
 /** Nothing for a file that can't be read or doesn't parse: the engine may make more of it than we do. */
