@@ -441,7 +441,7 @@ function noticeOfMissing(
 ): Notice | undefined {
   const name = known.find((one) => one.id === id)?.name;
   if (!name || served.some((one) => one.id === id)) return undefined;
-  const text = `${name} is not there now. Perhaps its folder was moved, or its drive is not plugged in.`;
+  const text = `${name} is not there now. Unless you have refused it, its folder may have been moved, or its drive is not plugged in.`;
   return { tone: "error", text };
 }
 
