@@ -7,10 +7,13 @@ export const ENGINE_V2_ANSWER_BYTES = 64 * 1024 * 1024;
 /** Scopes a request to one folder. */
 export const LOCATION_PARAMETER = "location[directory]";
 
-export function engineV2Address(
-  engine: { url: string; username: string; password: string },
-  directory?: string,
-): EngineAddress {
+export interface EngineV2Connection {
+  url: string;
+  username: string;
+  password: string;
+}
+
+export function engineV2Address(engine: EngineV2Connection, directory?: string): EngineAddress {
   const { url: baseUrl, username, password } = engine;
   const address = engineAddress({ baseUrl, username, password }, directory);
   return { ...address, directoryParameter: LOCATION_PARAMETER };

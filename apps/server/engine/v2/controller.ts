@@ -5,6 +5,7 @@ import { createServerLogger, type ServerLogger } from "../../platform/log/logger
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import type { SilenceLimits } from "../process/silence.ts";
+import type { EngineV2Connection } from "./address.ts";
 import {
   type CloudNativeSkillSync,
   CloudNativeSkillSyncError,
@@ -43,12 +44,6 @@ export interface EngineV2PreviewStatus extends EngineV2PreviewState, EngineV2Rep
   running: boolean;
   version?: string;
   pid?: number;
-}
-
-export interface EngineV2Connection {
-  url: string;
-  username: string;
-  password: string;
 }
 
 export function createEngineV2Preview(options: EngineV2PreviewOptions): EngineV2Preview {

@@ -1,7 +1,7 @@
 // Ends what the engine does in one folder. It has no call for a folder: each conversation is ended by itself.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isRecord } from "@tidewell/base/values.ts";
-import type { EngineV2Connection } from "./controller.ts";
+import type { EngineV2Connection } from "./address.ts";
 import { answerData, callEngineV2, locationDirectory } from "./mount/engine.ts";
 
 const CALL_MS = 10_000;

@@ -3,7 +3,7 @@
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { assertWorkspaceOwnsProxiedSessionRead } from "../../engine/proxy/ownership.ts";
-import type { EngineV2Connection } from "../../engine/v2/controller.ts";
+import type { EngineV2Connection } from "../../engine/v2/address.ts";
 import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";

@@ -3,8 +3,8 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../../platform/model/cloud-names.ts";
+import type { EngineV2Connection } from "../address.ts";
 import { CloudNativeSkillSyncError, type CloudSkillSyncResult } from "../cloud-skills.ts";
-import type { EngineV2Connection } from "../controller.ts";
 import { buildTideWellV2Instructions, TIDEWELL_V2_INSTRUCTION_KEY } from "../instructions.ts";
 import { waitForTideWellV2Skills } from "../skills-ready.ts";
 import { callEngineV2 } from "./engine.ts";

@@ -3,8 +3,12 @@ import { isRecord } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import type { Actor } from "../../../platform/model/types.ts";
 import { callEngine } from "../../calls/call.ts";
-import { ENGINE_V2_ANSWER_BYTES, engineV2Address, LOCATION_PARAMETER } from "../address.ts";
-import type { EngineV2Connection } from "../controller.ts";
+import {
+  ENGINE_V2_ANSWER_BYTES,
+  type EngineV2Connection,
+  engineV2Address,
+  LOCATION_PARAMETER,
+} from "../address.ts";
 
 /** For whom an answer is meant. */
 export interface EngineV2Viewer {
