@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/p
 import { createServer, type RequestListener } from "node:http";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test } from "vitest";
+import { FakeEngine } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import type { WorkspaceInfo } from "../apps/server/platform/model/types.ts";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
@@ -146,6 +147,16 @@ describe("the registry", () => {
     expect(await readdir(home)).not.toContain("lost");
     await again.call("POST", "/workspaces/local", { as, body: { folderPath: lost } });
     expect((await again.call("GET", `/workspace/${id}/config`)).status).toBe(200);
+  });
+
+  test("an engine of another computer works in a folder that only that one has", async () => {
+    const engine = await FakeEngine.start();
+    onTestFinished(engine.close);
+    const directory = "/on-the-other-computer/site";
+    const server = await startTestServer({ opencodeBaseUrl: engine.url, workspaces: [directory] });
+    engine.sessions.set("s", { id: "s", directory });
+    const path = `/workspace/${server.id}/opencode/session/s/message`;
+    expect((await server.call("POST", path, { body: { parts: [] } })).status).toBe(200);
   });
 
   test("refuses a path that is a file, and clients", async () => {

@@ -145,7 +145,8 @@ function createEngineMounts(services: ServerServices): EngineMounts {
       await policy.assertRequest(request, path, true);
       if (workspaceId === undefined) return;
       await settleNewSettings(config, workspaceId);
-      if (beginsTurn(request.method, path)) await requireWorkspaceFolder(findWorkspace(config, workspaceId));
+      if (!beginsTurn(request.method, path)) return;
+      await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
     },
   });
   return {

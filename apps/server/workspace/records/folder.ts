@@ -51,9 +51,14 @@ async function remember(config: ServerConfig, folders: readonly Folder[]): Promi
 }
 
 /** Before the agent begins to work there: it would make a folder that is gone anew, and write into that. */
-export async function requireWorkspaceFolder({ workspaceType, path }: WorkspaceInfo): Promise<void> {
+export async function requireWorkspaceFolder(
+  config: ServerConfig,
+  { id, workspaceType, path }: WorkspaceInfo,
+): Promise<void> {
   // With the slash at its end only a folder is found.
   if (workspaceType === "remote" || (await exists(join(path, sep)))) return;
+  // One that was never here is another computer's, whose engine was named to this server.
+  if ((await lastPlace(config, id)) !== path) return;
   throw new ApiError(409, "workspace_inaccessible", folderIsGone(path), { path });
 }
 
