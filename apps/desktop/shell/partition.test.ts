@@ -169,14 +169,14 @@ describe("a page of the built-in browser", () => {
     await page.close();
   });
 
-  it("keeps a document that its viewer is to print", async () => {
+  it("offers no print of a document, and keeps it when it is to be printed all the same", async () => {
     const page = await open("/document.pdf");
     const inFrame = (at: number, script: string) => page.runInFrame(Object(page.frames[at]), script);
     const button = `["pdf-viewer", "viewer-toolbar", "#print"].reduce(
       (part, name) => (part.shadowRoot ?? part).querySelector(name), document)`;
     const isThere = () => inFrame(2, "document.querySelector('embed') !== null").catch(() => false);
     await expect.poll(isThere).toBe(true);
-    await expect.poll(() => inFrame(1, `${button} !== null`).catch(() => false)).toBe(true);
+    await expect.poll(() => inFrame(1, `getComputedStyle(${button}).display`).catch(() => "")).toBe("none");
     await inFrame(1, `${button}.click()`);
     // The browser begins to print meanwhile.
     for (let picture = 0; picture < 5; picture++) await page.capture();

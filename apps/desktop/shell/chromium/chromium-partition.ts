@@ -84,6 +84,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       return;
     }
     this.setScript("tab", { world: SHELL_WORLD, source: callOf("tab.js") });
+    this.setScript("pdf-viewer", { world: SHELL_WORLD, source: callOf("pdf-viewer.js") });
     this.setScript("context-menu", { world: SHELL_WORLD, source: callOf("context-menu.js") });
     this.setScript("clipboard", { world: PAGE_WORLD, source: callOf("tab-clipboard.js") });
   }
