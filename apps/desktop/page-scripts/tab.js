@@ -42,7 +42,7 @@
       event.type,
       () => {
         const text = event.defaultPrevented ? event.clipboardData.getData("text/plain") : selected;
-        if (text) shell.send("copied", text);
+        shell.send("copied", text);
       },
       { once: true },
     );

@@ -218,6 +218,30 @@ describe("a tab inside the app's window", () => {
     await loaded;
     await expect.poll(() => colour(400, 300)).toBe("red");
   });
+
+  it("copies what is selected in a document", async () => {
+    const file = join(host.userData, "document.pdf");
+    await writeFile(
+      file,
+      `%PDF-1.4
+      1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+      2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+      3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] /Contents 4 0 R /Resources <</Font <</F 5 0 R>>>>>> endobj
+      4 0 obj <</Length 42>> stream\nBT /F 90 Tf 0 130 Td (paper) Tj ET        \nendstream endobj
+      5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
+      trailer <</Root 1 0 R>>`,
+    );
+    await window.page.setZoom(1);
+    await tab.load(pathToFileURL(file).href);
+    const copied = async () => {
+      for (const clickCount of [1, 2])
+        for (const type of ["mousePressed", "mouseReleased"] as const)
+          await window.page.input.mouse({ type, x: 340, y: 310, button: "left", clickCount });
+      await window.page.input.edit("copy");
+      return window.page.run("navigator.clipboard.readText()");
+    };
+    await expect.poll(copied).toBe("paper");
+  });
 });
 
 it("is as sharp as the display", async () => {

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { SHELL_WORLD } from "./chromium/chromium-page.ts";
-import type { KeyInput, MouseInput, Page } from "./page.ts";
+import type { Frame, KeyInput, MouseInput, Page } from "./page.ts";
 import { PictureFeed, pictureAddress } from "./picture-feed.ts";
 import { RETRY_MS, Screencast } from "./screencast.ts";
 import type { AppWindow, Bounds } from "./window.ts";
@@ -105,10 +105,10 @@ export class ScreencastView implements TabView {
         this.#pictures.show(picture);
         this.#screencast.follow();
       }),
-      page.on("message", ({ world, name, value }) => {
+      page.on("message", ({ frame, world, name, value }) => {
         if (world !== SHELL_WORLD || !this.#bounds) return;
         if (name === "cursor") this.#tell("tab-cursor", { id: this.#id, cursor: value });
-        if (name === "copied") this.#tell("tab-copied", value);
+        if (name === "copied") this.#copied(frame, value);
         if (name === "left") this.#tell("tab-left", { id: this.#id, isBackwards: value === "backwards" });
       }),
       page.on("destroyed", () => void this.detach()),
@@ -192,6 +192,12 @@ export class ScreencastView implements TabView {
       width,
       height,
     });
+  }
+
+  #copied({ parent }: Frame, text: unknown): void {
+    if (text) this.#tell("tab-copied", text);
+    // What is selected in a document is known to its viewer, which stands around it.
+    else if (parent) this.page.tell(SHELL_WORLD, "copy", null, parent).catch(() => {});
   }
 
   #tell(name: string, value: unknown): void {
