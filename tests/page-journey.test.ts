@@ -165,6 +165,24 @@ test("where the organisation wants a sign-in, nobody gets past it", async () => 
   await fill(page, "Document", JSON.stringify(session));
   await page.evaluate("document.activeElement.form.requestSubmit()");
   await shows(page, "What shall we do in");
+
+  const source = `{
+    const { fetch } = globalThis;
+    const released = new Promise((resolve) => { globalThis.release = resolve; });
+    globalThis.fetch = async (url, options) => {
+      if (String(url).endsWith("/orvik-session/check")) await released;
+      return fetch(url, options);
+    };
+  }`;
+  await page.command("Page.addScriptToEvaluateOnNewDocument", { source });
+  await page.reload();
+  await isReady(page);
+  await ask(page, "Good morning");
+  await until("the message waits while the sign-in is being checked", () =>
+    page.evaluate(`document.querySelector("[aria-label='Sending as soon as it can go']") !== null`),
+  );
+  await page.evaluate("release()");
+  await shows(page, "You wrote: Good morning");
 });
 
 test("whoever can't sign in where the organisation wants it gets out by leaving the organisation", async () => {
