@@ -41,7 +41,7 @@ const TROUBLE = page(
   <button onclick="for (let i = 0; i < 500; i++) alert(i)">500 dialogs</button>
   <button id="flee" onclick="document.title = 'Caught'">Runs away</button></p>
   <p><a href="/moving">A moving picture</a></p>
-  <script>setInterval(() => { flee.style.marginLeft = Math.random() * 200 + "px"; }, 400)</script>`,
+  <script>let way = 0; setInterval(() => { flee.style.marginLeft = (way += 5) + "px"; }, 400)</script>`,
 );
 
 const MOVING = page(
