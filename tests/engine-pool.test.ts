@@ -10,7 +10,7 @@ import { EnginePool } from "../apps/server/engine/process/pool/engine-pool.ts";
 import { computeEngineConfigFingerprint } from "../apps/server/engine/process/pool/fingerprint.ts";
 import type { EngineConnection } from "../apps/server/engine/process/pool/types.ts";
 import { buildEngineAuthProbeHeader } from "../apps/server/engine/process/registry.ts";
-import { type EngineStart, isAlive, readRecords } from "./support/program.ts";
+import { isAlive, readEngines } from "./support/program.ts";
 
 beforeEach(() => {
   vi.stubEnv("TIDEWELL_ENGINE_DRAIN_POLL_MS", "50");
@@ -114,11 +114,8 @@ async function startPool() {
       });
       return id;
     },
-    /** The process ids of all engines that ever started. */
-    starts: async (): Promise<number[]> => {
-      const engines = await readRecords<EngineStart>(join(engineHome, "processes.jsonl"));
-      return engines.map(({ pid }) => pid);
-    },
+    /** The process ids of all engines that ever ran. */
+    starts: async () => (await readEngines(engineHome)).map(({ pid }) => pid),
     pids: () => pool.snapshot().generations.map(({ role, pid }) => [role, pid]),
   };
 }

@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
-import { type EngineStart, isAlive, readRecords, startProgram } from "./support/program.ts";
+import { isAlive, readEngines, startProgram } from "./support/program.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -48,7 +48,7 @@ test("three killed servers leave no engine, and the task of the first one goes o
   await writeFile(join(engineHome, "start.json"), JSON.stringify([{ print: [], times: 1 }]));
   await server.start();
   const third = await until(async () => {
-    const [engine] = await readRecords<EngineStart>(join(engineHome, "processes.jsonl"));
+    const [engine] = await readEngines(engineHome);
     return engine?.pid;
   });
   pids.add(third);

@@ -8,7 +8,7 @@ import { WebSocket } from "undici";
 import { onTestFinished } from "vitest";
 import { type BrowserPage, createProtocol, drivePage, type Send } from "./browser.ts";
 import { processesWith } from "./processes.ts";
-import { type EngineStart, readRecords } from "./program.ts";
+import { readEngines, readRecords } from "./program.ts";
 import { temporaryFolder, until } from "./server.ts";
 
 export interface DesktopOptions {
@@ -102,8 +102,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   });
   const output = collectOutput(child);
   const exit = once(child, "close").then(([code, signal]) => code ?? signal);
-  const engines = async () =>
-    (await readRecords<EngineStart>(join(engineHome, "processes.jsonl"))).map(({ pid }) => pid);
+  const engines = async () => (await readEngines(engineHome)).map(({ pid }) => pid);
   const processes = async () => [...processesNaming(home), ...(await engines()).filter(processAlive)];
   const portFile = join(userData, "web/app/DevToolsActivePort");
   let browser: Promise<Send> | undefined;

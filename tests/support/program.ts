@@ -97,7 +97,7 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
   });
   const output = collectOutput(child);
   const exit = once(child, "close").then(([code, signal]) => code ?? signal);
-  const engines = () => readRecords<EngineStart>(join(engineHome, "processes.jsonl"));
+  const engines = () => readEngines(engineHome);
   const engineCalls = () => readRecords<EngineCall>(join(engineHome, "calls.jsonl"));
   onTestFinished(async () => {
     child.kill("SIGKILL");
@@ -150,6 +150,14 @@ function collectOutput(child: ChildProcess): Program["output"] {
     });
   }
   return output;
+}
+
+/** All that ever ran. One whose port was taken meanwhile has none, and another is started for it. */
+export async function readEngines(engineHome: string): Promise<EngineStart[]> {
+  const starts = await readRecords<EngineStart & { port: number | null }>(
+    join(engineHome, "processes.jsonl"),
+  );
+  return starts.filter(({ port }) => port !== null);
 }
 
 export async function readRecords<T>(path: string): Promise<T[]> {
