@@ -123,7 +123,9 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     await exit;
     // Whose folder this is sees to the rest.
     if (options.home) return;
-    for (const pid of await engines()) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    // Also one that the app was just starting, which is on no list yet and would go on writing here.
+    for (const pid of processesWith("environ", `DEV_ENGINE_DIR=${engineHome}\0`))
+      if (processAlive(pid)) process.kill(pid, "SIGKILL");
     await until(() => {
       const left = processesNaming(home);
       // The browser ends by itself a moment after the app. One that came back may be starting another just now.

@@ -47,7 +47,8 @@ export const SERVER_OPTIONS: Partial<CliArgs> = {
 
 export async function temporaryFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "tidewell-")));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  // What was killed a moment ago may have written a last file meanwhile.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
   return folder;
 }
 
