@@ -42,7 +42,12 @@ test("what is left of a conversation goes with it, and only when its own workspa
   await expect.poll(() => removed).toEqual(["deleted"]);
   expect(asked).toEqual(["a old", "a deleted", "a silent", "a removed", "a opened"]);
 
+  // Only those without an answer are asked about again.
+  asked.length = 0;
+  read("a", ["listed"]);
+  expect(asked).toEqual(["a silent", "a removed"]);
+
   store.set({ ...NO_CONVERSATIONS, workspaceId: "b" });
   read("b", []);
-  await expect.poll(() => removed).toEqual(["deleted", "of b", "of b"]);
+  await expect.poll(() => removed).toEqual(["deleted", "of b"]);
 });

@@ -9,7 +9,7 @@ export function followDeletions(
   engineOf: (workspaceId: string) => Pick<EngineClient, "messages"> | undefined,
   workbench: Pick<Workbench, "hasTraces" | "removeTraces">,
 ): void {
-  /** In which workspace each conversation was seen: all others would deny it. */
+  /** In which workspace each conversation was listed: all others would deny it. One that is missing is asked about once. */
   const homes = new Map<string, string>();
   let seen: State["conversations"] = [];
 
@@ -20,8 +20,9 @@ export function followDeletions(
     for (const { id } of conversations) homes.set(id, workspaceId);
     const listed = new Set(conversations.map(({ id }) => id));
     for (const [id, home] of homes) {
-      if (home === workspaceId && !listed.has(id) && workbench.hasTraces(id))
-        void removeIfGone(id, workspaceId);
+      if (home !== workspaceId || listed.has(id)) continue;
+      homes.delete(id);
+      if (workbench.hasTraces(id)) void removeIfGone(id, workspaceId);
     }
   };
 
@@ -31,9 +32,10 @@ export function followDeletions(
       await engineOf(workspaceId)?.messages(id, 1);
     } catch (error) {
       const now = store.get();
+      // Without an answer, or too late for it, the next list leads to the question again.
+      if (!isGone(error) || now.workspaceId !== workspaceId) homes.set(id, workspaceId);
       // What is written in the open one goes on elsewhere.
-      if (isGone(error) && now.workspaceId === workspaceId && now.conversationId !== id)
-        workbench.removeTraces(id);
+      else if (now.conversationId !== id) workbench.removeTraces(id);
     }
   };
 
