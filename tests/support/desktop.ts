@@ -7,7 +7,7 @@ import { processAlive } from "@tidewell/base/process-alive.ts";
 import { WebSocket } from "undici";
 import { onTestFinished } from "vitest";
 import { type BrowserPage, createProtocol, drivePage, type Send } from "./browser.ts";
-import { processesWith } from "./processes.ts";
+import { endProcessesOf, processesWith } from "./processes.ts";
 import { readEngines, readRecords } from "./program.ts";
 import { temporaryFolder, until } from "./server.ts";
 
@@ -124,8 +124,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     // Whose folder this is sees to the rest.
     if (options.home) return;
     // Also one that the app was just starting, which is on no list yet and would go on writing here.
-    for (const pid of processesWith("environ", `DEV_ENGINE_DIR=${engineHome}\0`))
-      if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    await endProcessesOf(`DEV_ENGINE_DIR=${engineHome}`);
     await until(() => {
       const left = processesNaming(home);
       // The browser ends by itself a moment after the app. One that came back may be starting another just now.

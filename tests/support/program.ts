@@ -1,11 +1,11 @@
-// The built program with the development engine: processes, folders and settings of its own for each test.
+// The built program, with the development engine unless `env` names another: processes, folders and settings of its own for each test.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { onTestFinished } from "vitest";
-import { processesWith } from "./processes.ts";
+import { endProcessesOf, processesWith } from "./processes.ts";
 import { type Answer, type CallOptions, call, temporaryFolder, until } from "./server.ts";
 
 export { processAlive as isAlive };
@@ -103,8 +103,8 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
     child.kill("SIGKILL");
     await exit;
     const ofSecondGeneration = processesWith("environ", `OPENCODE_DB=${home}/`);
-    for (const pid of [...(await engines()).map((engine) => engine.pid), ...ofSecondGeneration])
-      if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    for (const pid of ofSecondGeneration) if (processAlive(pid)) process.kill(pid, "SIGKILL");
+    await endProcessesOf(`DEV_ENGINE_DIR=${engineHome}`);
   });
   const kill = (signal: NodeJS.Signals) => void child.kill(signal);
   return { pid: child.pid ?? 0, home, output, exit, engines, engineCalls, kill };

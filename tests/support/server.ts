@@ -82,11 +82,13 @@ export async function startTestServer(options: Partial<CliArgs> = {}): Promise<T
   };
 }
 
+const JSON_TYPE = { "content-type": "application/json" };
+
 export async function call(url: string, method: string, options: CallOptions = {}): Promise<Answer> {
   const { as = "client", body, headers } = options;
   const response = await fetch(url, {
     method,
-    headers: { ...credentials(as), ...headers },
+    headers: { ...(typeof body === "object" && JSON_TYPE), ...credentials(as), ...headers },
     ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
   });
   const text = await response.text();

@@ -1,0 +1,2 @@
+export function pinnedEngine(): string | undefined;
+export function pinnedSearchProgram(): string | undefined;
