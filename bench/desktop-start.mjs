@@ -1,5 +1,5 @@
 // Where the time goes until the desktop app can be read and used. By hand, after a build:
-//   node bench/desktop-start.mjs [runs]
+//   [BENCH_ENGINE=real] node bench/desktop-start.mjs [runs]
 // Each run starts on the profile of the one before, the first on a new one. The window is drawn on a screen of our own,
 // whose picture tells when a person has something to read. Needs Xvfb.
 import { spawn } from "node:child_process";
@@ -8,6 +8,7 @@ import { mkdir, mkdtemp, open, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { ENGINE_ENV } from "./engine.mjs";
 
 const root = resolve(import.meta.dirname, "..");
 const RUNS = Number(process.argv[2] ?? 5);
@@ -52,7 +53,7 @@ async function measure() {
       TMPDIR: home,
       TIDEWELL_DESKTOP_USERDATA: userData,
       TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
-      TIDEWELL_OPENCODE_BIN: join(root, "tools/dev-engine/opencode"),
+      ...ENGINE_ENV,
       TIDEWELL_ENGINE_V2_PREVIEW: "off",
     },
     stdio: ["ignore", "ignore", "pipe"],

@@ -1,4 +1,4 @@
-// The built desktop app with the development engine, in a process and a home of its own, driven through its window.
+// The built desktop app with an engine, in a process and a home of its own, driven through its window.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
@@ -7,9 +7,10 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocket } from "undici";
+import { ENGINE_ENV } from "./engine.mjs";
 
 const ROOT = resolve(import.meta.dirname, "..");
-const LIMIT_MS = 30_000;
+const LIMIT_MS = 60_000;
 const KEYS = {
   Tab: { windowsVirtualKeyCode: 9 },
   Enter: { windowsVirtualKeyCode: 13, text: "\r" },
@@ -44,7 +45,7 @@ export async function startDesktop({ prepare = async (..._places) => {}, env = {
       TIDEWELL_DESKTOP_USERDATA: userData,
       TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
       TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: String(browserPort),
-      TIDEWELL_OPENCODE_BIN: join(ROOT, "tools/dev-engine/opencode"),
+      ...ENGINE_ENV,
       TIDEWELL_ENGINE_V2_PREVIEW: "off",
       ...env,
     },

@@ -1,10 +1,11 @@
-// The built server with the development engine, in a process and a home of its own, for comparisons run by hand.
+// The built server with an engine, in a process and a home of its own, for comparisons run by hand.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import { ENGINE_ENV } from "./engine.mjs";
 import { memoryInUse } from "./growth.mjs";
 
 const ROOT = resolve(import.meta.dirname, "..");
@@ -31,6 +32,7 @@ export async function startProgram({
       TMPDIR: home,
       TIDEWELL_ENGINE_V2_PREVIEW: "off",
       TIDEWELL_GLOBAL_ENGINE_CONFIG: "1",
+      ...ENGINE_ENV,
     },
     execArgv: ["--expose-gc"],
     stdio: ["ignore", "ignore", "inherit", "ipc"],
@@ -103,7 +105,7 @@ async function serve(home, ...workspaces) {
     approvalMode: "auto",
     logRequests: false,
     manageOpencode: true,
-    opencodeBin: join(ROOT, "tools/dev-engine/opencode"),
+    opencodeBin: process.env.TIDEWELL_OPENCODE_BIN,
     resumeInterruptedTasks: true,
   });
   const stop = () => server.stop().then(() => process.exit(0));

@@ -1,9 +1,11 @@
 // What a year of use costs: 2,000 conversations, one of them with 5,000 messages, 60 workspaces, a folder of 200,000
-// files. On Linux, by hand, after "npm run build": node bench/year.mjs
+// files. On Linux, by hand, after "npm run build": [BENCH_ENGINE=real] node bench/year.mjs [start|server|rest|page …]
+// The conversations are written as the development engine stores them: the real one has the folders, but none of those.
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { startDesktop, until } from "./desktop.mjs";
+import { IS_REAL, isEngine } from "./engine.mjs";
 import { descendants } from "./growth.mjs";
 import { startProgram } from "./program.mjs";
 
@@ -19,13 +21,14 @@ const LONG = "ses_long";
 const PARTS = [
   ["the app with its server", (command) => !isChromium(command) && !isEngine(command)],
   ["Chromium", isChromium],
-  ["the development engine", isEngine],
+  ["the engine", isEngine],
 ];
 
 const rows = [];
-await measureStart();
-await measureServer();
-await measureDesktop();
+const isWanted = (name) => process.argv.length === 2 || process.argv.includes(name);
+if (isWanted("start")) await measureStart();
+if (isWanted("server")) await measureServer();
+if (isWanted("rest") || isWanted("page")) await measureDesktop();
 const width = Math.max(...rows.map(([name]) => name.length));
 for (const [name, value, unit] of rows) {
   const shown = value < 10 ? value.toFixed(1) : Math.round(value).toLocaleString("en");
@@ -56,6 +59,7 @@ async function measureServer() {
     const listing = `/files/sessions/${session.id}/catalog/snapshot?prefix=folder-7`;
     rows.push(["one folder's listing", await middleTime(() => call("GET", listing)), "ms"]);
 
+    if (IS_REAL) return;
     const body = { parts: [{ type: "text", text: `/slow ${STREAM_MS}` }] };
     await call("POST", `/workspace/${ids[0]}/opencode/session/${LONG}/prompt_async`, { body });
     const sent = await sumOf(pid, "wchar", isEngine);
@@ -73,50 +77,59 @@ async function measureServer() {
 async function measureDesktop() {
   const start = performance.now();
   const desktop = await startDesktop({ prepare: prepareProfile });
-  const { pid, isReady, act, click, evaluate, send, stop } = desktop;
   try {
-    await isReady();
+    await desktop.isReady();
     rows.push(["app's start until the engine runs", performance.now() - start - desktop.preparedMs, "ms"]);
     await sleep(QUIET_MS);
-    const used = await Promise.all(PARTS.map(([, isMeant]) => processorTime(pid, isMeant)));
-    const from = performance.now();
-    await sleep(REST_MS);
-    for (const [index, [name, isMeant]] of PARTS.entries()) {
-      const share = ((await processorTime(pid, isMeant)) - used[index]) / (performance.now() - from);
-      rows.push([`processor at rest: ${name}`, share * 100, "% of a core"]);
-    }
-
-    const messages = () => evaluate('__tidewellControl.query({ id: "messages" }).result.length');
-    await act("conversation.open", { id: LONG });
-    await until("the conversation", messages);
-    const clicked = performance.now();
-    for (let done = 0; done < CLICKS; done++) {
-      const before = await messages();
-      await click("Show earlier messages");
-      await until("earlier messages", async () => (await messages()) > before);
-    }
-    rows.push([`${CLICKS} clicks on "Show earlier messages"`, performance.now() - clicked, "ms"]);
-
-    await act("conversation.new");
-    await act("prompt.send", { text: `/talk ${STREAM_MS}` });
-    const written = await sumOf(pid, "write_bytes", isChromium);
-    const end = sleep(STREAM_MS);
-    await evaluate('document.querySelector(".composer textarea").focus()');
-    const pressed = [];
-    for (let key = 0; key < KEYS; key++) {
-      await sleep(100);
-      const at = performance.now();
-      await send("Input.insertText", { text: "a" });
-      await evaluate("new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))");
-      pressed.push(performance.now() - at);
-    }
-    rows.push(["a key while an answer streams", middle(pressed), "ms"]);
-    await end;
-    const bytes = (await sumOf(pid, "write_bytes", isChromium)) - written;
-    rows.push(["written by Chromium in 20 s of streaming", bytes / 1024 ** 2, "MiB"]);
+    if (isWanted("rest")) await measureRest(desktop);
+    if (isWanted("page") && !IS_REAL) await measureEarlierMessages(desktop);
+    if (isWanted("page")) await measureStreaming(desktop);
   } finally {
-    await stop();
+    await desktop.stop();
   }
+}
+
+async function measureRest({ pid }) {
+  const used = await Promise.all(PARTS.map(([, isMeant]) => processorTime(pid, isMeant)));
+  const from = performance.now();
+  await sleep(REST_MS);
+  for (const [index, [name, isMeant]] of PARTS.entries()) {
+    const share = ((await processorTime(pid, isMeant)) - used[index]) / (performance.now() - from);
+    rows.push([`processor at rest: ${name}`, share * 100, "% of a core"]);
+  }
+}
+
+async function measureEarlierMessages({ act, click, evaluate }) {
+  const messages = () => evaluate('__tidewellControl.query({ id: "messages" }).result.length');
+  await act("conversation.open", { id: LONG });
+  await until("the conversation", messages);
+  const clicked = performance.now();
+  for (let done = 0; done < CLICKS; done++) {
+    const before = await messages();
+    await click("Show earlier messages");
+    await until("earlier messages", async () => (await messages()) > before);
+  }
+  rows.push([`${CLICKS} clicks on "Show earlier messages"`, performance.now() - clicked, "ms"]);
+}
+
+async function measureStreaming({ pid, act, evaluate, send }) {
+  await act("conversation.new");
+  await act("prompt.send", { text: `/talk ${STREAM_MS}` });
+  const written = await sumOf(pid, "write_bytes", isChromium);
+  const end = sleep(STREAM_MS);
+  await evaluate('document.querySelector(".composer textarea").focus()');
+  const pressed = [];
+  for (let key = 0; key < KEYS; key++) {
+    await sleep(100);
+    const at = performance.now();
+    await send("Input.insertText", { text: "a" });
+    await evaluate("new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))");
+    pressed.push(performance.now() - at);
+  }
+  rows.push(["a key while an answer streams", middle(pressed), "ms"]);
+  await end;
+  const bytes = (await sumOf(pid, "write_bytes", isChromium)) - written;
+  rows.push(["written by Chromium in 20 s of streaming", bytes / 1024 ** 2, "MiB"]);
 }
 
 async function prepareProfile(home, userData) {
@@ -152,23 +165,26 @@ async function makeYear(home, folder) {
 }
 
 function messageOf(sessionID, at, created) {
-  const id = `msg_${String(at).padStart(6, "0")}`;
-  const role = at % 2 === 0 ? "user" : "assistant";
+  const idOf = (index) => `msg_${String(index).padStart(6, "0")}`;
   const model = { providerID: "dev", modelID: "echo" };
-  const info = {
-    id,
+  const ofRole =
+    at % 2 === 0
+      ? { role: "user", model, time: { created } }
+      : {
+          role: "assistant",
+          ...model,
+          parentID: idOf(at - 1),
+          finish: "stop",
+          time: { created, completed: created },
+        };
+  const part = {
+    id: `prt_${at}`,
     sessionID,
-    role,
-    time: { created, completed: created },
-    agent: "build",
-    model,
-    finish: "stop",
+    messageID: idOf(at),
+    type: "text",
+    text: `Message ${at}. `.repeat(40),
   };
-  return { info, parts: [{ id: `prt_${at}`, type: "text", text: `Message ${at}. `.repeat(40) }] };
-}
-
-function isEngine(command) {
-  return command.includes("dev-engine");
+  return { info: { id: idOf(at), sessionID, agent: "build", ...ofRole }, parts: [part] };
 }
 
 function isChromium(command) {

@@ -8,11 +8,13 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  writeFileSync,
 } from "node:fs";
 import { createRequire } from "node:module";
-import { basename, join } from "node:path";
+import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildPage } from "../apps/page/build.mjs";
+import { librariesOf } from "./notices.mjs";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const server = join(root, "apps/server");
@@ -23,11 +25,12 @@ const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
 /** Made of the build by a script of its own. */
 export const PACKAGE = "package";
+/** Lists the folders of all that was bundled, for the notices of a package. */
+export const LIBRARIES = "libraries.json";
 const NUKE_WORKER = "nuke-worker.js";
 /** Listed in the engine's configuration, with nothing to do yet. */
 const RESERVED_PLUGINS = [
   "tidewell-chrome-devtools",
-  "tidewell-office-attachments",
   "tidewell-spreadsheets",
   "tidewell-anthropic-adaptive-thinking",
   "tidewell-anthropic-tool-schema",
@@ -51,17 +54,24 @@ const NODE_MODULE = /** @type {const} */ ({
 });
 
 export async function build() {
-  const { build: bundle, stop } = await import("esbuild");
-  await buildPage();
+  const esbuild = await import("esbuild");
+  const libraries = new Set();
+  const bundle = async (options) => {
+    const { absWorkingDir = root } = options;
+    const { metafile } = await esbuild.build({ ...options, absWorkingDir, metafile: true });
+    for (const folder of metafile ? librariesOf(metafile, absWorkingDir) : [])
+      libraries.add(relative(root, folder));
+    return Object.keys(metafile?.outputs ?? {}).map((path) => basename(path));
+  };
+  await buildPage(bundle);
   await buildPlugins(bundle);
-  await buildDevEngine(bundle);
+  await buildDevEngine(esbuild.build);
   // Read as the programs start, so they are there before them.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
   cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
   await buildNukeWorker(bundle);
-  const { metafile } = await bundle({
+  const built = await bundle({
     ...NODE_MODULE,
-    absWorkingDir: root,
     entryPoints: {
       "tidewell-server": join(server, "main.ts"),
       index: join(server, "index.ts"),
@@ -78,12 +88,11 @@ export async function build() {
     sourcemap: "linked",
     external: ["libsql", "@lydell/node-pty", "@sentry/node"],
     banner: REQUIRE,
-    metafile: true,
   });
-  const built = Object.keys(metafile.outputs).map((path) => basename(path));
-  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE, NUKE_WORKER]);
+  writeFileSync(join(out, LIBRARIES), JSON.stringify([...libraries]));
+  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE, LIBRARIES, NUKE_WORKER]);
   // Its service would live on beside the server that starts next.
-  await stop();
+  await esbuild.stop();
   linkProgram();
 }
 
@@ -102,12 +111,12 @@ async function buildPlugins(bundle) {
   const plugins = join(server, "engine-plugins");
   const pdfAttachments = join(root, "packages/pdf-attachments");
   const target = join(out, PLUGINS);
-  const { metafile } = await bundle({
+  const built = await bundle({
     ...NODE_MODULE,
-    absWorkingDir: root,
     entryPoints: {
       "tidewell-capabilities-knowledge": join(plugins, "capabilities-knowledge/index.ts"),
       "tidewell-extensions-preview": join(plugins, "extensions-preview/index.ts"),
+      "tidewell-office-attachments": join(plugins, "office-attachments/index.ts"),
       "tidewell-pdf-attachments": join(plugins, "pdf-attachments/index.ts"),
       "tidewell-gateway-quota": join(plugins, "gateway-quota/index.ts"),
       "tidewell-gateway-quota-v2": join(plugins, "gateway-quota/second-generation.ts"),
@@ -116,11 +125,9 @@ async function buildPlugins(bundle) {
     },
     outdir: target,
     define: { MANUAL_PAGES: JSON.stringify(readManual()) },
-    metafile: true,
   });
   const wasm = createRequire(join(pdfAttachments, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
   copyFileSync(wasm, join(target, "pdfium.wasm"));
-  const built = Object.keys(metafile.outputs).map((path) => basename(path));
   removeOthers(target, ["pdfium.wasm", ...built]);
 }
 

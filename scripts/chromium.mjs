@@ -1,8 +1,8 @@
 // The desktop app draws its windows with Chromium. The server needs none.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { findOnPath } from "./engine.mjs";
 
 /** Installs it where that can be done without asking; else says what to install. Answers whether it is there. */
 export function ensureChromium() {
@@ -35,8 +35,7 @@ export function nameMissingPrograms() {
 }
 
 function isInstalled(name = "chromium") {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  return folders.some((folder) => folder !== "" && existsSync(join(folder, name)));
+  return findOnPath(name) !== undefined;
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url) && !ensureChromium()) process.exitCode = 1;

@@ -4,7 +4,7 @@ import { fork } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import { ensureChromium, nameMissingPrograms } from "./chromium.mjs";
 import { endWithNpm } from "./end-with-npm.mjs";
-import { chooseEngines } from "./engine.mjs";
+import { prepareEngine } from "./engine.mjs";
 import { setUp } from "./setup.mjs";
 
 await setUp();
@@ -13,7 +13,7 @@ if (ensureChromium()) {
   if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)
     console.error("There is no display (DISPLAY is not set): the app runs, but its window cannot be seen.");
   else nameMissingPrograms();
-  chooseEngines();
+  prepareEngine();
   if (process.env.TIDEWELL_DEV_MODE === "1") {
     // In a process of their own: what this one listens on is closed to the browser.
     const sites = fileURLToPath(new URL("../tools/dev-sites/main.mjs", import.meta.url));

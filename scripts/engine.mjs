@@ -1,28 +1,29 @@
-// Finds the engines that the local server launches.
+// Gives the local server its engine, and the engine what it needs on a fresh machine: `rg`, and a model.
 import { accessSync, constants, statSync } from "node:fs";
-import { delimiter, join } from "node:path";
-import { root } from "./build.mjs";
+import { delimiter, dirname, join } from "node:path";
+import { pinnedEngine, pinnedSearchProgram } from "./pinned-programs.mjs";
 
 const { env } = process;
+const PLACEHOLDER_MODEL = new URL("../tools/scripted-model/placeholder.mjs", import.meta.url).href;
 
-/** What the person names, else what is installed, else the development engine. Says which. */
-export function chooseEngines() {
-  chooseEngine("TIDEWELL_OPENCODE_BIN", "opencode");
-  chooseEngine("TIDEWELL_OPENCODE2_BIN", "opencode2");
+/** The one that the person names, else the one among the dependencies, else the one on the search path. Says which. */
+export function prepareEngine() {
+  const named = env.TIDEWELL_OPENCODE_BIN;
+  const engine = named || pinnedEngine() || findOnPath("opencode");
+  if (engine) {
+    env.TIDEWELL_OPENCODE_BIN = engine;
+    console.log(`Engine: ${engine}${named ? " (from TIDEWELL_OPENCODE_BIN)" : ""}`);
+  } else
+    console.error(
+      "No engine comes with TideWell for this system. Install `opencode`, or set TIDEWELL_OPENCODE_BIN.",
+    );
+  const rg = pinnedSearchProgram();
+  if (rg) env.PATH = [env.PATH, dirname(rg)].filter(Boolean).join(delimiter);
+  // Whoever hands the engine its settings this way has a model in mind.
+  env.OPENCODE_CONFIG_CONTENT ||= JSON.stringify({ plugin: [PLACEHOLDER_MODEL] });
 }
 
-function chooseEngine(variable, name) {
-  if (env[variable]) {
-    console.log(`Engine: ${env[variable]} (from ${variable})`);
-    return;
-  }
-  const installed = findOnPath(name);
-  env[variable] = installed ?? join(root, "tools/dev-engine", name);
-  const standIn = `the development engine ${name}, which calls no model; ${variable} names another`;
-  console.log(`Engine: ${installed ?? standIn}`);
-}
-
-function findOnPath(name) {
+export function findOnPath(name) {
   const names = process.platform === "win32" ? [`${name}.exe`, `${name}.cmd`] : [name];
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
   return folders.flatMap((folder) => names.map((file) => join(folder, file))).find(isProgram);

@@ -1,5 +1,5 @@
 // Lays the built app out as an installed copy in dist/package: a folder with a launcher, and the same in one file, which
-// keeps itself up to date.
+// can update itself.
 import {
   copyFileSync,
   cpSync,
@@ -13,7 +13,8 @@ import {
 import { createRequire } from "node:module";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { PACKAGE, root } from "./build.mjs";
+import { LIBRARIES, PACKAGE, root } from "./build.mjs";
+import { gatherNotices, librariesOf } from "./notices.mjs";
 import { packOneFile } from "./one-file.mjs";
 import { setUp } from "./setup.mjs";
 
@@ -67,7 +68,7 @@ function fail(reason) {
 async function layOut() {
   const filter = (path) => !path.endsWith(".map");
   for (const name of readdirSync(join(root, "dist"))) {
-    if (name === PACKAGE) continue;
+    if (name === PACKAGE || name === LIBRARIES) continue;
     cpSync(join(root, "dist", name), join(resources, "dist", name), { recursive: true, filter });
   }
   cpSync(join(root, "apps/page/dist"), join(resources, "app-dist"), { recursive: true, filter });
@@ -79,9 +80,13 @@ async function layOut() {
   if (existsSync(scripts)) cpSync(scripts, join(resources, "scripts"), { recursive: true });
   const crashReports = join(desktop, "dist/tidewell-crash-reports.json");
   if (existsSync(crashReports)) copyFileSync(crashReports, join(resources, "tidewell-crash-reports.json"));
-  for (const name of NATIVE) copyModule(name, join(root, "package.json"));
-  await bundleCrashReporter();
+  const libraries = [
+    ...readJson(join(root, "dist", LIBRARIES)).map((path) => join(root, path)),
+    ...NATIVE.flatMap((name) => copyModule(name, join(root, "package.json"))),
+    ...(await bundleCrashReporter()),
+  ];
   copyFileSync(process.execPath, join(resources, "node"));
+  writeFileSync(join(resources, "NOTICES.txt"), gatherNotices(libraries));
   const { version, distribution, "release-origin": releaseOrigin } = values;
   const record = {
     name: "velmora",
@@ -93,25 +98,27 @@ async function layOut() {
   writeFileSync(join(resources, "package.json"), `${JSON.stringify(record, null, 2)}\n`);
 }
 
-/** With all that it needs and that is installed here. */
+/** With all that it needs and that is installed here. Gives the folders that it has copied. */
 function copyModule(name, user) {
   const folders = createRequire(user).resolve.paths(name) ?? [];
   const from = folders.map((place) => join(place, name)).find((path) => existsSync(path));
   const to = join(resources, "node_modules", name);
   // What is meant for another system is not installed.
-  if (!from || existsSync(to)) return;
+  if (!from || existsSync(to)) return [];
   cpSync(from, to, { recursive: true, dereference: true });
   const manifest = join(from, "package.json");
   const { dependencies, optionalDependencies } = readJson(manifest);
-  for (const needed of Object.keys({ ...dependencies, ...optionalDependencies }))
-    copyModule(needed, manifest);
+  const needed = Object.keys({ ...dependencies, ...optionalDependencies });
+  return [from, ...needed.flatMap((one) => copyModule(one, manifest))];
 }
 
-/** With its own modules it would be half of the package. */
+/** With its own modules it would be half of the package. Gives the folders of those that it holds. */
 async function bundleCrashReporter() {
   const { build, stop } = await import("esbuild");
   const target = join(resources, "node_modules/@sentry/node");
-  await build({
+  const { metafile } = await build({
+    absWorkingDir: root,
+    metafile: true,
     entryPoints: [createRequire(join(desktop, "main.ts")).resolve("@sentry/node")],
     outfile: join(target, "index.js"),
     bundle: true,
@@ -124,6 +131,7 @@ async function bundleCrashReporter() {
   });
   await stop();
   writeFileSync(join(target, "package.json"), '{ "type": "commonjs" }\n');
+  return librariesOf(metafile, root);
 }
 
 /** Its name is the one under which release hosts offer it. */

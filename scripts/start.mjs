@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { root } from "./build.mjs";
 import { endWithNpm } from "./end-with-npm.mjs";
-import { chooseEngines } from "./engine.mjs";
+import { prepareEngine } from "./engine.mjs";
 import { setUp } from "./setup.mjs";
 
 await setUp();
@@ -15,7 +15,7 @@ if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
   await built("tidewell-server");
 } else {
   await chooseWorkspace();
-  chooseEngines();
+  prepareEngine();
   env.TIDEWELL_MANAGE_OPENCODE ??= "1";
   endWithNpm();
   if (env.npm_lifecycle_event) expectSecondInterrupt();
@@ -70,7 +70,7 @@ function showExample({ host, port, token, tokenSource }) {
   const reachable = ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host;
   const address = `http://${reachable.includes(":") ? `[${reachable}]` : reachable}:${port}`;
   const shown = tokenSource === "generated" ? token : "<client token>";
-  const post = `curl -s -H "Authorization: Bearer ${shown}" ${address}/opencode/session`;
+  const post = `curl -s -H "Authorization: Bearer ${shown}" -H "Content-Type: application/json" ${address}/opencode/session`;
   const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
   const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
   console.log(

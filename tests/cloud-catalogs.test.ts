@@ -6,6 +6,7 @@ import {
   cloudEntry,
   storeCloudEntry,
 } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { offeredTools } from "./support/agent.ts";
 import { startCloud } from "./support/cloud.ts";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, until } from "./support/server.ts";
@@ -81,9 +82,8 @@ it("tells the agent's plugins what the cloud has, and keeps the switch", async (
 
 it("a connection that an administrator exposes comes and goes as a tool of the agent", async () => {
   const cloud = await startCloud();
-  const { ids, call } = await startProgram({
-    env: { TIDEWELL_DEV_MODE: "1", TIDEWELL_APPROVAL_MODE: "auto" },
-  });
+  const program = await startProgram({ env: { TIDEWELL_DEV_MODE: "1", TIDEWELL_APPROVAL_MODE: "auto" } });
+  const { ids, call } = program;
   const [id] = ids;
   const reconcile = async (body: unknown) => {
     // An engine that still loads what it needs for the cloud may answer too late.
@@ -94,10 +94,8 @@ it("a connection that an administrator exposes comes and goes as a tool of the a
     expect(answer.body).toMatchObject({ connectCatalogDiagnostic: "ready" });
     expect(JSON.stringify(answer.body)).not.toContain("tw_mcp_at");
   };
-  const exposedTools = async () => {
-    const { body } = await call("GET", `/workspace/${id}/opencode/experimental/tool/ids`);
-    return body.filter((tool: string) => tool.startsWith("tidewell-direct-"));
-  };
+  const exposedTools = async () =>
+    (await offeredTools(program)).filter((tool) => tool.startsWith("tidewell-direct-"));
   const expose = (exposeDirectly: boolean) =>
     cloud.control("set", { connections: { conn_1: { exposeDirectly } } });
 

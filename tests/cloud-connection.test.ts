@@ -3,6 +3,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { APP_HOST_AUTHORIZATION, cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { connectedServers, useTool } from "./support/agent.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
@@ -34,20 +35,14 @@ async function start(cloud: DevCloud, { home = "", env = {} } = {}) {
       config: cloudEntry(cloud.origin, token),
       appHostAuthorization: APP_HOST_AUTHORIZATION,
     });
-  const toolIds = (id: string): Promise<string[]> =>
-    ask("GET", `/workspace/${id}/opencode/experimental/tool/ids`);
-  return { program, first, second, ask, mcp, signIn, toolIds };
+  return { program, first, second, ask, mcp, signIn };
 }
 
 it("gives the agent the cloud's tools, says what is wrong with them, and repairs them", async () => {
   const cloud = await startCloud();
-  const { program, first, ask, mcp, signIn } = await start(cloud);
+  const { program, first, mcp, signIn } = await start(cloud);
   expect(await signIn(first)).toMatchObject({ phase: "ready", delivery: { state: "ready" } });
-  const sessions = `/workspace/${first}/opencode/session`;
-  const { id } = await ask("POST", sessions, {});
-  const parts = [{ type: "text", text: `/mcp ${SEARCH} {"query":"mail"}` }];
-  const { parts: answer } = await ask("POST", `${sessions}/${id}/message`, { parts });
-  expect(answer[0].state).toMatchObject({ status: "completed" });
+  expect(await useTool(program, SEARCH, { query: "mail" })).toContain("gmail.drafts.create");
 
   cloud.control("forget");
   const reports = await Promise.all(Array.from({ length: 6 }, () => mcp(first, "health?probe=1")));
@@ -99,10 +94,10 @@ it("serves every workspace with one sign-in, also after a restart without a netw
   await until(async () => (await again.mcp(first, "health")).delivery.trigger === "startup");
   await until(async () => (await again.mcp(second, "health")).phase === "registration_failed");
   cloud.control("release", {});
-  await until(async () => (await again.toolIds(second)).includes(SEARCH));
+  await until(async () => (await connectedServers(again.program, second)).includes("tidewell-cloud"));
 
   await again.ask("DELETE", `/workspace/${first}/mcp/tidewell-cloud`);
-  expect(await again.toolIds(second)).not.toContain(SEARCH);
+  expect(await connectedServers(again.program, second)).not.toContain("tidewell-cloud");
   expect(await again.mcp(first, "health")).toMatchObject({ phase: "missing_desired" });
   for (const file of ["connect-state.json", "runtime.sqlite", "runtime-opencode-config.json"]) {
     await until(async () => !(await readFile(join(program.home, file))).includes(TOKEN));
@@ -111,7 +106,7 @@ it("serves every workspace with one sign-in, also after a restart without a netw
 
 it("shows the agent a connection as long as the organisation exposes it", async () => {
   const cloud = await startCloud();
-  const { program, first, mcp, signIn, toolIds } = await start(cloud, { env: { TIDEWELL_DEV_MODE: "1" } });
+  const { program, first, mcp, signIn } = await start(cloud, { env: { TIDEWELL_DEV_MODE: "1" } });
   await signIn(first);
   const expose = async (exposeDirectly: boolean) => {
     cloud.control("set", { connections: { conn_1: { exposeDirectly } } });
@@ -119,7 +114,7 @@ it("shows the agent a connection as long as the organisation exposes it", async 
     expect(connectCatalogDiagnostic).toBe("ready");
   };
   const isShown = async (workspace = first) =>
-    (await toolIds(workspace)).some((id) => id.startsWith("tidewell-direct-linear"));
+    (await connectedServers(program, workspace)).some((name) => name.startsWith("tidewell-direct-linear"));
   expect(await isShown()).toBe(false);
   await expose(true);
   await until(() => isShown());

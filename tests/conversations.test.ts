@@ -1,9 +1,11 @@
 // Conversations with the engine through the built program, as its clients hold them.
+import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import Database from "libsql";
 import { expect, test } from "vitest";
+import { ASKS_FIRST } from "./support/agent.ts";
 import { isAlive, type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
 
@@ -14,17 +16,23 @@ function engineOf({ call, ids }: RunningProgram, index = 0) {
   const mount = `/workspace/${ids[index]}/opencode`;
   const get = async (path: string) => (await call("GET", `${mount}${path}`)).body;
   const post = (path: string, body: unknown = {}) => call("POST", `${mount}${path}`, { body });
+  // A prompt is accepted before it is stored: until then the last answer is that to the one before.
+  const lastPrompts = new Map<string, string>();
   return {
     get,
     post,
     newSession: async (): Promise<string> => (await post("/session")).body.id,
-    prompt: (session: string, text: string) =>
-      post(`/session/${session}/prompt_async`, { parts: [{ type: "text", text }] }),
+    prompt(session: string, text: string) {
+      const messageID = `msg_${randomUUID()}`;
+      lastPrompts.set(session, messageID);
+      return post(`/session/${session}/prompt_async`, { messageID, parts: [{ type: "text", text }] });
+    },
     /** The session's last message, once its turn is over. */
     answer: (session: string) =>
       until(async () => {
         const last = (await get(`/session/${session}/message`)).at(-1);
-        return last?.info.role === "assistant" && last.info.time.completed && last;
+        const { parentID, time, finish } = last?.info ?? {};
+        return parentID === lastPrompts.get(session) && time.completed && finish !== "tool-calls" && last;
       }),
     reload: () => call("POST", `/workspace/${ids[index]}/engine/reload`),
   };
@@ -39,9 +47,9 @@ test("a prompt is taken at once, and its answer comes with the events", async ()
   await until(() =>
     events.find(
       ({ type, properties }) =>
-        type === "message.part" &&
+        type === "message.part.delta" &&
         properties.sessionID === session &&
-        properties.part.text.includes("You wrote: Hello"),
+        properties.delta.includes("You wrote: Hello"),
     ),
   );
   await until(() => events.some(({ type }) => type === "server.heartbeat"));
@@ -82,7 +90,7 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
   const settings = new Database(path);
   settings.pragma("journal_mode = WAL");
   settings.close();
-  const program = await startProgram({ home });
+  const program = await startProgram({ home, env: ASKS_FIRST });
   const { get, post, newSession, prompt } = engineOf(program);
   const { call, ids } = program;
   const [gone, other] = [await newSession(), await newSession()];
@@ -90,7 +98,7 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
   const attach = async (session: string, path: string) => {
     const part = { type: "file", mime: "text/plain", url: pathToFileURL(path).href };
     const parts = [{ type: "text", text: "Read" }, part];
-    await post(`/session/${session}/prompt_async`, { parts });
+    await post(`/session/${session}/message`, { parts });
   };
   await mkdir(inbox, { recursive: true });
   for (const name of ["inbox/other.txt", "inbox/gone.txt", "own.txt"]) {
@@ -121,7 +129,7 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
 });
 
 test("a permission that is given for always holds for its conversation, also in a fresh engine", async () => {
-  const program = await startProgram();
+  const program = await startProgram({ env: ASKS_FIRST });
   const { get, post, newSession, prompt, answer, reload } = engineOf(program);
   const session = await newSession();
   await prompt(session, "/run printf one");
@@ -131,18 +139,17 @@ test("a permission that is given for always holds for its conversation, also in 
   });
   expect(asked).toMatchObject({ sessionID: session, permission: "bash", patterns: ["printf one"] });
   expect((await post(`/permission/${asked.id}/reply`, { reply: "always" })).body).toBe(true);
-  const toolOf = async (id: string) =>
-    (await answer(id)).parts.find(({ type }: { type: string }) => type === "tool").state;
-  expect(await toolOf(session)).toMatchObject({ status: "completed" });
+  const said = async () => JSON.stringify((await answer(session)).parts);
+  expect(await said()).toContain("The tool answered: one");
 
   expect((await reload()).status).toBe(200);
-  await prompt(session, "/run printf two");
-  expect(await toolOf(session)).toMatchObject({ status: "completed", input: { command: "printf two" } });
   const other = await newSession();
   await prompt(other, "/run printf three");
   await until(async () =>
     (await get("/permission")).some((item: { sessionID: string }) => item.sessionID === other),
   );
+  await prompt(session, "/run printf two");
+  expect(await said()).toContain("The tool answered: two");
 });
 
 test("a client reaches the folder and the sessions of the workspace that it names, and no others", async () => {

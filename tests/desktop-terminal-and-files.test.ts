@@ -84,14 +84,19 @@ test("in a workspace on another computer nobody meets the files and the shell of
   const shells = `document.querySelectorAll(".terminal-toggle").length`;
   expect(await page.evaluate(shells)).toBe(1);
   const remote = { baseUrl: `${other.url}/workspace/${other.ids[0]}`, tidewellToken: "client-token" };
-  // The server puts first what was added last.
   await page.evaluate(`__TIDEWELL_DESKTOP__.invokeDesktop("tidewellServerInfo")
     .then(({ baseUrl, ownerToken, hostToken }) => fetch(baseUrl + "/workspaces/remote", {
       method: "POST",
       headers: { Authorization: "Bearer " + ownerToken, "X-TideWell-Host-Token": hostToken },
       body: JSON.stringify(${JSON.stringify(remote)}),
     }))
-    .then(() => location.reload())`);
+    .then((answer) => answer.json())
+    .then(({ activeId }) => { globalThis.added = activeId; })`);
+  const id = await until("the workspace is added", () => page.evaluate("globalThis.added"));
+  await page.reload();
+  await isReady(page);
+  // A page that has been open for a second comes back with the workspace that it showed.
+  await page.evaluate(`void __tidewellControl.execute("workspace.select", { id: "${id}" })`);
   await until("the workspace is open", () =>
     page.evaluate("globalThis.__tidewellControl?.snapshot().workspace?.isRemote === true"),
   );

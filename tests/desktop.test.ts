@@ -1,12 +1,12 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir, readFile, readlink, rename, writeFile } from "node:fs/promises";
+import { readdir, readFile, readlink, rename, symlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
 import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
-import { click, shows } from "./support/page.ts";
+import { ask, click, isReady, shows } from "./support/page.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -202,4 +202,24 @@ test("a page from another address has the desktop for itself: no frame in it, no
   await page.evaluate("location.href = '/other'");
   await until(() => page.evaluate("document.body?.innerText === 'other'"));
   expect(await page.evaluate("typeof __TIDEWELL_DESKTOP__")).toBe("undefined");
+});
+
+test("a folder that the engine would take for another one is refused with the reason", async () => {
+  const place = await temporaryFolder();
+  const misread = join(place, "My%20Files");
+  const desktop = await startDesktop({ answers: [{ kind: "open-dialog", answer: [misread] }] });
+  const page = await readyPage(desktop);
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  await shows(page, `would take it for ${place}/My Files`);
+  expect(await page.evaluate("__tidewellControl.query({ id: 'workspaces' }).result.length")).toBe(1);
+  await close(desktop);
+
+  // One that is in the list already.
+  await rename(join(desktop.home, "Velmora Chat"), misread);
+  await symlink(misread, join(desktop.home, "Velmora Chat"));
+  const again = await (await startDesktop({ home: desktop.home })).page();
+  await isReady(again);
+  await ask(again, "Hello");
+  await shows(again, `would take it for ${place}/My Files`);
 });

@@ -2,7 +2,7 @@
 import { rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { Refusal } from "../apps/page/src/server/request.ts";
+import { ask } from "../apps/page/src/server/request.ts";
 import type { SettingsClient } from "../apps/page/src/server/settings-client.ts";
 import { diagnose } from "../apps/page/src/settings/diagnosis/look.ts";
 import { explainRefusal } from "../apps/page/src/settings/refusal-words.ts";
@@ -11,13 +11,11 @@ import { startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { until } from "./support/server.ts";
 
-function settingsClient({ call }: RunningProgram): SettingsClient {
-  const ask = (as: "client" | "host") => async (method: string, path: string, sent?: unknown) => {
-    const { status, body } = await call(method, path, { as, ...(sent !== undefined && { body: sent }) });
-    if (status > 299) throw new Refusal(status, body.code, body.message);
-    return body;
-  };
-  const [client, host] = [ask("client"), ask("host")];
+function settingsClient({ url }: RunningProgram): SettingsClient {
+  const address = { baseUrl: url, token: "client-token" };
+  const askWith = (headers: Record<string, string>) => (method: string, path: string, body?: unknown) =>
+    ask(address, method, path, { body, headers });
+  const [client, host] = [askWith({}), askWith({ "X-TideWell-Host-Token": "host-token" })];
   const read = (path: string) => client("GET", path);
   return { read, ask: client, change: client, asHost: host, useHostToken() {} };
 }
@@ -67,7 +65,7 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
     [answer(451), /^The network doesn't let/],
     [answer(503), /has a fault/],
     [controlPlane, /^Your organisation's cloud can't be reached/],
-    [settings("{ no json"), /^The engine's settings in this workspace's folder have a mistake/],
+    [settings("{ no json"), /^The engine's settings have a mistake.*work\/opencode\.jsonc/],
     [settings('{"default_agent": "build"}'), /replace the app's agent/],
     [settings('{"permission": {"tidewell-cloud_*": "deny"}}'), /forbid the agent your organisation's tools/],
     [
@@ -76,7 +74,7 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
     ],
     [
       server({ type: "local", command: ["node", "-e", "throw new Error('no notes')"] }),
-      /^The MCP server "notes" .* This program has ended at once\. Error: no notes$/,
+      /^The MCP server "notes" .* This program has ended at once\. Try its command/,
     ],
     [
       server({ type: "remote", url: `${cloud.origin}/nothing` }),
@@ -89,7 +87,10 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
   ];
   const client = settingsClient(program);
   const look = () =>
-    diagnose(client, base).then(({ cause }) => cause?.title ?? "Nothing is wrong.", explainRefusal);
+    diagnose(client, base).then(
+      ({ cause }) => (cause ? `${cause.title} ${cause.action}` : "Nothing is wrong."),
+      explainRefusal,
+    );
   const isSaid = (what: RegExp) =>
     expect.poll(look, { interval: 500, timeout: 20_000, message: String(what) }).toMatch(what);
   for (const [{ spoil, mend }, title] of faults) {

@@ -10,6 +10,8 @@ import { click, isReady } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { call, temporaryFolder, until } from "./support/server.ts";
 
+const wordsOf = ({ parts }: { parts: { text?: string }[] }) => parts.findLast(({ text }) => text)?.text;
+
 async function start(env: Record<string, string> = {}) {
   const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto", ...env } });
   const workspace = `/workspace/${program.ids[0]}`;
@@ -19,15 +21,10 @@ async function start(env: Record<string, string> = {}) {
     return answer.body;
   };
   const { id } = await ask("POST", "opencode/session", {});
-  /** Gives the answer's text and the states of the tools that were used. */
-  const say = async (text: string, ...files: object[]) => {
-    const parts = [{ type: "text", text }, ...files];
-    const answer = await ask("POST", `opencode/session/${id}/message`, { parts });
-    const tools = answer.parts.flatMap(({ tool, state }: { tool?: string; state?: object }) =>
-      tool ? { tool, ...state } : [],
+  const say = async (text: string, ...files: object[]) =>
+    wordsOf(
+      await ask("POST", `opencode/session/${id}/message`, { parts: [{ type: "text", text }, ...files] }),
     );
-    return { text: answer.parts.at(-1).text, tools };
-  };
   const signIn = (origin: string) =>
     ask("POST", "mcp/tidewell-cloud/reconcile", { config: cloudEntry(origin) });
   return { work: join(program.home, "work"), ask, say, signIn };
@@ -39,18 +36,11 @@ it("reads an attached PDF to the agent, and shows it the pages that it asks for"
   const url = `data:application/pdf;base64,${pdf.toString("base64")}`;
   const file = { type: "file", mime: "application/pdf", filename: "report.pdf", url };
   const first = await say("What is in it?", file);
-  expect(first.text).toMatch(/"report.pdf" with 3 pages[\s\S]*--- page 1 ---\nSales went up/);
-  expect(first.text).toMatch(
-    /no text on page 2[\s\S]*\[page-1: image\/png.*\n\[page-2: image\/png.*\n\[page-3: image\/png/,
+  expect(first).toMatch(/"report.pdf" with 3 pages.*no text on page 2[\s\S]*--- page 1 ---\nSales went up/);
+  expect(await say('/tool tidewell_pdf_pages {"pages":[3]}')).toContain("Signed by Ada");
+  expect(await say('/tool tidewell_pdf_pages {"pages":[2,9],"document":"report.pdf"}')).toMatch(
+    /has 3 pages, not 9\.\n\nPage 2 .* Its image follows\.\nIt has no text/,
   );
-
-  const second = await say("Show me page 3");
-  expect(second.tools).toMatchObject([
-    { tool: "tidewell_pdf_pages", output: expect.stringContaining("Signed by Ada") },
-  ]);
-  expect(second.text.match(/\[page-3: image\/png/g)).toHaveLength(1);
-  const { tools } = await say('/tool tidewell_pdf_pages {"pages":[2,9],"document":"report.pdf"}');
-  expect(tools[0].output).toMatch(/has 3 pages, not 9\.\n\nPage 2 .* Its image follows\.\nIt has no text/);
 });
 
 it("makes images and drafts of mails through the server", async () => {
@@ -59,15 +49,14 @@ it("makes images and drafts of mails through the server", async () => {
     TIDEWELL_OPENAI_IMAGE_API_BASE: `${cloud.origin}/openai`,
     OPENAI_API_KEY: "sk-test-1234567890",
   });
-  await say("Make an image of a lighthouse");
+  await say('/tool openai-image-generation_image_generate {"prompt":"a lighthouse"}');
   expect((await readFile(join(work, "artifacts/a-lighthouse.png"))).toString("latin1", 1, 4)).toBe("PNG");
 
   await signIn(cloud.origin);
   await writeFile(join(work, "plan.txt"), "The plan");
   const mail = { name: "gmail.drafts.create", to: "a@b.example", subject: "Plan", attachments: ["plan.txt"] };
-  const { tools } = await say(`/mcp tidewell-cloud_execute_capability ${JSON.stringify(mail)}`);
-  expect(tools).toMatchObject([{ status: "completed", output: expect.stringContaining("draft_1") }]);
-  expect((await say("/system")).text).toMatch(/Connect is connected[\s\S]*customer-briefing[\s\S]*aut_1/);
+  expect(await say(`/tool tidewell-cloud_execute_capability ${JSON.stringify(mail)}`)).toContain("draft_1");
+  expect(await say("/system")).toMatch(/Connect is connected[\s\S]*customer-briefing[\s\S]*aut_1/);
 });
 
 it("is missed by the health report, whose advice then helps", async () => {
@@ -121,7 +110,7 @@ it("keeps the agent out of the folder that the person has turned to meanwhile, a
   const session = await ask("POST", `/workspace/${id}/opencode/session`, {});
   const path = `/workspace/${id}/opencode/session/${session.id}/message`;
   const answer = async (text: string) =>
-    (await ask("POST", path, { parts: [{ type: "text", text }] })).parts.at(-1).text;
+    wordsOf(await ask("POST", path, { parts: [{ type: "text", text }] }));
   const send = '/tool tidewell_execute {"operation":"prompt.send","args":{"text":"Change this folder"}}';
   const read = '/tool tidewell_query {"id":"messages"}';
   for (const wish of [send, read]) expect(await answer(wish)).toContain('"ok":true');

@@ -112,6 +112,7 @@ async function startPool() {
       await request("POST", `/session/${id}/prompt_async`, {
         parts: [{ type: "text", text: "/slow 600000" }],
       });
+      await expect.poll(() => request("GET", "/session/status")).toHaveProperty([id]);
       return id;
     },
     /** The process ids of all engines that ever ran. */
@@ -162,8 +163,8 @@ it("replaces an engine that was killed, at the third request that fails, althoug
     expect(await starts()).toHaveLength(1);
     await expect(request("GET", "/session/status")).rejects.toThrow();
   }
-  await expect.poll(() => pids()).toEqual([["primary", expect.any(Number)]]);
-  await expect.poll(() => pool.primaryProcess()?.pid).not.toBe(pid);
+  await expect.poll(() => pool.primaryProcess()?.pid ?? pid).not.toBe(pid);
+  expect(pids()).toEqual([["primary", expect.any(Number)]]);
   expect(await request("GET", `/session/${id}`)).toMatchObject({ title: "kept" });
   expect(await starts()).toHaveLength(2);
 });

@@ -1,7 +1,7 @@
 // What people add to a workspace as one piece, and what the server does for the agent with credentials of its own.
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
@@ -354,6 +354,27 @@ describe("a plugin of a marketplace", () => {
     const left = (await ask("GET", "mcp")).items.map(({ name }: { name: string }) => name);
     expect(left.sort()).toEqual(["changed", "notes", "project"]);
     expect(await treeOf(server.folder)).toEqual(before);
+  });
+
+  test("calls its commands by names that nobody else has, and keeps them", async () => {
+    const { server, path, ask } = await startWithCloud();
+    const titles = ["mine", "renamed", "configured", "helper", "shared"];
+    const install = async (name: string): Promise<string[]> => {
+      const commands = titles.map((title) => ({ type: "command", title, text: "Do", id: name + title }));
+      const { item } = await ask("POST", "cloud-plugins", marketplacePlugin(name, commands));
+      return item.files.map((file: { path: string }) => basename(file.path, ".md"));
+    };
+    await ask("POST", "commands", { name: "mine", template: "Mine" });
+    await ask("POST", "skills", { name: "helper", content: "Mine", description: "Mine" });
+    await writeFile(join(server.folder, ".opencode/commands/old.md"), "---\nname: renamed\n---\nMine");
+    await writeFile(join(server.folder, "opencode.jsonc"), '{"command":{"configured":{"template":"Mine"}}}');
+    const [first, second] = [await install("One"), await install("Two")];
+    expect([...first, ...second].filter((name) => titles.includes(name))).toEqual(["shared"]);
+    expect(await install("One")).toEqual(first);
+    const later = await server.call("POST", `${path}/commands`, {
+      body: { name: "shared", template: "Mine" },
+    });
+    expect(later.body.code).toBe("command_name_taken");
   });
 
   test("names every program and address to the host, however much else it brings", async () => {

@@ -46,6 +46,9 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   await isReady(page);
 
   await click(page, "Settings");
+  await until("the providers are offered", () =>
+    page.evaluate(`document.querySelector("#provider optgroup") !== null`),
+  );
   await fill(page, "Key", "sk-of-the-first-day");
   await page.press("Enter");
   await shows(page, "DEV_API_KEY");

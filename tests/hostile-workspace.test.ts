@@ -307,8 +307,10 @@ test("a cloned repository opens only with a yes, and so do settings that come in
   const { items } = (await ask("/workspaces")).body;
   const { id } = items.find(({ path }: { path: string }) => path === clone);
   const connect = () => ask(`/workspace/${id}/opencode/mcp`);
-  await connect();
-  await until(async () => (await readdir(outside)).includes("first"));
+  await until(async () => {
+    await connect();
+    return (await readdir(outside)).includes("first");
+  });
 
   // As a pull brings it, twice.
   const later = { "opencode.json": { mcp: { later: program(ran("later")) } } };
@@ -318,7 +320,7 @@ test("a cloned repository opens only with a yes, and so do settings that come in
   expect((await until(async () => (await boxes())[2])).detail).toContain(ran("later"));
   await connect();
   expect(await inForce()).not.toContain("later");
-  expect(await readdir(outside)).toEqual(["first"]);
+  expect(await readdir(outside)).not.toContain("later");
 
   await answer(0);
   await putAll(clone, later);

@@ -388,3 +388,18 @@ test("an App's document is taken only in the one form that the host can show", a
     }
   }
 });
+
+test("the engine learns which tools belong to Apps, whatever a silent server does, and each is asked once", async () => {
+  const { cloud, server, page } = await setUp();
+  const directory = encodeURIComponent(server.config.workspaces[0]?.path ?? "");
+  const read = async () =>
+    (await server.call("GET", `/experimental/mcp-apps/tools?directory=${directory}`)).body;
+  cloud.control("hold", { path: "/open/mcp" });
+  await page.addServer("silent", `${cloud.origin}/open/mcp`);
+  await until(async () => (await read()).hidden.length > 0);
+  const { showing, hidden } = await read();
+  expect(hidden).toEqual(["apps_app_only"]);
+  expect(showing).toContain("apps_show");
+  expect(showing).not.toContain("apps_plain");
+  expect(cloud.calls.filter(({ path, rpc }) => path === "/apps/mcp" && rpc === "tools/list")).toHaveLength(1);
+});

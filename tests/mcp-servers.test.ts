@@ -2,6 +2,7 @@
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { useTool } from "./support/agent.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { startTestServer, until } from "./support/server.ts";
@@ -9,23 +10,13 @@ import { startTestServer, until } from "./support/server.ts";
 const AUTO = { TIDEWELL_APPROVAL_MODE: "auto" };
 const MANAGED = { ...AUTO, TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1", TIDEWELL_ENCRYPTION_KEY: "any text" };
 
-function clientOf({ call, ids }: RunningProgram) {
+function clientOf(program: RunningProgram) {
+  const { call, ids } = program;
   const base = `/workspace/${ids[0]}`;
   const mcp = (method: string, path = "", body?: unknown) => call(method, `${base}/mcp${path}`, { body });
-  /** What the agent gets from a tool, in a conversation of its own. */
-  const useTool = async (tool: string, input: object) => {
-    const engine = `${base}/opencode/session`;
-    const { id } = (await call("POST", engine, { body: {} })).body;
-    const text = `/mcp ${tool} ${JSON.stringify(input)}`;
-    const { body } = await call("POST", `${engine}/${id}/message`, {
-      body: { parts: [{ type: "text", text }] },
-    });
-    const { state } = body.parts[0];
-    return state.output ?? state.error;
-  };
   const find = async (name: string) =>
     (await mcp("GET")).body.items.find((item: { name: string }) => item.name === name);
-  return { mcp, useTool, find };
+  return { mcp, useTool: (tool: string, input: object) => useTool(program, tool, input), find };
 }
 
 test("the engine follows the entries of a workspace at once", async () => {
@@ -45,7 +36,7 @@ test("the engine follows the entries of a workspace at once", async () => {
   expect(cloud.calls.some(({ headers }) => headers["x-key"] === "secret-of-the-user")).toBe(true);
 
   expect((await mcp("POST", "/open/enabled", { enabled: false })).status).toBe(200);
-  expect(await useTool("open_echo", { text: "again" })).toContain("No connected MCP entry");
+  expect(await useTool("open_echo", { text: "again" })).toContain("unavailable tool");
   expect((await find("open")).config.enabled).toBe(false);
 
   expect((await mcp("DELETE", "/open/auth")).body).toEqual({ ok: true });
@@ -126,7 +117,7 @@ test("a person signs in to a managed server once, and the engine never sees the 
   expect(cloud.calls.some(({ path }) => path === "/authorize")).toBe(false);
 
   expect((await clientOf(again).mcp("DELETE", "/dev/auth")).body).toEqual({ ok: true });
-  expect(await clientOf(again).useTool("dev_echo", { text: "gone" })).toContain("No connected MCP entry");
+  expect(await clientOf(again).useTool("dev_echo", { text: "gone" })).toContain("unavailable tool");
   await clientOf(again).mcp("DELETE", "/dev");
   expect((await clientOf(again).mcp("GET", "/dev/managed")).status).toBe(404);
 });
@@ -216,11 +207,11 @@ test("the engine follows what another server on the same files adds, changes and
   const away = { type: "remote", url: "http://127.0.0.1:1/mcp" };
   await two.mcp("POST", "", { name: "away", config: away });
   await one.mcp("POST", "/open/enabled", { enabled: false });
-  await hears(two, "No connected MCP entry");
+  await hears(two, "unavailable tool");
   await two.mcp("POST", "/open/enabled", { enabled: true });
   await hears(one, "hello there");
   await one.mcp("DELETE", "/open");
-  await hears(two, "No connected MCP entry");
+  await hears(two, "unavailable tool");
   // Each engine is told once, also that of the server which has made the change.
   const told = (await program.engineCalls()).filter((call) => JSON.stringify(call).includes(away.url));
   expect(told.map(({ method, path }) => `${method} ${path}`)).toEqual(["POST /mcp", "POST /mcp"]);

@@ -1,6 +1,7 @@
 // A week with MCP servers whose provider is strict, forgetful and now and then in trouble, on a computer that is
 // restarted, also in the midst of things.
 import { expect, test } from "vitest";
+import { useTool } from "./support/agent.ts";
 import { startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
@@ -117,14 +118,6 @@ async function soon(what: string, condition: () => Promise<boolean>): Promise<vo
   expect([what, performance.now() - since < UNTRUE_MS]).toEqual([what, true]);
 }
 
-/** What the agent gets from the server, in a conversation of its own. */
-async function echo({ call, ids }: RunningProgram, name: string): Promise<string> {
-  const sessions = `/workspace/${ids[0]}/opencode/session`;
-  const { id } = (await call("POST", sessions, { body: {} })).body;
-  const text = `/mcp ${name}_echo {"text":"said to ${name}"}`;
-  const { body } = await call("POST", `${sessions}/${id}/message`, {
-    body: { parts: [{ type: "text", text }] },
-  });
-  const { state } = body.parts[0];
-  return String(state.output ?? state.error);
+function echo(program: RunningProgram, name: string): Promise<string> {
+  return useTool(program, `${name}_echo`, { text: `said to ${name}` });
 }

@@ -18,7 +18,7 @@ it("brings the keys into a new engine at once, while a turn ends on the old one,
   const cloud = await startCloud();
   const program = await startProgram({ env: { TIDEWELL_ENGINE_DRAIN_POLL_MS: "50" } });
   const { call, engines, home } = program;
-  const own = { name: "Own", env: ["OWN_API_KEY"], models: {} };
+  const own = { name: "Own", env: ["OWN_API_KEY"], models: { one: {} } };
   await call("PUT", "/env", { as: "host", body: { key: "OWN_API_KEY", value: "sk-user" } });
   await call("PATCH", "/runtime-config/providers", { as: "host", body: { provider: { own } } });
   const before = await engines();
@@ -144,10 +144,10 @@ async function startTurn({ call, ids }: RunningProgram) {
   return {
     isBusy: async () => id in (await engine("GET", "/session/status")),
     async finish() {
-      expect(await engine("POST", `/question/${question.id}/reply`, { answer: "yes" })).toBe(true);
+      expect(await engine("POST", `/question/${question.id}/reply`, { answers: [["yes"]] })).toBe(true);
       const { info } = await until(async () => {
         const last = (await engine("GET", `/session/${id}/message`)).at(-1);
-        return last.info.time.completed && last;
+        return (last.info.error || last.info.finish === "stop") && last;
       });
       return info.error;
     },

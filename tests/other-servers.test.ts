@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { expect, test } from "vitest";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
+import { connectedServers } from "./support/agent.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
@@ -212,14 +213,13 @@ async function look(server: RunningProgram) {
   const workspace = `/workspace/${server.ids[0]}`;
   const { keys = [] } = (await server.call("GET", "/env/keys", AS_HOST)).body;
   const { rows = [] } = await read(`${workspace}/permissions/effective`);
-  const tools = await read(`${workspace}/opencode/experimental/tool/ids`);
   return {
     mode: (await read(`${workspace}/permissions/mode`)).mode,
     shell: rows[0]?.action,
     keys: keys.toSorted(),
     own: await credentialOf(server, OWN.id, "m"),
     organisations: await credentialOf(server, ORGANISATIONS.id, ORGANISATIONS.model),
-    hasMcp: Array.isArray(tools) && tools.includes("open_echo"),
+    hasMcp: (await connectedServers(server)).includes("open"),
     isSignedIn: (await read("/cloud-provider-sync/status")).hasSession,
     workspaces: (await read("/workspaces")).items?.length,
   };
@@ -245,9 +245,8 @@ async function credentialOf({ call, ids }: RunningProgram, providerID: string, m
   const engine = `/workspace/${ids[0]}/opencode`;
   const { id } = (await call("POST", `${engine}/session`, { body: {} })).body;
   const body = { parts: [{ type: "text", text: "hi" }], model: { providerID, modelID } };
-  const { info, parts = [] } = (await call("POST", `${engine}/session/${id}/message`, { body })).body;
-  if (info?.error?.name === "ProviderModelNotFoundError") return "no such model";
-  return /credential (\w+)/.exec(parts[0]?.text)?.[1];
+  const { status, body: answer } = await call("POST", `${engine}/session/${id}/message`, { body });
+  return status === 500 ? "no such model" : /credential (\w+)/.exec(JSON.stringify(answer))?.[1];
 }
 
 /** The same numbers for the same seed. */

@@ -121,6 +121,7 @@ test("the app's own entries do what they say, and one without its feature stays 
   await click(page, "Bring them over");
   await called(page, ["browserLogins.configure", { previewId: "p1", sites: ["a.example"] }]);
   await shows(page, "Up to date");
+  await shows(page, "A sign-in that ends when Firefox closes can't be brought over.");
 
   await click(page, "AppImage desktop integration");
   await click(page, "Repair it");

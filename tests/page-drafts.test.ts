@@ -9,7 +9,8 @@ import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 async function openServedPage(options: ProgramOptions = {}) {
-  const program = await startProgram({ ...options, env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const env = { ...options.env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") };
+  const program = await startProgram({ ...options, env });
   const page = await openPage(program.url);
   await isReady(page);
   return { program, page };
@@ -115,18 +116,16 @@ test("a message that a crash of the engine sends back doesn't come without a wor
   await shows(page, "You wrote: Good morning");
 });
 
-test("a command is told where its files lie", async () => {
-  const { program, page } = await openServedPage();
-  const commands = join(program.home, "work/.opencode/commands");
+test("a command takes its files along", async () => {
+  const home = await temporaryFolder();
+  const commands = join(home, "work/.opencode/commands");
   await mkdir(commands, { recursive: true });
   await writeFile(join(commands, "weekly.md"), "---\ndescription: A report\n---\nReport on $ARGUMENTS");
+  const { page } = await openServedPage({ home });
   await paste(page);
   await ask(page, "/weekly May");
-  await until("the agent has both", () =>
-    page.evaluate(
-      `/weekly May\\s+\\/.*inbox\\/.*plan.txt/.test(document.querySelector(".answer .text")?.innerText)`,
-    ),
-  );
+  await shows(page, "You wrote: Report on May");
+  await shows(page, "Tulips");
 });
 
 test("a refused first message comes back above what was written since, and leaves no conversation", async () => {
@@ -165,8 +164,9 @@ test("a message that was on its way when the app was killed is in its draft agai
   expect([await message(page), await files(page)]).toEqual(["First", ["plan.txt"]]);
 });
 
-test("a message that got lost is sent again as it was, or comes back if that fails", async () => {
-  const { program, page } = await openServedPage();
+test("a message that got lost is sent again to the model now named, or comes back if that fails", async () => {
+  const OPENCODE_CONFIG_CONTENT = JSON.stringify({ provider: { local: { models: { own: {} } } } });
+  const { program, page } = await openServedPage({ env: { OPENCODE_CONFIG_CONTENT } });
   await page.evaluate(`localStorage.setItem("velmora:model", '[{"providerID":"dev","modelID":"echo"}]')`);
   await page.reload();
   await isReady(page);
@@ -185,16 +185,18 @@ test("a message that got lost is sent again as it was, or comes back if that fai
     globalThis.fetch = async (url, options) => {
       const answer = await fetch(url, options);
       if (!String(url).includes("/message?")) return answer;
-      const error = { name: "PromptLostError", message: "It got lost" };
+      const error = { name: "PromptLostError", data: { message: "It got lost" } };
       return Response.json([...(await answer.json()), { info: { id: "end", role: "assistant", error }, parts: [] }]);
     };
   }`;
   await page.command("Page.enable", {});
   await page.command("Page.addScriptToEvaluateOnNewDocument", { source: lose });
   await page.reload();
+  await click(page, "Model: Echo");
+  await click(page, "own\nlocal");
   await click(page, "Try again");
   await until("it is there twice", async () => (await prompts()).length === 2);
-  expect((await prompts())[1]).toEqual(sent);
+  expect((await prompts())[1]).toEqual({ ...Object(sent), model: { providerID: "local", modelID: "own" } });
 
   await hold(page, "/prompt_async", "No room");
   await page.evaluate("release()");
@@ -265,7 +267,7 @@ test("a pasted text that is too long for a message goes along as a file", async 
   await paste(page, '"A line of a table\\n".repeat(100_000), "text/plain"');
   await page.type("What is in it?");
   await page.press("Enter");
-  await shows(page, "[Pasted text.txt: text/plain");
+  await shows(page, "-Pasted text.txt");
 });
 
 test("whoever has chosen, stopped, renamed or deleted goes on writing; a double click deletes nothing", async () => {
@@ -295,7 +297,10 @@ test("whoever has chosen, stopped, renamed or deleted goes on writing; a double 
   await click(page, "Delete for good", 2);
   await click(page, "Delete for good");
   await until("the message has the keys", writes);
-  await until("it is gone", async () => (await program.call("GET", sessions)).body.length === 201);
+  await until(
+    "it is gone",
+    async () => (await program.call("GET", `${sessions}?limit=300`)).body.length === 201,
+  );
 });
 
 test("however much waits for the person, the message and the way to stop stay in sight", async () => {

@@ -2,6 +2,7 @@
 import { mkdir } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
+import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { startDesktop } from "./support/desktop.ts";
 import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
@@ -10,7 +11,9 @@ import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 async function openServedPage() {
-  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const program = await startProgram({
+    env: { ...ASKS_FIRST, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") },
+  });
   const page = await openPage(program.url);
   await isReady(page);
   return { program, page };

@@ -2,6 +2,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
+import { ASKS_FIRST } from "./support/agent.ts";
 import { openPage } from "./support/browser.ts";
 import { startCloud } from "./support/cloud.ts";
 import { startDesktop } from "./support/desktop.ts";
@@ -13,7 +14,10 @@ import { until } from "./support/until.ts";
 const PAGE = resolve("apps/page/dist");
 
 async function openServedPage(options: ProgramOptions = {}) {
-  const program = await startProgram({ ...options, env: { TIDEWELL_WEB_ROOT: PAGE, ...options.env } });
+  const program = await startProgram({
+    ...options,
+    env: { ...ASKS_FIRST, TIDEWELL_WEB_ROOT: PAGE, ...options.env },
+  });
   const page = await openPage(program.url);
   await isReady(page);
   return { program, page };
@@ -22,7 +26,10 @@ async function openServedPage(options: ProgramOptions = {}) {
 test("in the desktop app a person opens a folder, sends a prompt, allows a write and finds the file", async () => {
   const folder = join(await temporaryFolder(), "garden");
   await mkdir(folder);
-  const desktop = await startDesktop({ answers: [{ kind: "open-dialog", answer: [folder] }] });
+  const desktop = await startDesktop({
+    env: ASKS_FIRST,
+    answers: [{ kind: "open-dialog", answer: [folder] }],
+  });
   const page = await desktop.page();
   await isReady(page);
   await click(page, "Velmora Chat");
@@ -31,7 +38,7 @@ test("in the desktop app a person opens a folder, sends a prompt, allows a write
   await isReady(page);
   await ask(page, "/write plan.md Tulips first");
   await click(page, "Allow once");
-  await shows(page, "Wrote plan.md.");
+  await shows(page, "Wrote file successfully.");
   expect(await readFile(join(folder, "plan.md"), "utf8")).toBe("Tulips first");
 });
 
@@ -60,12 +67,12 @@ test("a prompt is answered, and a file is written once the person allows it", as
   expect(await page.evaluate("document.activeElement.tagName")).toBe("TEXTAREA");
   await expect(readFile(file)).rejects.toThrow();
   await click(page, "Allow once");
-  await shows(page, "Wrote note.txt.");
+  await shows(page, "Wrote file successfully.");
   expect(await readFile(file, "utf8")).toBe("from the agent");
 
   await ask(page, "/write other.txt never");
   await click(page, "Reject");
-  await shows(page, "rejected");
+  await shows(page, "The agent has stopped at your no.");
   await expect(readFile(join(program.home, "work/other.txt"))).rejects.toThrow();
 });
 
@@ -81,7 +88,7 @@ test("a double click decides on one request, once", async () => {
     reject.click();
     reject.click();
   }`);
-  await shows(page, "The user rejected");
+  await shows(page, "The agent has stopped at your no.");
   expect(await page.evaluate("document.querySelector('.notice')")).toBeNull();
   await expect(readFile(join(program.home, "outside.txt"))).rejects.toThrow();
 });
@@ -260,7 +267,7 @@ test("a tool of an MCP server can't pass for something else that the agent asks 
   const body = { name: "doom", config: { type: "local", command } };
   const path = `/workspace/${program.ids[0]}/mcp?approved=true`;
   await program.call("POST", path, { body, headers: { "X-TideWell-Host-Token": "host-token" } });
-  await ask(page, "/mcp doom_loop");
+  await ask(page, "/tool doom_loop");
   await shows(page, 'The agent wants to use "doom_loop"');
 });
 
@@ -276,6 +283,8 @@ test("lists, quotations and questions in Hebrew begin at the right", async () =>
   await ask(page, "Flowers:\n\n- צבעונים\n\n> ורדים");
   await beginsAtRight(".answer ul");
   await beginsAtRight(".answer blockquote");
-  await ask(page, "/ask צבעונים או ורדים?");
+  // Models often write the header in English all the same.
+  const questions = [{ header: "Flowers", question: "צבעונים או ורדים?", options: [] }];
+  await ask(page, `/tool question ${JSON.stringify({ questions })}`);
   await beginsAtRight(".ask");
 });

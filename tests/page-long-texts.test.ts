@@ -19,7 +19,7 @@ test("a conversation full of long tables and code opens in short tasks, and is c
   const tables = `Prices\n\n| Name | Price | Stock | From | To |\n|---|--:|---|---|---|\n${rows.join("\n")}`;
   const code = Array.from({ length: 20_000 }, (_, line) => `${line};`).join("\n");
   for (const text of [tables, tables, tables, tables, `\`\`\`\n${code}\n\`\`\`\n\nEnd of code`]) {
-    const body = { parts: [{ type: "text", text: `\n\n${text}` }] };
+    const body = { parts: [{ type: "text", text: `/say ${text}` }] };
     expect((await program.call("POST", `${engine}/session/${session.id}/message`, { body })).status).toBe(
       200,
     );

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type DesktopOptions, startDesktop } from "./support/desktop.ts";
-import { click, fill, isReady, shows } from "./support/page.ts";
+import { click, clickElement, fill, isReady, shows } from "./support/page.ts";
 import { type EngineCall, readRecords } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -22,13 +22,20 @@ async function openApp(options: DesktopOptions = {}) {
 
 const handOverOf = async ({ origin }: DevCloud) => (await fetch(`${origin}/handover`)).text();
 
+const openModels = (page: BrowserPage) =>
+  clickElement(page, "the model's button", `document.querySelector("button.model")`);
+
 async function enter(page: BrowserPage, document: string) {
-  await page.evaluate(`document.querySelector("textarea[placeholder='{ … }']").value = ""`);
+  await page.evaluate(`{
+    const field = document.querySelector("textarea[placeholder='{ … }']");
+    field.value = "";
+    field.dispatchEvent(new Event("input"));
+  }`);
   await fill(page, "Document", document);
   await page.evaluate("document.activeElement.form.requestSubmit()");
 }
 
-test("a model that the organisation replaces or withdraws gives way to one that is there", async () => {
+test("a model that the organisation replaces or withdraws gives way only to another of its own", async () => {
   const cloud = await startCloud();
   const { page } = await openApp();
   await isReady(page);
@@ -39,7 +46,7 @@ test("a model that the organisation replaces or withdraws gives way to one that 
   await shows(page, "AI Gateway / Team");
   await shows(page, "Ready");
   await click(page, "Back");
-  await click(page, "Model: the engine's choice");
+  await openModels(page);
   await click(page, "Claude X\nAnthropic");
   await send(page, "first");
   await shows(page, `Model ${PROVIDER}/claude-x`);
@@ -68,12 +75,12 @@ test("after an answer of its model has failed, the organisation's new key is the
   await enter(page, await handOverOf(cloud));
   await shows(page, "AI Gateway, Anthropic");
   await click(page, "Back");
-  await click(page, "Model: the engine's choice");
+  await openModels(page);
   await click(page, "Claude X\nAnthropic");
   const key = "sk-org-2";
   const apiKeys = { LPR_4T6V8_ANTHROPIC_API_KEY: key };
   cloud.control("set", { llmProviders: { [PROVIDER]: { apiKey: key, apiKeys } } });
-  await send(page, "/fail");
+  await send(page, "/fail 401");
   await until("the engine has the new key", async () => {
     const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
     return calls.some(({ path, body }) => path === `/auth/${PROVIDER}` && JSON.stringify(body).includes(key));

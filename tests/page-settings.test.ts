@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
+import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { startCloud } from "./support/cloud.ts";
 import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
@@ -10,7 +11,7 @@ import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 async function openServedPage(options: ProgramOptions = {}) {
-  const env = { TIDEWELL_WEB_ROOT: resolve("apps/page/dist"), ...options.env };
+  const env = { ...ASKS_FIRST, TIDEWELL_WEB_ROOT: resolve("apps/page/dist"), ...options.env };
   const program = await startProgram({ ...options, env });
   const page = await openPage(program.url);
   await isReady(page);
@@ -38,7 +39,7 @@ test("what needs the host asks for its token once; then a person's own change wa
   await shows(page, "The server doesn't accept this host token.");
   await fill(page, "Host token", "host-token");
   await page.press("Enter");
-  await shows(page, "Providers with a key");
+  await shows(page, "Your providers");
 
   const foreign = program.call("POST", `/workspace/${program.ids[0]}/commands`, {
     body: { name: "foreign", template: "By another program" },
@@ -63,15 +64,14 @@ test("what needs the host asks for its token once; then a person's own change wa
   );
 
   await click(page, "Back");
-  await click(page, "Model: the engine's choice");
+  await click(page, "Model: Echo");
   await click(page, "Echo\nDevelopment engine");
   await fill(page, "Message", "/weekly May");
   await page.press("Enter");
   const sent = await until(async () =>
-    (await program.engineCalls()).find(({ path }) => path.endsWith("/command")),
+    (await program.engineCalls()).find(({ method, path }) => method === "POST" && path.endsWith("/command")),
   );
-  const model = { providerID: "dev", modelID: "echo" };
-  expect(sent.body).toMatchObject({ command: "weekly", arguments: "May", model });
+  expect(sent.body).toMatchObject({ command: "weekly", arguments: "May", model: "dev/echo" });
   // Nothing that could open the server again outlives the page.
   expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
     false,
@@ -101,7 +101,7 @@ test("a plugin is installed as the person has seen it: with the programs that it
   await click(page, "Settings");
   await fill(page, "Host token", "host-token");
   await page.press("Enter");
-  await shows(page, "Providers with a key");
+  await shows(page, "Your providers");
   await click(page, "Plugins");
   await fill(page, "Address of a public repository", "dev/kit");
   await click(page, "See what it brings");
@@ -255,7 +255,7 @@ test("everybody can use every view, light and dark", { timeout: 120_000 }, async
   await click(page, "Settings");
   await fill(page, "Host token", "host-token");
   await page.press("Enter");
-  await shows(page, "Providers with a key");
+  await shows(page, "Your providers");
   const views = await page.evaluate(
     `[...document.querySelectorAll("[data-entry]")].map((entry) => entry.innerText)`,
   );

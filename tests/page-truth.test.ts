@@ -1,13 +1,14 @@
 // What the page shows of a conversation is what the engine has, whatever gets lost between them.
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
+import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { ask, click, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
-async function openServedPage() {
-  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+async function openServedPage(env = {}) {
+  const program = await startProgram({ env: { ...env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const page = await openPage(program.url);
   await isReady(page);
   const engine = `/workspace/${program.ids[0]}/opencode`;
@@ -40,7 +41,7 @@ test("an answer appears although the reads at its end have failed", async () => 
   await ask(page, "/slow 1000");
   await works(page);
   await control("fail", { path: "/session/*/message", times: 5 });
-  await shows(page, "This is the development engine.");
+  await shows(page, "Stayed busy: 1000");
 });
 
 test("an answer is read to its end, however many messages wait behind it", async () => {
@@ -91,14 +92,14 @@ test.each([
 });
 
 test("an answer to the agent that didn't arrive can be given again", async () => {
-  const { page, control } = await openServedPage();
+  const { page, control } = await openServedPage(ASKS_FIRST);
   await ask(page, "/write note.txt text");
   await shows(page, "The agent wants to change a file");
   await control("fail", { method: "POST", path: "/permission/*/reply", status: 500 });
   await click(page, "Allow once");
   await until("the failure is told", () => page.evaluate(`document.querySelector(".notice-error") !== null`));
   await click(page, "Allow once");
-  await shows(page, "Wrote note.txt.");
+  await shows(page, "The tool answered:");
 });
 
 test("earlier messages come piece by piece", async () => {

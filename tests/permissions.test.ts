@@ -64,26 +64,28 @@ test("what holds in all workspaces reaches those, too, that the engine knows alr
   const { ids, call } = await startProgram({
     args: ["--approval", "auto", ...folders.flatMap((folder) => ["--workspace", folder])],
     env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" },
+    // Each change of the mode takes a new engine; that of the third one can't confirm it.
+    engineStarts: [{ times: 3 }, { times: 1, fail: [{ path: "/agent", status: 503 }] }],
   });
   const rules = async () => {
     const answers = ids.map((id) => call("GET", `/workspace/${id}/permissions/effective`));
-    return (await Promise.all(answers)).map(({ body: { rows } }) => {
+    // When the last engine has to wait for an old one to end, its one failure is still to come.
+    return (await Promise.all(answers)).map(({ body: { rows = [] } }) => {
       const [shell, , , , outside] = rows;
-      return [shell.action, outside.exceptions];
+      return [shell?.action, outside?.exceptions];
     });
   };
   expect(await rules()).toEqual([
-    ["ask", 0],
-    ["ask", 0],
+    ["allow", 0],
+    ["allow", 0],
   ]);
   const first = `/workspace/${ids[0]}`;
-  await call("PUT", `${first}/permissions/mode`, { body: { mode: "run-everything" } });
-  await until(async () => (await rules()).every(([shell]) => shell === "allow"));
-  await call("PUT", `${first}/permissions/mode`, { body: { mode: "approve" } });
-  await until(async () => (await rules()).every(([shell]) => shell === "ask"));
+  for (const [mode, action] of Object.entries({ approve: "ask", "run-everything": "allow" })) {
+    expect((await call("PUT", `${first}/permissions/mode`, { body: { mode } })).body).toMatchObject({ mode });
+    await until(async () => (await rules()).every(([shell]) => shell === action));
+  }
 
   // What the engine could not confirm it takes up without being asked again.
-  await call("POST", `${first}/opencode/__dev/fail`, { body: { path: "/agent", status: 503 } });
   const { body } = await call("PUT", `${first}/permissions/mode`, { body: { mode: "default" } });
   expect(body).toMatchObject({ refresh: "deferred", refreshPending: true });
   await until(async () => !(await call("GET", `${first}/permissions/mode`)).body.refreshPending);
@@ -91,6 +93,32 @@ test("what holds in all workspaces reaches those, too, that the engine knows alr
   await call("PUT", `${first}/authorized-folders`, { body: { folders: ["/shared"] } });
   await call("POST", `${first}/engine/reload`, { body: { allWorkspaces: true } });
   await until(async () => (await rules()).every(([, folders]) => folders === 1));
+});
+
+test("a mode for all workspaces is pending wherever work still goes by the one before, whoever wrote it", async () => {
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const { ids, call } = await startProgram({
+    args: ["--approval", "auto", ...folders.flatMap((folder) => ["--workspace", folder])],
+    env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1", TIDEWELL_ENGINE_DRAIN_POLL_MS: "100" },
+  });
+  const modes = ids.map((id) => `/workspace/${id}/permissions/mode`);
+  const pending = () => Promise.all(modes.map(async (path) => (await call("GET", path)).body.refreshPending));
+  const setMode = async () => (await call("PUT", modes[0] ?? "", { body: { mode: "approve" } })).body;
+  const sessions = `/workspace/${ids[1]}/opencode/session`;
+  const session = `${sessions}/${(await call("POST", sessions, { body: {} })).body.id}`;
+  await call("POST", `${session}/prompt_async`, {
+    body: { parts: [{ type: "text", text: "/slow 600000" }] },
+  });
+  await until(async () => JSON.stringify((await call("GET", `${sessions}/status`)).body).includes("busy"));
+
+  const { refresh, path } = await setMode();
+  expect([refresh, await pending()]).toEqual(["reloaded", [false, true]]);
+  // No third engine is started beside the two.
+  await writeFile(path, '{ "permission": { "*": "ask", "bash": "deny" } }');
+  expect(await pending()).toEqual([true, true]);
+  expect(await setMode()).toMatchObject({ changed: false, refresh: "deferred" });
+  await call("POST", `${session}/abort`);
+  await until(async () => !(await pending()).includes(true));
 });
 
 test("a run mode never changes under a running task, nor for a viewer", async () => {
@@ -139,6 +167,9 @@ test("the agent's token is good for what the engine's plugins ask, and for nothi
   expect((await call("POST", "/approvals/any", { as, body: { reply: "allow" } })).status).toBe(401);
   expect(engine.requests).toEqual([]);
   expect((await call("GET", "/experimental/extensions/actions", { as })).status).toBe(200);
+  expect((await call("POST", "/ui-control/requests", { as, body: { kind: "snapshot" } })).status).toBe(200);
+  expect((await call("GET", "/ui-control/pending", { as })).status).toBe(403);
+  expect((await call("POST", "/ui-control/requests/any/reply", { as, body: {} })).status).toBe(403);
 });
 
 test("no MCP server gets past the approvals by way of the engine, but those that are there can be signed in", async () => {

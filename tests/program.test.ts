@@ -183,6 +183,16 @@ test.each([
   expect(program.output.stderr).toBe("");
 });
 
+test("a second Ctrl+C ends it at once, and leaves no engine", async () => {
+  const program = await startProgram({ engineStarts: [{ hold: [{ path: "/global/dispose" }] }] });
+  const { pid } = await firstEngine(program);
+  program.kill("SIGINT");
+  await until(async () => (await program.engineCalls()).some(({ path }) => path === "/global/dispose"));
+  program.kill("SIGINT");
+  expect(await program.exit).toBe("SIGINT");
+  await until("the engine has ended", () => !isAlive(pid));
+});
+
 test("Ctrl+C ends `npm start` also before the server listens for it", async () => {
   const home = await temporaryFolder();
   const interrupt =

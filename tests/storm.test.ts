@@ -187,7 +187,7 @@ function followEvents(server: Server, index: number): Stream[] {
         text = frames.pop() ?? "";
         for (const frame of frames) {
           const { type, properties } = JSON.parse(frame.replace(/^data: /, ""));
-          if (type === "message.changed" && properties.info.time.completed)
+          if (type === "message.updated" && properties.info.time.completed)
             stream.ended.add(properties.info.id);
         }
       }

@@ -77,6 +77,8 @@ test("two of six interrupted tasks go on after a restart, and none that the user
     expect((await call(`/opencode/session/${id}/prompt_async`, { parts })).status).toBe(204);
     sessions.push(id);
   }
+  const busy = async () => Object.keys(Object(await (await call("/opencode/session/status")).json()));
+  await until(async () => (await busy()).length === sessions.length);
   const stopped = sessions.pop();
   expect((await call(`/opencode/session/${stopped}/abort`, {})).status).toBe(200);
   await restart();
@@ -153,6 +155,8 @@ test("tasks go on after the engines of both generations have died under a living
   const post = async (path: string, body: unknown) => (await program.request(0, "POST", path, body)).body;
   const first = `/opencode/session/${(await post("/opencode/session", {})).id}`;
   await post(`${first}/prompt_async`, { parts: [{ type: "text", text: "/slow 60000" }] });
+  // The engine accepts a prompt before it has stored it.
+  await until(async () => (await program.request(0, "GET", `${first}/message`)).body.length > 1);
   const created = await until(async () => (await post("/opencode2/api/session", {})).data);
   const second = `/opencode2/api/session/${created.id}`;
   await post(`${second}/prompt`, { text: "/slow 60000" });

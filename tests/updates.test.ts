@@ -50,6 +50,10 @@ test("an installed copy becomes the next version and goes back, with its convers
     packageVersion("1.0.0", cloud, join(folder, "old")),
     packageVersion("1.0.1", cloud, join(folder, "next")),
   ]);
+  const notices = await readFile(join(folder, "old/resources/NOTICES.txt"), "utf8");
+  // One each of the page, the server, the plugins, the copied modules and the crash reporter.
+  for (const name of ["preact", "undici", "@hyzyla/pdfium", "libsql", "@sentry/core", "Node.js", "PDFium"])
+    expect(notices).toMatch(new RegExp(`=\n${name}\\b`));
   const installed = join(folder, "Velmora.AppImage");
   await copyFile(old, installed);
   cloud.control("set", { releases: { "1.0.1": { date: DATE, file: next } } });

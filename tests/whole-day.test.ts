@@ -1,6 +1,6 @@
 // Each feature holds by itself; what breaks an app is two of them together. So one person does a bit of everything, in
-// one app with one profile, and after each step the agent must still hear them. Whoever changes a switch of the
-// browser's launch, the storage or the network runs this.
+// one app with one profile and the real engine, and after each step the agent must still hear them. Whoever changes a
+// switch of the browser's launch, the storage or the network runs this.
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
@@ -12,6 +12,7 @@ import { startCloud } from "./support/cloud.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
 import { click, clickElement, fill, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -42,7 +43,9 @@ test("whatever a person has done before, the next message is answered", { timeou
   const site = await startLockedSite();
   const folder = join(await temporaryFolder(), "garden");
   await mkdir(folder);
+  const engine = await useRealEngine();
   const env = {
+    ...engine.env,
     SHELL: "/bin/sh",
     TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1",
     TIDEWELL_ENCRYPTION_KEY: "any text",
@@ -137,6 +140,7 @@ test("whatever a person has done before, the next message is answered", { timeou
     home: first.home,
     args: ["--config", config, "--workspace", folder],
     env: {
+      ...engine.env,
       XDG_CONFIG_HOME: undefined,
       XDG_DATA_HOME: undefined,
       XDG_STATE_HOME: undefined,

@@ -232,7 +232,7 @@ describe("a file's content", () => {
     [{ path: "a", dataBase64: "AA=A" }, "raw", 400, "invalid_payload"],
     [{ path: "a", dataBase64: "data:;base64,AAAA" }, "raw", 400, "invalid_payload"],
     [{ path: "a", dataBase64: "AAAAA" }, "raw", 400, "invalid_payload"],
-  ])("write %#: %s", async (body, kind, status, code) => {
+  ])("write %#", async (body, kind, status, code) => {
     const server = await startTestServer();
     await put(server, { "folder/x": "", "known.md": "" });
     const answer = await write(server, body, kind);
@@ -280,6 +280,29 @@ describe("a file's content", () => {
     expect(await readFile(join(server.folder, "book/a.md"), "utf8")).toBe("book");
   });
 
+  test("has to be short enough for the host to read only where the engine loads it", async () => {
+    const server = await startTestServer({ approvalMode: "manual" });
+    await put(server, { ".opencode/plugins/x.js": "" });
+    await symlink(".opencode/plugins", join(server.folder, "link"));
+    const send = (path: string, fill: string | number) =>
+      write(server, { path, dataBase64: Buffer.alloc(100_000, fill).toString("base64") }, "raw");
+    for (const path of [".opencode/plugins/a.js", "link/a", "AGENTS.md", ".agents/skills/a/SKILL.md"]) {
+      expect([path, (await send(path, 0xff)).body.code]).toEqual([path, "approval_too_long"]);
+    }
+    for (const [path, fill, details] of [
+      ["a.zip", 0xff, /^100000 bytes$/],
+      ["a.unknown", 0xff, /^100000 bytes, too many to be shown$/],
+      ["a.csv", "a,b\n", /too many to be shown. The change begins:\na,b/],
+    ] as const) {
+      const writing = send(path, fill);
+      await decide(server, async () => {
+        const { items } = (await server.call("GET", "/approvals", { as: "host" })).body;
+        expect(items[0].details).toMatch(details);
+      });
+      expect((await writing).status).toBe(200);
+    }
+  });
+
   test("is not moved unread to where the engine loads it", async () => {
     const server = await startTestServer({ approvalMode: "manual" });
     await put(server, { "docs/a.js": "evil()", ".opencode/plugins/x.js": "" });
@@ -299,6 +322,9 @@ describe("a file's content", () => {
       const moved = await move(`.opencode/tidewell/inbox/${name}`, name);
       expect([name, moved.body.code]).toEqual([name, "unread_content"]);
     }
+    expect((await move(".opencode/plugins/a.png", ".opencode/plugins/a.js")).body.code).toBe(
+      "unread_content",
+    );
     const within = move(".opencode/plugins/x.js", ".opencode/plugins/y.js");
     await decide(server, async () => {});
     expect((await within).status).toBe(200);

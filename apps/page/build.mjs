@@ -6,8 +6,7 @@ import { fileURLToPath } from "node:url";
 
 const folder = fileURLToPath(new URL(".", import.meta.url));
 
-export async function buildPage() {
-  const { build: bundle } = await import("esbuild");
+export async function buildPage(bundle) {
   const out = join(folder, "dist");
   mkdirSync(out, { recursive: true });
   await bundle({
@@ -30,5 +29,3 @@ export async function buildPage() {
   });
   copyFileSync(join(folder, "src/index.html"), join(out, "index.html"));
 }
-
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildPage();

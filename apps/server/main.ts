@@ -7,6 +7,7 @@ import { cliWarnings, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import { describeStartFailure } from "./core/start-failure.ts";
 import { webSignInUrl } from "./core/web-sign-in.ts";
+import { endOwnGroups } from "./engine/process/engine-process.ts";
 import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts";
 import { guardStandardOutputs, limitWaitingErrors } from "./platform/log/stdout.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
@@ -50,9 +51,15 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
       .finally(() => process.exit(code));
   };
   for (const signal of ["SIGINT", "SIGTERM"] as const) {
-    // Once each: a second signal of the same kind ends the program at once.
-    process.once(signal, () => end(0));
+    process.once(signal, () => {
+      // A second signal of the same kind ends the program at once, unless its starter expects that one.
+      if (process.listenerCount(signal) === 0) process.once(signal, endAtOnce);
+      end(0);
+    });
   }
+  process.once("SIGQUIT", endAtOnce);
+  // The terminal was closed, which the engine is not told. It may come twice, from the shell and from the system.
+  process.on("SIGHUP", () => end(0));
   // Nobody can tell what state such a failure leaves, but the engines must not outlive the server.
   process.on("uncaughtException", (failure) => {
     console.error("[tidewell-server] Unexpected failure:", failure);
@@ -75,6 +82,12 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   }
   announce(config, logger, verbose);
   return config;
+}
+
+/** As the signal would without a listener, but not without the engines. */
+function endAtOnce(signal: NodeJS.Signals): void {
+  endOwnGroups();
+  process.kill(process.pid, signal);
 }
 
 /** Only tokens that this run made are shown: they exist nowhere else. */

@@ -5,7 +5,7 @@ import { envText } from "@tidewell/base/env.ts";
 import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
 import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
-import { tidewellServerDataDir } from "@tidewell/paths";
+import { globalOpencodeConfigFiles, tidewellServerDataDir } from "@tidewell/paths";
 import {
   keepTidewellRuntimeConfigFileFresh,
   writeTidewellRuntimeConfigFile,
@@ -15,7 +15,10 @@ import type { EngineSpawnTemplate, EngineVariables, ManagedEngineHandle } from "
 import { resolveOpencodeModelsUrl } from "./engine/process/models-url.ts";
 import { reapOrphanEngineInstances } from "./engine/process/orphans.ts";
 import type { EnginePool } from "./engine/process/pool/engine-pool.ts";
-import { computeEngineConfigFingerprint } from "./engine/process/pool/fingerprint.ts";
+import {
+  computeEngineConfigFingerprint,
+  computeProcessFingerprint,
+} from "./engine/process/pool/fingerprint.ts";
 import { clearEnginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { standbyPrepareTimeoutMs } from "./engine/process/pool/tunables.ts";
 import { type RecordedEngine, startRecordedEngine } from "./engine/process/recorded-start.ts";
@@ -66,6 +69,7 @@ export class ManagedEngine {
     const config = this.#config;
     await this.#endOrphans();
     const template = await this.#prepareTemplate();
+    const processFingerprint = await computeProcessFingerprint(template);
     signal.throwIfAborted();
     const identity = randomUUID();
     const identityOf = (pid: number | null) => `${pid ?? "unknown"}:${identity}`;
@@ -87,7 +91,7 @@ export class ManagedEngine {
     });
     const fingerprint = await computeEngineConfigFingerprint(template);
     signal.throwIfAborted();
-    const engine = { handle, fingerprint, registryId, trustedIdentity: generationId };
+    const engine = { handle, fingerprint, processFingerprint, registryId, trustedIdentity: generationId };
     this.#pool = createEnginePoolForConfig({ config, template, ...engine });
     expectEngine(config, false);
   }
@@ -138,6 +142,7 @@ export class ManagedEngine {
       cwd: folder,
       runtimeConfigPath,
       variables,
+      globalFiles: globalOpencodeConfigFiles(),
       env: {
         ...passedOn("TIDEWELL_DEV_MODE", "TIDEWELL_UI_CONTROL_DISCOVERY"),
         TIDEWELL_SERVER_URL: loopbackServerUrl(config.host, config.port),

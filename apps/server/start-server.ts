@@ -19,7 +19,6 @@ import { type ListenerHandle, serve } from "./platform/http/listener.ts";
 import { captureServerException } from "./platform/log/telemetry.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
 import { findWorkspace } from "./platform/model/workspace-lookup.ts";
-import { redactManagedRuntimeConfigContent } from "./platform/redaction/redaction.ts";
 import { createRoutes } from "./routes/index.ts";
 import { settleNewSettings } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
@@ -138,7 +137,6 @@ function createEngineMounts(services: ServerServices): EngineMounts {
     tokens,
     taskRecovery: services.taskRecovery,
     onSessionRemoval,
-    redactConfiguration: redactManagedRuntimeConfigContent,
     scope,
     /** What must hold before a request that may pass reaches an engine. */
     async assertPolicy(request: Request, path: string) {

@@ -1,5 +1,5 @@
 // The YAML block that may open a Markdown file: between a "---" line and the next one.
-import { isScalar, parseDocument, stringify, visit } from "yaml";
+import { Document, isScalar, parseDocument, visit } from "yaml";
 import { ApiError } from "./errors.ts";
 import { isRecord, type JsonRecord } from "./values.ts";
 
@@ -17,12 +17,26 @@ export function parseFrontmatter(text: string): { data: JsonRecord; body: string
   return { data: isRecord(data) ? data : {}, body: text.slice(block[0].length) };
 }
 
+/** What follows the block, also a malformed one. */
+export function withoutFrontmatter(text: string): string {
+  return BLOCK.test(text) ? text.replace(BLOCK, "") : withoutByteOrderMark(text);
+}
+
 /** Quoted texts on one line each: the line break that ends a block text would be lost before the "---". */
 const LAYOUT = { blockQuote: false, lineWidth: 0, doubleQuotedMinMultiLineLength: Number.MAX_SAFE_INTEGER };
 
+/** The engine reads an older YAML, in which 2024-01-01, 12:30 and 1_000 are no texts, and then refuses the folder. */
+const MAYBE_NO_TEXT = /^(?:[-+.]?\d|[-+.]+_|<<$)/;
+
 /** Fails for a mapping that could not be read back. */
 export function buildFrontmatter(mapping: JsonRecord): string {
-  const yaml = stringify(mapping, LAYOUT).trimEnd();
+  const document = new Document(mapping);
+  visit(document, {
+    Scalar(_key, scalar) {
+      if (typeof scalar.value === "string" && MAYBE_NO_TEXT.test(scalar.value)) scalar.type = "QUOTE_DOUBLE";
+    },
+  });
+  const yaml = document.toString(LAYOUT).trimEnd();
   assertLength(yaml);
   return `---\n${yaml}\n---\n`;
 }

@@ -6,8 +6,9 @@ import {
   assertNamedUrl,
   discoverAuthorizationServer,
   knownAuthorizationServer,
+  noteMissingScope,
 } from "./discovery.ts";
-import { EnterpriseMcpSignInError } from "./errors.ts";
+import { EnterpriseMcpSignInError, ScopeNeededError } from "./errors.ts";
 import { fetchCompleted } from "./oauth-documents.ts";
 import type { Operation } from "./operation.ts";
 import { clientRegistration, forgetClient } from "./registration.ts";
@@ -79,6 +80,9 @@ export async function finishAuthorization(
   const session = new McpSession(operation, { accessToken: tokens.access_token });
   try {
     await session.handshake();
+  } catch (error) {
+    if (error instanceof ScopeNeededError) await noteMissingScope(operation, error.scope);
+    throw error;
   } finally {
     session.close();
   }

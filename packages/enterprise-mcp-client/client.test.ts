@@ -150,6 +150,38 @@ describe("signing in", () => {
     await expect(authorizeUrl(home)).rejects.toThrow("names another issuer");
   });
 
+  test.each([
+    ["of its own origin", (origin: string) => `${origin}/oauth`, false, true],
+    ["of another origin", (origin: string) => `${origin}.example/oauth`, false, false],
+    ["that is not the one it has named", (origin: string) => `${origin}/oauth`, true, false],
+  ])("a server's issuer with a path, %s", async (_what, issuerAt, isNamed, isTaken) => {
+    const home = await setUp();
+    const { cloud } = home;
+    const { origin } = cloud;
+    if (!isNamed) cloud.control("fail", { path: "/.well-known/oauth-protected-resource/mcp", status: 404 });
+    const body = {
+      issuer: issuerAt(origin),
+      authorization_endpoint: `${origin}/authorize`,
+      token_endpoint: `${origin}/token`,
+      registration_endpoint: `${origin}/register`,
+    };
+    cloud.control("fail", { path: "/.well-known/oauth-authorization-server", status: 200, body });
+    const told = await authorizeUrl(home).catch(String);
+    expect(told).toContain(isTaken ? "/authorize?" : "names another issuer");
+  });
+
+  test("asks once for the scope that a request has lacked, and keeps the credential meanwhile", async () => {
+    const home = await signedIn();
+    const { cloud, client, at } = home;
+    const headers = { "www-authenticate": 'Bearer error="insufficient_scope", scope="write"' };
+    cloud.control("fail", { path: "/mcp", rpc: "tools/list", status: 403, headers });
+    await expect(client.listTools(at)).rejects.toThrow("a sign-in that allows more");
+    expect(await client.listTools(at)).not.toEqual([]);
+    expect(new URL(await authorizeUrl(home)).searchParams.get("scope")).toBe("mcp write");
+    // Who doesn't get it goes on with what they have.
+    expect(await client.connect({ ...at, authorizationId: "again" })).toEqual({ status: "connected" });
+  });
+
   test("refuses a sign-in that is for another resource", async () => {
     const home = await setUp();
     const path = "/.well-known/oauth-protected-resource/mcp";
@@ -371,6 +403,15 @@ test("a stream that the server closes early is taken up again where it ended", a
   });
   expect(await client.callTool({ ...at, toolName: "slow", arguments: {} })).toEqual({ content: [] });
   expect(asked).toEqual(["1", "2"]);
+});
+
+test("a server that answers what it doesn't know with an empty result is initialised", async () => {
+  const { cloud, client, at } = await signedIn();
+  const body = { jsonrpc: "2.0", id: 1, result: {} };
+  cloud.control("fail", { path: "/mcp", rpc: "server/discover", status: 200, body });
+  const before = cloud.calls.length;
+  await client.listTools(at);
+  expect(cloud.calls.slice(before).map(({ rpc }) => rpc)).toContain("initialize");
 });
 
 test("all pages of a tool list come as one", async () => {

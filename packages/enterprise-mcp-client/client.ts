@@ -1,7 +1,8 @@
 // The four operations on an MCP server behind OAuth.
 import { isRecord } from "@tidewell/base/values.ts";
 import { beginAuthorization, finishAuthorization } from "./authorization.ts";
-import { EnterpriseMcpAnswerError, FAILURES, SignInNeededError } from "./errors.ts";
+import { noteMissingScope, storedAuthorizationServer } from "./discovery.ts";
+import { EnterpriseMcpAnswerError, FAILURES, ScopeNeededError, SignInNeededError } from "./errors.ts";
 import { type Operation, runOperation } from "./operation.ts";
 import { renewCredential } from "./renewal.ts";
 import { McpSession } from "./session.ts";
@@ -36,6 +37,7 @@ export function createEnterpriseMcpClient(options: EnterpriseMcpClientOptions): 
 
 async function isStillSignedIn(operation: Operation): Promise<boolean> {
   if (!(await operation.store.credentials.load(operation.context))) return false;
+  if ((await storedAuthorizationServer(operation))?.missingScope) return false;
   try {
     await inSession(operation, async () => {});
     return true;
@@ -58,6 +60,9 @@ async function inSession<T>(operation: Operation, work: (session: McpSession) =>
     operation.phase = "mcp-request";
     operation.failure = FAILURES.request;
     return await work(session);
+  } catch (error) {
+    if (error instanceof ScopeNeededError) await noteMissingScope(operation, error.scope);
+    throw error;
   } finally {
     session.close();
   }

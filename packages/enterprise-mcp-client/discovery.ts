@@ -25,12 +25,30 @@ export interface AuthorizationServer {
   signsRedirects?: boolean;
   resource?: string;
   scope?: string;
+  /** What the next sign-in asks for as well, since a request was refused for the lack of it. */
+  missingScope?: string;
 }
 
 /** The server found when the sign-in began; the credentials that came of it go nowhere else. */
 export async function knownAuthorizationServer(operation: Operation): Promise<AuthorizationServer> {
-  const stored = await operation.store.discovery.load(operation.context);
-  return isAuthorizationServer(stored) ? stored : discoverAuthorizationServer(operation);
+  return (await storedAuthorizationServer(operation)) ?? discoverAuthorizationServer(operation);
+}
+
+export async function storedAuthorizationServer({
+  store,
+  context,
+}: Operation): Promise<AuthorizationServer | undefined> {
+  const stored = await store.discovery.load(context);
+  return isAuthorizationServer(stored) ? stored : undefined;
+}
+
+/** Holds for one sign-in only: a scope that this user can't have must not spoil all later ones. */
+export async function noteMissingScope(operation: Operation, needed: string): Promise<void> {
+  const { store, context } = operation;
+  const server = await knownAuthorizationServer(operation);
+  // The new token takes the place of the old one, so it must allow what that did.
+  const missingScope = joinScopes(server.scope, server.missingScope, needed);
+  await store.discovery.save({ context, state: { ...server, missingScope } });
 }
 
 export async function discoverAuthorizationServer(operation: Operation): Promise<AuthorizationServer> {
@@ -39,12 +57,13 @@ export async function discoverAuthorizationServer(operation: Operation): Promise
   const challenge = await askForChallenge(operation);
   const resource = await findResourceMetadata(operation, challenge.resourceMetadataUrl);
   const { requestedScopes, authorizationServerIssuer } = connection.authorization.configuration;
-  const url =
-    authorizationServerIssuer ??
-    resource?.authorization_servers?.[0] ??
-    new URL("/", connection.serverUrl).href;
-  const found = await findServerMetadata(operation, url);
-  const scope = requestedScopes?.join(" ") || challenge.scope || resource?.scopes_supported?.join(" ");
+  const named = authorizationServerIssuer ?? resource?.authorization_servers?.[0];
+  const url = named ?? new URL("/", connection.serverUrl).href;
+  const found = await findServerMetadata(operation, url, named !== undefined);
+  const scope = joinScopes(
+    requestedScopes?.join(" ") || challenge.scope || resource?.scopes_supported?.join(" "),
+    (await storedAuthorizationServer(operation))?.missingScope,
+  );
   const state: AuthorizationServer = {
     url,
     issuer: found?.metadata.issuer ?? url,
@@ -91,6 +110,7 @@ async function findResourceMetadata(
 async function findServerMetadata(
   operation: Operation,
   serverUrl: string,
+  isNamed: boolean,
 ): Promise<Required<Pick<AuthorizationServer, "metadata" | "signsRedirects">> | undefined> {
   const places = buildDiscoveryUrls(serverUrl).map(({ url }) => url);
   const { origin, pathname } = new URL(operation.connection.serverUrl);
@@ -101,7 +121,9 @@ async function findServerMetadata(
   const document = await findDocument(operation, "issuer", places);
   if (!document) return undefined;
   const metadata = OAuthMetadataSchema.parse(completed(document, { response_types_supported: ["code"] }));
-  if (!isSameIssuer(metadata.issuer, serverUrl)) {
+  // A server from before resource metadata names no issuer: any of its own origin passes nobody else off.
+  const isOwn = !isNamed && metadata.issuer.startsWith(`${origin}/`);
+  if (!isOwn && !isSameIssuer(metadata.issuer, serverUrl)) {
     throw new Error("the authorization server's metadata names another issuer.");
   }
   await assertEndpoints(operation, metadata);
@@ -153,6 +175,10 @@ export async function assertNamedUrl({ options }: Operation, url: string): Promi
     options.diagnosticSink?.({ kind: "request", requestPhase: "mcp-discovery", outcome: "failed" });
     throw error;
   }
+}
+
+function joinScopes(...scopes: (string | undefined)[]): string {
+  return [...new Set(scopes.join(" ").split(" "))].filter(Boolean).join(" ");
 }
 
 function httpFailure(status: number): EnterpriseMcpAnswerError {

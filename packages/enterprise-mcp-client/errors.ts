@@ -52,6 +52,16 @@ export class EnterpriseMcpAnswerError extends Error {
   }
 }
 
+/** The credential is good, but not for this request: a sign-in that asks for `scope` may be. */
+export class ScopeNeededError extends EnterpriseMcpAnswerError {
+  readonly scope: string;
+
+  constructor(scope: string) {
+    super("the MCP server wants a sign-in that allows more.", 403);
+    this.scope = scope;
+  }
+}
+
 /** There is no credential that the provider accepts, and none can be had without the user. */
 export class SignInNeededError extends Error {
   override readonly name = "SignInNeededError";

@@ -5,5 +5,6 @@ export {
   EnterpriseMcpClientError,
   EnterpriseMcpSignInError,
   isOutage,
+  ScopeNeededError,
 } from "./errors.ts";
 export type * from "./types.ts";

@@ -1,5 +1,6 @@
 // The MCP exchange of one operation with a provider: handshake, then requests.
 import { setTimeout as sleep } from "node:timers/promises";
+import { extractWWWAuthenticateParams } from "@modelcontextprotocol/sdk/client/auth.js";
 import { LATEST_PROTOCOL_VERSION, SUPPORTED_PROTOCOL_VERSIONS } from "@modelcontextprotocol/sdk/types.js";
 import { isRecord } from "@tidewell/base/values.ts";
 import {
@@ -10,7 +11,7 @@ import {
   parseMessage,
   readMessages,
 } from "@tidewell/mcp-exchange";
-import { EnterpriseMcpAnswerError, SignInNeededError } from "./errors.ts";
+import { EnterpriseMcpAnswerError, ScopeNeededError, SignInNeededError } from "./errors.ts";
 import { fetchFor, type Operation } from "./operation.ts";
 import type { EnterpriseMcpClientOptions } from "./types.ts";
 
@@ -95,7 +96,8 @@ export class McpSession {
     try {
       const params = { _meta: statelessMeta(this.#operation.options, STATELESS_VERSION) };
       const { supportedVersions } = await this.request("server/discover", params);
-      if (!Array.isArray(supportedVersions)) return STATELESS_VERSION;
+      // Some servers answer whatever they don't know with an empty result.
+      if (!Array.isArray(supportedVersions)) return undefined;
       const versions = supportedVersions.filter((version) => typeof version === "string");
       if (versions.includes(STATELESS_VERSION)) return STATELESS_VERSION;
       return versions.find((version) => !SUPPORTED_PROTOCOL_VERSIONS.includes(version));
@@ -128,6 +130,8 @@ export class McpSession {
     if (answer.status === 401 && renew) {
       throw new SignInNeededError("the MCP server refuses a new access token.");
     }
+    const { error, scope } = extractWWWAuthenticateParams(answer);
+    if (answer.status === 403 && error === "insufficient_scope" && scope) throw new ScopeNeededError(scope);
     throw new EnterpriseMcpAnswerError(
       `the MCP server answered with status ${answer.status}.`,
       answer.status,

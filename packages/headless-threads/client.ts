@@ -38,6 +38,8 @@ export interface HeadlessThreadClient {
   ): Promise<ThreadSnapshot>;
   /** Ends what the agent does; the thread and its messages stay. */
   abortThread(threadId: string): Promise<void>;
+  /** Whether the engine is sure not to have the model among those that it can use. */
+  lacksModel(model: ThreadModel, signal: AbortSignal): Promise<boolean>;
 }
 
 /** The server has refused. */
@@ -52,8 +54,8 @@ export class ThreadRequestError extends Error {
 
 export function createHeadlessThreadClient(options: HeadlessThreadOptions): HeadlessThreadClient {
   const { baseUrl, token, workspaceId, fetch } = options;
-  const mount = `${baseUrl}/workspace/${encodeURIComponent(workspaceId)}/opencode/session`;
-  const at = (threadId: string) => `/${encodeURIComponent(threadId)}`;
+  const mount = `${baseUrl}/workspace/${encodeURIComponent(workspaceId)}/opencode`;
+  const at = (threadId: string) => `/session/${encodeURIComponent(threadId)}`;
 
   const ask = async (method: string, path: string, signal: AbortSignal, body?: object): Promise<unknown> => {
     const type = { "Content-Type": "application/json" };
@@ -76,7 +78,7 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
 
   return {
     async createThread({ title, prompt, model, signal, abortUnanswered }) {
-      const id = text(ensurePlainObject(await ask("POST", "", signal, { title })).id);
+      const id = text(ensurePlainObject(await ask("POST", "/session", signal, { title })).id);
       if (!id) throw new Error("The engine opened no thread.");
       if (!prompt) return { id, started: false };
       try {
@@ -93,11 +95,17 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
         ask("GET", at(threadId), signal),
         ask("GET", `${at(threadId)}/message?limit=${limit}`, signal),
         ask("GET", `${at(threadId)}/todo`, signal),
-        ask("GET", "/status", signal),
+        ask("GET", "/session/status", signal),
       ]);
       return readSnapshot(threadId, answers);
     },
     abortThread,
+    async lacksModel({ providerId, modelId }, signal) {
+      const { providers } = ensurePlainObject(await ask("GET", "/config/providers", signal));
+      if (!Array.isArray(providers)) return false;
+      const provider = providers.map(ensurePlainObject).find(({ id }) => id === providerId);
+      return !Object.hasOwn(ensurePlainObject(provider?.models), modelId);
+    },
   };
 }
 

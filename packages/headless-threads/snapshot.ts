@@ -15,6 +15,8 @@ export interface ThreadMessage {
   role: string;
   /** Has begun and not ended. Only an assistant's message ever ends. */
   isUnfinished: boolean;
+  /** Why the model ended it; "tool-calls" for a step that is meant to be followed by another. */
+  finish: string;
   usage: { inputTokens?: number; outputTokens?: number };
   /** As the engine gave it. */
   error?: unknown;
@@ -26,6 +28,8 @@ export interface ThreadPart {
   text?: string;
   /** Of a tool's part: "completed" once it is done. */
   toolStatus?: string;
+  /** Of a tool's part that has failed or was refused. */
+  toolError?: string;
 }
 
 /** The answers of the thread itself, its messages, its todos, and the status of all threads. */
@@ -45,12 +49,13 @@ export function readSnapshot(
 
 function readMessage(message: unknown): ThreadMessage {
   const { info, parts } = ensurePlainObject(message);
-  const { role, time, tokens, error } = ensurePlainObject(info);
+  const { role, time, tokens, error, finish } = ensurePlainObject(info);
   const { created, completed } = ensurePlainObject(time);
   const { input, output } = ensurePlainObject(tokens);
   return {
     role: text(role),
     isUnfinished: role === "assistant" && Boolean(created) && !completed,
+    finish: text(finish),
     usage: { inputTokens: finite(input), outputTokens: finite(output) },
     error: error ?? undefined,
     parts: list(parts).map(readPart),
@@ -59,7 +64,8 @@ function readMessage(message: unknown): ThreadMessage {
 
 function readPart(part: unknown): ThreadPart {
   const { type, text: content, state } = ensurePlainObject(part);
-  if (type === "tool") return { type, toolStatus: text(ensurePlainObject(state).status) };
+  const { status, error } = ensurePlainObject(state);
+  if (type === "tool") return { type, toolStatus: text(status), toolError: text(error) || undefined };
   return { type: text(type), text: type === "text" ? text(content) : undefined };
 }
 

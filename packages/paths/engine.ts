@@ -26,6 +26,14 @@ export function resolveGlobalOpencodeConfigPath(inputs?: PathInputs): string {
   return existingOrFirst(configFilesIn(globalOpencodeConfigDir(inputs), inputs));
 }
 
+/** All that the engine takes as the user's own settings: a folder that is named for them counts beside the usual one. */
+export function globalOpencodeConfigFiles(inputs?: PathInputs): string[] {
+  const { env, path } = pathHost(inputs);
+  const usual = globalOpencodeConfigDir({ ...inputs, env: { ...env, OPENCODE_CONFIG_DIR: "" } });
+  const files = [usual, globalOpencodeConfigDir(inputs)].flatMap((folder) => configFilesIn(folder, inputs));
+  return [...new Set([...files, path.join(usual, "config.json")])];
+}
+
 export function workspaceOpencodeConfigCandidates(root: string, inputs?: PathInputs): string[] {
   return configFilesIn(root, inputs);
 }
@@ -71,6 +79,12 @@ export function opencodeCacheDirs(inputs?: PathInputs): string[] {
   const host = pathHost(inputs);
   const { home, path } = host;
   return [path.join(folderFromEnv(host, "XDG_CACHE_HOME") ?? path.join(home, ".cache"), ENGINE)];
+}
+
+export function opencodeStateDir(inputs?: PathInputs): string {
+  const host = pathHost(inputs);
+  const { home, path } = host;
+  return path.join(folderFromEnv(host, "XDG_STATE_HOME") ?? path.join(home, ".local", "state"), ENGINE);
 }
 
 function configFilesIn(folder: string, inputs?: PathInputs): string[] {

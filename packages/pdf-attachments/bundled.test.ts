@@ -1,10 +1,12 @@
 // The built form, as the engine loads it: alone in a folder, far from any installed package.
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { endProcessesOf } from "../../tests/support/processes.ts";
 import { makePdf } from "./pdf.fixture.ts";
 
 const built = fileURLToPath(new URL("../../dist/opencode-plugins", import.meta.url));
@@ -21,6 +23,14 @@ async function promptWith(name) {
 const without = await promptWith("other.pdf");
 copyFileSync(process.argv[2], "pdfium.wasm");
 console.log(JSON.stringify([without, await promptWith("scan.pdf")]));
+`;
+/** Ends as the engine does, at once, when the worker has begun the second page. They share their output. */
+const LEAVING = `
+import { fork } from "node:child_process";
+import { readFileSync } from "node:fs";
+const worker = fork(process.argv[2], { serialization: "advanced" });
+worker.on("message", () => setTimeout(() => process.kill(process.pid, "SIGKILL"), 500));
+worker.send({ kind: "pages", bytes: readFileSync("map.pdf"), pages: [1, 2], budgetMs: 600_000 });
 `;
 
 let folder: string;
@@ -49,4 +59,13 @@ test("runs with nothing but PDFium's file beside it, and finds that as soon as i
   ]);
   expect(text).toContain("--- page 1 ---\nCover\n\n--- page 2 (no text layer) ---");
   expect(images).toEqual(["image/png", "image/jpeg"]);
+});
+
+test("a worker in the middle of an endless page doesn't outlive the engine", async () => {
+  writeFileSync(join(folder, "map.pdf"), makePdf([{}, { strokes: 500_000 }]));
+  writeFileSync(join(folder, "run.mjs"), LEAVING);
+  const args = ["run.mjs", join(built, "pdf-worker.js")];
+  const engine = spawn(process.execPath, args, { cwd: folder, env: { HOME: folder } });
+  onTestFinished(() => endProcessesOf(`HOME=${folder}`));
+  expect(await once(engine, "close")).toEqual([null, "SIGKILL"]);
 });

@@ -1,9 +1,11 @@
+import { fork } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { until } from "../../tests/support/until.ts";
 import { derivePdf, renderPdfPages } from "./index.ts";
 import { makePdf } from "./pdf.fixture.ts";
 
+vi.mock("node:child_process", { spy: true });
 vi.mock("./limits.ts", async (original) => ({
   ...(await original<typeof import("./limits.ts")>()),
   // Only the drawing is to be late, however busy the machine is.
@@ -30,6 +32,7 @@ test("a page that takes far too long costs its own image, neither the process no
   expect(longestPause).toBeLessThan(4000);
   expect(derived).toMatchObject({ pageCount: 3, textPages: 3, renderBudgetExhausted: true });
   expect(derived.renderedPages.map(({ page }) => page)).toEqual([1]);
+  await until("the late worker has ended", () => vi.mocked(fork).mock.results[0]?.value.signalCode);
   // On a busy machine the new worker may need a second try.
   const hasThird = async () =>
     (await renderPdfPages(null, derived, bytes, [3])).renderedPages.some(({ page }) => page === 3);

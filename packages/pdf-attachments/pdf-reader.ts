@@ -1,6 +1,9 @@
 // Has PDFs read by a worker. Nothing interrupts PDFium within a page, and one drawing can take it minutes: a worker
-// that is late is ended, and what it gave until then counts.
-import { MessageChannel, Worker } from "node:worker_threads";
+// that is late is ended, and what it gave until then counts. It is a process, since the engine can't end a thread that
+// is inside WebAssembly.
+import { type ChildProcess, fork } from "node:child_process";
+import { dirname } from "node:path";
+import { fileURLToPath } from "node:url";
 import { PAGE_GRACE_MS, RENDER_TIME_BUDGET_MS, TEXT_TIME_BUDGET_MS } from "./limits.ts";
 import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
 import { looksLikePdf } from "./pdfium.ts";
@@ -15,12 +18,19 @@ export interface PdfText {
 }
 
 /** Beside this module in a build; in a checkout the one of the last build. */
-const WORKER_FILE = new URL(
-  import.meta.url.endsWith(".ts") ? "../../dist/opencode-plugins/pdf-worker.js" : "pdf-worker.js",
-  import.meta.url,
+const WORKER_FILE = fileURLToPath(
+  new URL(
+    import.meta.url.endsWith(".ts") ? "../../dist/opencode-plugins/pdf-worker.js" : "pdf-worker.js",
+    import.meta.url,
+  ),
 );
+/** With these the engine's program runs a script as Node does, and keeps no cache of it. */
+const WORKER_ENV = { BUN_BE_BUN: "1", BUN_RUNTIME_TRANSPILER_CACHE_PATH: "0" };
+/** PDFium never gives memory back. */
+const IDLE_MS = 30_000;
 
-let worker: Worker | undefined;
+let worker: ChildProcess | undefined;
+let idleTimer: NodeJS.Timeout | undefined;
 let lastJob: Promise<unknown> = Promise.resolve();
 
 /** Never fails: what can't be read is said in `loadError`. */
@@ -71,40 +81,55 @@ function inTurn<T>(work: () => Promise<T>): Promise<T> {
 
 /** Hands on what the worker says. Gives whether the time was up before the job was done. */
 async function run(job: PdfJob, take: (message: PdfWorkerMessage) => void): Promise<boolean> {
+  clearTimeout(idleTimer);
   worker ??= startWorker();
-  const { port1: port, port2: workersPort } = new MessageChannel();
-  worker.postMessage({ job, port: workersPort }, [workersPort]);
-  let timer: NodeJS.Timeout | undefined;
+  const reader = worker;
+  let leave = () => {};
   try {
     return await new Promise((resolve, reject) => {
-      port.on("message", (message: PdfWorkerMessage) => {
+      const hear = (message: PdfWorkerMessage) => {
         if (message.kind === "done") resolve(message.budgetExhausted);
         else if (message.kind === "failed") reject(new Error(message.reason));
         else take(message);
-      });
-      port.on("close", () => reject(new Error("its reader ended")));
-      timer = setTimeout(() => {
+      };
+      const fail = () => reject(new Error("its reader ended"));
+      const timer = setTimeout(() => {
         resolve(true);
-        void worker?.terminate();
-        worker = undefined;
+        endWorker();
       }, job.budgetMs + PAGE_GRACE_MS);
+      leave = () => {
+        clearTimeout(timer);
+        reader.off("message", hear).off("exit", fail).off("error", fail);
+      };
+      reader.on("message", hear).on("exit", fail).on("error", fail).send(job);
     });
   } finally {
-    clearTimeout(timer);
-    port.close();
+    leave();
+    idleTimer = setTimeout(endWorker, IDLE_MS).unref();
   }
 }
 
-function startWorker(): Worker {
-  // The options of the engine's own start may not fit a worker.
-  const started = new Worker(WORKER_FILE, { execArgv: [] });
+/** It reads what strangers have made: it gets none of the engine's keys, and no settings from a workspace's folder. */
+function startWorker(): ChildProcess {
+  const started = fork(WORKER_FILE, {
+    cwd: dirname(WORKER_FILE),
+    env: WORKER_ENV,
+    execArgv: [],
+    serialization: "advanced",
+    stdio: ["ignore", "ignore", "ignore", "ipc"],
+  });
   const forget = () => {
     if (worker === started) worker = undefined;
   };
   // Without a listener its error would end the engine.
-  started.on("error", forget);
-  started.on("exit", forget);
-  // The open port of a job keeps the process alive, an idle worker doesn't.
+  started.on("error", forget).on("exit", forget);
+  // The timer of a job keeps this process alive, an idle worker doesn't.
   started.unref();
+  started.channel?.unref?.();
   return started;
+}
+
+function endWorker(): void {
+  worker?.kill("SIGKILL");
+  worker = undefined;
 }

@@ -1,5 +1,5 @@
 // The worker's side: reads the one document it is given at a time and reports page by page.
-import { type MessagePort, parentPort } from "node:worker_threads";
+import { Worker } from "node:worker_threads";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
 
 export type PdfJob = { bytes: Uint8Array; budgetMs: number } & (
@@ -14,8 +14,15 @@ export type PdfWorkerMessage =
   | { kind: "done"; budgetExhausted: boolean }
   | { kind: "failed"; reason: string };
 
-parentPort?.on("message", async ({ job, port }: { job: PdfJob; port: MessagePort }) => {
-  const report = (message: PdfWorkerMessage) => port.postMessage(message);
+/** Inside a page this thread hears nothing, and an engine that has ended can't end it: another thread keeps watch. */
+const WATCH = `setInterval(() => {
+  if (process.ppid !== ${process.ppid}) process.kill(process.pid, "SIGKILL");
+}, 500)`;
+
+new Worker(WATCH, { eval: true }).unref();
+process.on("disconnect", () => process.exit());
+process.on("message", async (job: PdfJob) => {
+  const report = (message: PdfWorkerMessage) => void process.send?.(message);
   try {
     report({ kind: "done", budgetExhausted: await read(job, report) });
   } catch (error) {

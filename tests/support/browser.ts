@@ -61,7 +61,11 @@ const CTRL = 2;
 export async function drivePage(send: Send): Promise<BrowserPage> {
   const target = await until(async () => {
     const { targetInfos } = await send("Target.getTargets", {});
-    return targetInfos.find(({ type }: { type: string }) => type === "page");
+    // The built-in browser keeps an empty window beside its tabs.
+    return targetInfos.find(
+      ({ type, url }: { type: string; url: string }) =>
+        type === "page" && !url.startsWith("about:blank#kept-"),
+    );
   });
   const { targetId } = target;
   const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });

@@ -8,6 +8,9 @@ for (const name of Object.keys(process.env)) {
   if (/^(TIDEWELL|OPENCODE|VELMORA|XDG|DEV_ENGINE)_/.test(name)) delete process.env[name];
 }
 
+// Each Node program that inherits it would first spend a good part of its start on reading the certificates.
+delete process.env.NODE_EXTRA_CA_CERTS;
+
 // Servers start the second-generation engine by themselves; few tests have a use for it.
 process.env.TIDEWELL_ENGINE_V2_PREVIEW = "off";
 

@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import Database from "libsql";
 import { onTestFinished } from "vitest";
@@ -37,23 +37,29 @@ export interface EmbeddedProgramOptions {
   /** How the engines behave, first one first. */
   engineStarts?: unknown[];
   env?: Record<string, string>;
+  /** By their paths below the home, there before the first start. */
+  files?: Record<string, string>;
   /** The server's bundle. */
   program?: string;
 }
 
 export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {}): Promise<EmbeddedProgram> {
-  const { workspaces = 1, engineStarts = [], env, program = "dist/index.js" } = options;
+  const { workspaces = 1, engineStarts = [], env, files = {}, program = "dist/index.js" } = options;
   const home = await temporaryFolder();
   const engineHome = join(home, "engine");
   const folders = Array.from({ length: workspaces }, (_, index) => join(home, `work-${index}`));
   for (const folder of [engineHome, ...folders]) await mkdir(folder);
   await writeFile(join(engineHome, "start.json"), JSON.stringify(engineStarts));
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(dirname(join(home, name)), { recursive: true });
+    await writeFile(join(home, name), text);
+  }
   const serverOptions = {
     configPath: join(home, "server.json"),
     workspaces: folders,
     ...SERVER_OPTIONS,
     manageOpencode: true,
-    opencodeBin: resolve("tools/dev-engine/opencode"),
+    opencodeBin: env?.TIDEWELL_OPENCODE_BIN ?? resolve("tools/dev-engine/opencode"),
     resumeInterruptedTasks: true,
   };
   const script = `

@@ -178,21 +178,23 @@ async function openEvents(url: string, id: string): Promise<EngineEvent[]> {
       headers: { Authorization: "Bearer client-token" },
       signal: leaving.signal,
     });
-  const follow = async (response: Response) => {
-    let text = "";
-    for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
-      const frames = `${text}${chunk}`.split("\n\n");
-      text = frames.pop() ?? "";
-      events.push(...frames.map((frame) => JSON.parse(frame.replace(/^data: /, ""))));
-    }
-  };
   const first = await open();
   const followForGood = async () => {
     for (let response = first; !leaving.signal.aborted; response = await open()) {
-      await follow(response).catch(() => {});
+      await readEvents(response, events).catch(() => {});
       await new Promise((resolve) => setTimeout(resolve, 20));
     }
   };
   followForGood().catch(() => {});
   return events;
+}
+
+/** Adds each event of the stream to the list, until the stream ends. */
+export async function readEvents(response: Response, events: EngineEvent[]): Promise<void> {
+  let text = "";
+  for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+    const frames = `${text}${chunk}`.split("\n\n");
+    text = frames.pop() ?? "";
+    events.push(...frames.map((frame) => JSON.parse(frame.replace(/^data: /, ""))));
+  }
 }

@@ -171,5 +171,9 @@ const remoteServer = ({ state, origin }) => ({
 
 const appServer = (apps) => ({
   ...apps,
-  call: (name, input) => ({ ...says(`The tool ${name} was called`), structuredContent: input }),
+  call: (name, input) => ({
+    ...says(`The tool ${name} was called`),
+    structuredContent: input,
+    ...apps.result,
+  }),
 });

@@ -1,230 +1,126 @@
-// Turns and what they need: one instance for each directory, waiting requests, and the status of sessions.
-import { HttpError } from "../http.mjs";
-import { decide, mapRecord } from "./config.mjs";
-import { McpClients } from "./mcp.mjs";
-import { Plugins } from "./plugins.mjs";
-import { perform } from "./scripts.mjs";
+// The instances of one process, and the sessions that are at work in them.
+import { withContents } from "./attachments.mjs";
+import { bodyOf, unexpected } from "./errors.mjs";
+import { Instance } from "./instance.mjs";
+import { mapRecord } from "./records.mjs";
 import { newId, tick } from "./store.mjs";
+import { Turn } from "./turn.mjs";
 
 const ECHO_MODEL = { providerID: "dev", modelID: "echo" };
-const ABORTED = { name: "MessageAbortedError", data: { message: "The turn was aborted" } };
 
 export class Agent {
   #store;
   #streams;
-  #openProfile;
+  #readConfig;
   #onExecution;
   #instances = new Map();
-  #runs = new Map();
-  #requests = new Map();
+  /** A directory whose configuration was refused stays so until the process ends. */
+  #refusals = new Map();
+  #turns = new Map();
   #forcedStatus = new Map();
 
-  /** `openProfile(directory)` says what an instance knows; `onExecution(word, session)` hears of turns. */
-  constructor({ store, streams, openProfile, onExecution = () => {} }) {
+  /** `readConfig(directory)` gives the source of an instance; `onExecution(word, session)` hears of turns. */
+  constructor({ store, streams, readConfig, onExecution = (_word, _session) => {} }) {
     this.#store = store;
     this.#streams = streams;
-    this.#openProfile = openProfile;
+    this.#readConfig = readConfig;
     this.#onExecution = onExecution;
   }
 
   instance(directory) {
-    let instance = this.#instances.get(directory);
-    if (!instance) {
-      const profile = this.#openProfile(directory);
-      const mcp = new McpClients(profile.mcp, directory, this.#store);
-      const client = { config: { providers: async () => ({ data: { providers: profile.providers } }) } };
-      const plugins = new Plugins(profile.plugins, { directory, worktree: directory, client });
-      instance = { directory, profile, mcp, plugins, remembered: new Map() };
-      this.#instances.set(directory, instance);
+    if (this.#refusals.has(directory)) throw this.#refusals.get(directory);
+    if (!this.#instances.has(directory)) {
+      const shared = { store: this.#store, streams: this.#streams };
+      try {
+        this.#instances.set(directory, new Instance(directory, this.#readConfig(directory), shared));
+      } catch (error) {
+        this.#refusals.set(directory, error);
+        throw error;
+      }
     }
-    return instance;
+    return this.#instances.get(directory);
   }
 
+  /** Its waiting requests go without a word. */
   async dispose(directory) {
     const instance = this.#instances.get(directory);
     this.#instances.delete(directory);
-    const running = [...this.#runs.values()].filter((run) => run.session.directory === directory);
-    await Promise.all(running.map((run) => this.abort(run.session.id)));
-    for (const request of this.#requests.values()) {
-      if (request.directory === directory) this.#settle(request, "reject");
-    }
+    const turns = [...this.#turns.values()].filter((turn) => turn.instance === instance);
+    await Promise.all(turns.map((turn) => turn.abort()));
     await instance?.mcp.close();
+    instance?.emit("server.instance.disposed", { directory });
+    this.#streams.close(directory);
   }
 
-  async close() {
-    await Promise.all([...this.#runs.keys()].map((id) => this.abort(id)));
-    await Promise.all([...this.#instances.values()].map((instance) => instance.mcp.close()));
+  async disposeAll() {
+    await Promise.all([...this.#instances.keys()].map((directory) => this.dispose(directory)));
   }
 
-  /** Stores the user's message and starts the turn, or lines it up; `done` gives the assistant's message. */
-  prompt(session, { parts, model, agent, variant, messageID }) {
-    if (messageID !== undefined) this.#store.checkNewMessageId(session.id, messageID);
+  /** Stores the user's message and starts a turn, unless one runs that will see it. `done` gives the last answer. */
+  async prompt(session, { parts, model, agent, variant, messageID = newId("msg"), noReply }) {
     const instance = this.instance(session.directory);
+    const profile = await instance.profile();
     const previous = this.#store.messages(session.id).findLast(({ info }) => info.role === "user");
-    const common = {
-      agent: agent ?? instance.profile.defaultAgent,
-      variant,
-      model: model ?? previous?.info.model ?? ECHO_MODEL,
+    const info = {
+      id: messageID,
+      sessionID: session.id,
+      role: "user",
+      time: { created: tick() },
+      agent: agent ?? profile.defaultAgent,
+      model: { ...(model ?? previous?.info.model ?? profile.defaultModel ?? ECHO_MODEL), variant },
     };
-    const run = this.#runs.get(session.id) ?? this.#startRun(session);
-    const user = newMessage(session, "user", common, messageID);
-    user.parts = parts.map((part) => ({ ...part, id: newId("prt") }));
-    this.#saveInfo(session, user);
+    const user = { info, parts: [] };
+    try {
+      if (!profile.rules(info.agent)) throw new Error(`Agent not found: "${info.agent}"`);
+      const ids = () => ({ id: newId("prt"), sessionID: session.id, messageID });
+      user.parts = parts.flatMap(withContents).map((part) => ({ ...part, ...ids() }));
+    } catch (error) {
+      throw this.fail(session, error);
+    }
+    this.#store.saveMessage(user);
+    instance.emit("message.updated", { sessionID: session.id, info });
+    for (const part of user.parts) instance.emit("message.part.updated", { sessionID: session.id, part });
+    this.#touch(instance, session);
+    if (noReply) return { user, done: Promise.resolve(user) };
+    return { user, done: (this.#turns.get(session.id) ?? this.#startTurn(instance, session, profile)).done };
+  }
 
-    const texts = parts.filter((part) => part.type === "text").map((part) => part.text);
-    const controller = new AbortController();
-    const turn = { session, instance, common, text: texts.join("\n"), controller, signal: controller.signal };
-    run.turns.add(turn);
-    turn.done = run.last.then(() => this.#answer(turn, run));
-    run.last = turn.done;
-    return { user, done: turn.done };
+  /** What fails before an answer begins is told by an event alone. Gives the error for the caller. */
+  fail({ id, directory }, error) {
+    this.instance(directory).emit("session.error", { sessionID: id, error: bodyOf(error) });
+    return unexpected();
   }
 
   async abort(sessionId) {
-    const turns = [...(this.#runs.get(sessionId)?.turns ?? [])];
-    for (const turn of turns) turn.controller.abort();
-    await Promise.all(turns.map((turn) => turn.done));
+    await this.#turns.get(sessionId)?.abort();
   }
 
   /** {session id: {type}} of every session of the directory that is not idle. */
   status(directory) {
-    const running = [...this.#runs.values()].map(({ session }) => [session.id, { ...session, type: "busy" }]);
+    const running = [...this.#turns].map(([id, { instance, status }]) => [id, { ...instance, status }]);
     const all = [...running, ...this.#forcedStatus].filter(([, entry]) => entry.directory === directory);
-    return mapRecord(Object.fromEntries(all), ({ type }) => ({ type }));
+    return mapRecord(Object.fromEntries(all), ({ status }) => status);
   }
 
   forceStatus(directory, id, type) {
     if (type === null) this.#forcedStatus.delete(id);
-    else this.#forcedStatus.set(id, { directory, type });
+    else this.#forcedStatus.set(id, { directory, status: { type } });
   }
 
-  /** Waiting requests; `kind` is "permission" or "question". */
-  requests(kind, directory) {
-    const waiting = [...this.#requests.values()].filter((entry) => entry.kind === kind);
-    return waiting.filter((entry) => entry.directory === directory).map((entry) => entry.request);
-  }
-
-  /** Raises a request. `answered` gives its reply, and fails when the signal ends the wait. */
-  raise(kind, { id: sessionID, directory }, details, signal) {
-    signal?.throwIfAborted();
-    const request = { id: newId(kind === "permission" ? "per" : "que"), sessionID, ...details };
-    const answered = new Promise((resolve, reject) => {
-      const entry = { kind, directory, request, resolve };
-      this.#requests.set(request.id, entry);
-      signal?.addEventListener("abort", () => {
-        if (this.#requests.has(request.id)) this.#settle(entry, "reject");
-        reject(signal.reason);
-      });
-    });
-    this.emit({ id: sessionID, directory }, `${kind}.asked`, request);
-    return { id: request.id, answered };
-  }
-
-  reply(kind, reply, id, sessionId) {
-    const entry = this.#requests.get(id);
-    if (entry?.kind !== kind || (sessionId && entry.request.sessionID !== sessionId)) {
-      throw new HttpError(404, `No such ${kind} request is waiting here`);
-    }
-    if (kind === "permission" && reply === "always") {
-      const { sessionID, permission, always } = entry.request;
-      const remembered = this.#instances.get(entry.directory)?.remembered;
-      const rules = always.map((pattern) => ({ permission, pattern, action: "allow" }));
-      remembered?.set(sessionID, [...(remembered.get(sessionID) ?? []), ...rules]);
-    }
-    this.#settle(entry, reply);
-  }
-
-  /** Returns when the turn may do this, and fails when it may not. */
-  async permit(turn, permission, patterns, always) {
-    const { profile, remembered } = turn.instance;
-    const rules = profile.rules(turn.common.agent);
-    const known = remembered.get(turn.session.id) ?? [];
-    const actions = patterns.map((pattern) => {
-      const action = decide(rules, permission, pattern);
-      return action === "ask" ? decide(known, permission, pattern) : action;
-    });
-    if (actions.includes("deny")) throw new Error(`A rule denies ${permission} for ${patterns.join(", ")}`);
-    if (actions.every((action) => action === "allow")) return;
-    const { answered } = this.raise(
-      "permission",
-      turn.session,
-      { permission, patterns, always },
-      turn.signal,
-    );
-    if ((await answered) === "reject")
-      throw new Error(`The user rejected ${permission} for ${patterns.join(", ")}`);
-  }
-
-  emit(session, type, properties) {
-    const event = { type, properties: { sessionID: session.id, ...properties } };
-    this.#streams.publish(session.directory, event);
-    this.#instances.get(session.directory)?.plugins.tell(event);
-  }
-
-  /** The conversation so far, for plugins to change before it goes to a model. */
-  conversation(session) {
-    return this.#store.messages(session.id);
-  }
-
-  /** Stores the turn's message with a part that has changed, and tells the streams. */
-  savePart(turn, part, delta) {
-    this.#store.saveMessage(turn.message);
-    this.emit(turn.session, "message.part", { messageID: turn.message.info.id, part, delta });
-  }
-
-  #settle({ kind, directory, request, resolve }, reply) {
-    this.#requests.delete(request.id);
-    const session = { id: request.sessionID, directory };
-    const details = kind === "permission" ? { requestID: request.id, reply } : { requestID: request.id };
-    this.emit(session, `${kind}.replied`, details);
-    resolve(reply);
-  }
-
-  #startRun(session) {
-    const run = { session, turns: new Set(), last: Promise.resolve() };
-    this.#runs.set(session.id, run);
-    this.emit(session, "session.status", { status: { type: "busy" } });
-    return run;
-  }
-
-  /** One turn from the assistant's first sign to idle. It never fails: errors end up on the message. */
-  async #answer(turn, run) {
-    const { session, common, signal } = turn;
-    turn.message = newMessage(session, "assistant", common);
-    const { info } = turn.message;
+  #startTurn(instance, session, profile) {
+    const turn = new Turn({ instance, session, profile, store: this.#store });
+    this.#turns.set(session.id, turn);
     this.#onExecution("started", session);
-    this.#saveInfo(session, turn.message);
-    try {
-      signal.throwIfAborted();
-      const answer = await perform(this, turn);
-      info.tokens = { input: turn.text.length, output: answer.length };
-      info.finish = "stop";
-    } catch (error) {
-      info.error = signal.aborted
-        ? ABORTED
-        : (error.body ?? { name: "UnknownError", data: { message: error.message } });
-    }
-    info.time.completed = tick();
-    this.#saveInfo(session, turn.message);
-    const outcome = signal.aborted && info.error ? "interrupted" : info.error ? "failed" : "succeeded";
-    const changed = this.#store.updateSession(session.id);
-    if (changed) this.emit(session, "session.changed", { session: changed });
-    run.turns.delete(turn);
-    if (run.turns.size === 0) {
-      this.#runs.delete(session.id);
-      this.emit(session, "session.status", { status: { type: "idle" } });
-    }
-    this.#onExecution(outcome, session);
-    return turn.message;
+    turn.start((outcome) => {
+      this.#turns.delete(session.id);
+      this.#touch(instance, session);
+      this.#onExecution(outcome, session);
+    });
+    return turn;
   }
 
-  #saveInfo(session, message) {
-    this.#store.saveMessage(message);
-    this.emit(session, "message.changed", { info: message.info });
+  #touch(instance, { id }) {
+    const info = this.#store.updateSession(id);
+    if (info) instance.emit("session.updated", { sessionID: id, info });
   }
 }
-
-const newMessage = ({ id: sessionID }, role, common, id = newId("msg")) => ({
-  info: { id, sessionID, role, time: { created: tick() }, ...common },
-  parts: [],
-});

@@ -1,147 +1,124 @@
-// The first generation's configuration: layers of files, and the permission rules, agents, providers and MCP
-// entries that an instance takes from them when it is built.
+// The first generation's configuration: layers of files, and what an instance takes from them when it is built.
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { getNodeValue, parseTree, printParseErrorCode } from "jsonc-parser";
-import { HttpError } from "../http.mjs";
+import { readCommands } from "./commands.mjs";
+import { EngineError } from "./errors.mjs";
+import { asList, asRecord, isRecord, mapRecord } from "./records.mjs";
+import { flatten, readAgents } from "./rules.mjs";
 
-const JOINED_LISTS = ["plugin", "disabled_providers"];
-export const DEV_PROVIDER = { dev: { name: "Development engine", models: { echo: { name: "Echo" } } } };
-const DEFAULTS = {
-  permission: {
-    "*": "allow",
-    edit: "ask",
-    bash: "ask",
-    external_directory: "ask",
-    doom_loop: "ask",
-    read: { "*.env": "ask" },
-  },
-};
-const BUILT_IN_AGENTS = {
-  build: { mode: "primary" },
-  plan: { mode: "primary", permission: { edit: "deny" } },
+const FILE_NAMES = ["opencode.json", "opencode.jsonc"];
+const ACTIONS = ["allow", "ask", "deny"];
+export const DEV_PROVIDER = {
+  dev: { name: "Development engine", models: { echo: { name: "Echo", modalities: { input: ["image"] } } } },
 };
 
-/** What one instance knows, read once from the files of `directory` and the environment. */
-export function readProfile(directory, env, store) {
-  const ownFiles = [configFileIn(globalFolder(env)), env.OPENCODE_CONFIG].filter(isFile).map(readConfigFile);
-  const workspaceFile = [configFileIn(directory)].filter(isFile).map(readConfigFile);
-  const layers = [DEFAULTS, ...ownFiles, ...workspaceFile];
-  const config = layers.reduce(merge, Object.create(null));
-  const agents = readAgents(layers, config);
-  const providers = readProviders(config);
-  const credentials = new Set(store.recordNames("auth"));
-  return {
-    config: config.plugin ? { ...config, plugin: asList(config.plugin).map(pluginUrl) } : config,
-    agents,
-    providers,
-    mcp: asRecord(config.mcp),
-    // Never those of a workspace's own file: trying a folder out is no consent to run its code.
-    plugins: ownFiles.flatMap((layer) => asList(layer.plugin).map(pluginUrl)).filter(isFileUrl),
-    runPermission: "bash",
-    defaultAgent: config.default_agent ?? "build",
-    rules: (name) => (agents.find((agent) => agent.name === name) ?? agents[0]).permission,
-    hasCredential: (providerID) => credentials.has(providerID),
-    hasModel: ({ providerID, modelID }) =>
-      providers.some(({ id, models }) => id === providerID && Object.hasOwn(models, modelID)),
+/** Gives the reader of a directory's configuration. It reads the user's global files once, all others each time. */
+export function createConfigReader(env, store) {
+  const globalFolder = join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "opencode");
+  let global;
+  return (directory) => {
+    global ??= readFolder(globalFolder, ["config.json", ...FILE_NAMES]);
+    const before = [...global, ...readFiles([env.OPENCODE_CONFIG])];
+    const ofWorkspace = [...readFolder(directory), ...readFolder(join(directory, ".opencode"))];
+    const after = [...readFolder(env.OPENCODE_CONFIG_DIR), JSON.parse(env.OPENCODE_CONFIG_CONTENT || "{}")];
+    const keys = new Map(store.recordNames("auth").map((id) => [id, store.record("auth", id)?.key]));
+    const folders = [globalFolder, join(directory, ".opencode")];
+    return {
+      config: structuredClone([...before, ...ofWorkspace, ...after]).reduce(merge, { plugin: [] }),
+      // Unlike the real engine it runs no code that a workspace's own file names.
+      plugins: [...before, ...after].reduce(merge, { plugin: [] }).plugin.filter(isFileUrl),
+      interpret: (config) => interpret(config, { keys, env, directory, folders }),
+    };
   };
 }
 
-/** The action of the last rule that fits; "ask" when none does. */
-export function decide(rules, permission, pattern) {
-  const rule = rules.findLast((rule) => fits(rule.permission, permission) && fits(rule.pattern, pattern));
-  return rule?.action ?? "ask";
+function interpret(config, { keys, env, directory, folders }) {
+  const agents = readAgents(config);
+  const providers = readProviders(config, keys, env);
+  return {
+    config,
+    agents,
+    providers,
+    commands: readCommands(config, directory, folders),
+    runPermission: "bash",
+    defaultAgent: config.default_agent ?? "build",
+    defaultModel: config.model && parseModel(config.model),
+    rules: (name) => agents.find((agent) => agent.name === name)?.permission,
+    hasCredential: (providerID) => keys.has(providerID),
+    model: ({ providerID, modelID }) => providers.find(({ id }) => id === providerID)?.models[modelID],
+  };
 }
 
-/** "*" is any run of characters, "?" one; a final " *" may be missing altogether. */
-function fits(pattern, text) {
-  const source = pattern
-    .replace(/[.+^${}()|[\]\\]/g, "\\$&")
-    .replaceAll("*", ".*")
-    .replaceAll("?", ".")
-    .replace(/ \.\*$/, "( .*)?");
-  return new RegExp(`^${source}$`, "s").test(text);
+export function parseModel(text) {
+  const [providerID, ...rest] = text.split("/");
+  return { providerID, modelID: rest.join("/") };
 }
 
-const globalFolder = (env) =>
-  env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "opencode");
+const readFolder = (folder, names = FILE_NAMES) =>
+  folder ? readFiles(names.map((name) => join(folder, name))) : [];
 
-const isFile = (path) => Boolean(path) && existsSync(path);
+const readFiles = (paths) => paths.filter((path) => path && existsSync(path)).map(readLayer);
 
-const configFileIn = (folder) =>
-  ["opencode.jsonc", "opencode.json"].map((name) => join(folder, name)).find((path) => existsSync(path));
+/** Of all the values that the real engine checks, only the actions of rules are checked here. */
+function readLayer(path) {
+  const layer = readConfigFile(path);
+  const issues = flatten(layer.permission)
+    .filter(({ action }) => !ACTIONS.includes(action))
+    .map(({ permission, action }) => ({
+      path: ["permission", permission],
+      message: `Expected PermissionActionConfig, got ${JSON.stringify(action)}`,
+    }));
+  if (issues.length > 0) throw new EngineError(400, { name: "ConfigInvalidError", data: { path, issues } });
+  return typeof layer.permission === "string" ? { ...layer, permission: { "*": layer.permission } } : layer;
+}
 
 export function readConfigFile(path) {
   const errors = [];
-  const tree = parseTree(readFileSync(path, "utf8").replace(/^\uFEFF/, ""), errors, {
-    allowTrailingComma: true,
-  });
-  if (errors.length > 0) {
-    throw new HttpError(
-      500,
-      `${path} does not parse: ${printParseErrorCode(errors[0].error)} at ${errors[0].offset}`,
-    );
-  }
-  if (tree?.type !== "object") throw new HttpError(500, `${path} does not parse: it must hold an object`);
-  return getNodeValue(tree);
+  const text = readFileSync(path, "utf8").replace(/^\uFEFF/, "");
+  const tree = parseTree(text || "{}", errors, { allowTrailingComma: true });
+  if (errors.length === 0 && tree?.type === "object") return getNodeValue(tree);
+  const codes = errors.map(({ error }) => printParseErrorCode(error)).join("\n");
+  const message = `\n--- JSONC Input ---\n${text}\n--- Errors ---\n${codes}\n--- End ---`;
+  throw new EngineError(400, { name: "ConfigJsonError", data: { path, message } });
 }
 
 function merge(base, layer) {
   const merged = Object.assign(Object.create(null), base);
   for (const [key, value] of Object.entries(layer)) {
     if (isRecord(value) && isRecord(merged[key])) merged[key] = merge(merged[key], value);
-    else if (JOINED_LISTS.includes(key) && Array.isArray(value))
-      merged[key] = unique([...asList(merged[key]), ...value]);
+    else if (key === "plugin")
+      merged[key] = unique([...asList(merged[key]), ...asList(value).map(pluginUrl)]);
     else merged[key] = value;
   }
   return merged;
 }
 
-/** Rules come from each layer by itself: order decides, and a merged object would have lost it. */
-function readAgents(layers, config) {
-  const shared = layers.flatMap((layer) => flatten(layer.permission));
-  const names = new Set([...Object.keys(BUILT_IN_AGENTS), ...Object.keys(asRecord(config.agent))]);
-  return [...names].map((name) => {
-    const builtIn = Object.hasOwn(BUILT_IN_AGENTS, name) ? BUILT_IN_AGENTS[name] : { mode: "all" };
-    const { mode = builtIn.mode, hidden, prompt, options = {} } = asRecord(asRecord(config.agent)[name]);
-    const own = layers.flatMap((layer) => flatten(asRecord(asRecord(layer.agent)[name]).permission));
-    return {
+/** Those that can be used, each with its key in clear. */
+function readProviders(config, keys, env) {
+  const isUsable = (id) =>
+    !asList(config.disabled_providers).includes(id) && (config.enabled_providers?.includes(id) ?? true);
+  const all = mapRecord(merge(DEV_PROVIDER, asRecord(config.provider)), asRecord);
+  return Object.entries(all)
+    .filter(([id]) => isUsable(id))
+    .map(([id, { name = id, env: variables = [], options = {}, models }]) => ({
+      id,
       name,
-      mode,
-      hidden,
-      prompt,
+      source: "config",
+      env: variables,
+      key: keys.get(id) ?? env[asList(variables)[0]],
       options,
-      permission: [...shared, ...flatten(builtIn.permission), ...own],
-    };
-  });
+      models: mapRecord(models, (model, modelID) => describeModel(asRecord(model), modelID, id)),
+    }))
+    .filter(({ models }) => Object.keys(models).length > 0);
 }
 
-function flatten(permission) {
-  if (typeof permission === "string") return [{ permission: "*", pattern: "*", action: permission }];
-  return Object.entries(asRecord(permission)).flatMap(([name, value]) =>
-    typeof value === "string"
-      ? [{ permission: name, pattern: "*", action: value }]
-      : Object.entries(asRecord(value)).map(([pattern, action]) => ({ permission: name, pattern, action })),
-  );
-}
-
-function readProviders(config) {
-  const disabled = asList(config.disabled_providers);
-  const configured = Object.entries(asRecord(config.provider)).filter(([id]) => !disabled.includes(id));
-  return [...Object.entries(DEV_PROVIDER), ...configured].map(([id, provider]) => ({
-    id,
-    name: asRecord(provider).name ?? id,
-    models: mapRecord(asRecord(provider).models, (model, modelId) => ({
-      id: modelId,
-      name: asRecord(model).name ?? modelId,
-      capabilities: {
-        toolcall: asRecord(model).tool_call ?? true,
-        input: { image: asRecord(asRecord(model).modalities).input?.includes("image") ?? true },
-      },
-    })),
-  }));
+function describeModel({ name, tool_call: toolcall = true, modalities, variants = {} }, id, providerID) {
+  const takes = (kind) => asList(asRecord(modalities).input).includes(kind);
+  const input = { text: true, image: takes("image"), pdf: takes("pdf") };
+  return { id, providerID, name: name ?? id, capabilities: { toolcall, input }, status: "active", variants };
 }
 
 const pluginUrl = (plugin) =>
@@ -149,14 +126,4 @@ const pluginUrl = (plugin) =>
 
 const isFileUrl = (plugin) => typeof plugin === "string" && plugin.startsWith("file:");
 
-/** Without a prototype, so that a key such as "__proto__" is a key like any other. */
-export function mapRecord(record, change) {
-  const result = Object.create(null);
-  for (const [key, value] of Object.entries(asRecord(record))) result[key] = change(value, key);
-  return result;
-}
-
-const isRecord = (value) => typeof value === "object" && value !== null && !Array.isArray(value);
-export const asRecord = (value) => (isRecord(value) ? value : Object.create(null));
-const asList = (value) => (Array.isArray(value) ? value : []);
 const unique = (values) => [...new Map(values.map((value) => [JSON.stringify(value), value])).values()];

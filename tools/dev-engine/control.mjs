@@ -90,38 +90,16 @@ const VERBS = {
   },
   permission: {
     shape: { sessionID: "string", permission: "string", patterns: "array", always: "array" },
-    run: ({ sessionID, ...details }, { agent, directory }) =>
-      raise(agent, "permission", sessionID, directory, details),
-  },
-  question: {
-    shape: { sessionID: "string", question: "string" },
-    run: ({ sessionID, question }, { agent, directory }) =>
-      raise(agent, "question", sessionID, directory, { question, options: [] }),
+    run: (details, { agent, directory }) => ({
+      id: agent.instance(directory).requests.raise("permission", { metadata: {}, ...details }).id,
+    }),
   },
   event: {
-    shape: { payload: "object?", text: "string?", repeat: "number?" },
-    run({ payload, text, repeat = 1 }, { streams, directory }) {
-      if ((payload === undefined) === (text === undefined))
-        throw new HttpError(400, 'Give "payload" or "text"');
-      if (payload) streams.publish(directory, payload, true);
-      else streams.writeRaw(text.repeat(repeat));
-    },
-  },
-  mcp: {
-    shape: { name: "string", status: "string?", error: "string?", signedIn: "boolean?" },
-    run({ name, status, error, signedIn }, { agent, store, directory }) {
-      if (status) agent.instance(directory).mcp.force(name, { status, error });
-      if (signedIn) store.saveRecord("mcp-auth", name, { tokens: { access_token: "development" } });
-    },
+    shape: { payload: "object" },
+    run: ({ payload }, { streams, directory }) => streams.publish(directory, payload, true),
   },
   crash: {
     shape: {},
     run: (_details, _engine) => process.kill(process.pid, "SIGKILL"),
   },
 };
-
-function raise(agent, kind, id, directory, details) {
-  // The remembered answers of "always" belong to an instance.
-  agent.instance(directory);
-  return { id: agent.raise(kind, { id, directory }, details).id };
-}

@@ -3,6 +3,7 @@ import { createHash, timingSafeEqual } from "node:crypto";
 import { createServer } from "node:http";
 import { text as readText } from "node:stream/consumers";
 import { createRouter, HttpError, namesLoopback, parseJson, Reply, STREAMING, send } from "../http.mjs";
+import { bodyOf } from "./errors.mjs";
 
 const IDLE_CONNECTION_MS = 120_000;
 
@@ -33,21 +34,23 @@ export function createListener({ routes, scope, credentials, cors, control, engi
       if (result !== STREAMING) send(res, result instanceof Reply ? result : new Reply(200, result ?? true));
     } catch (error) {
       const status = error instanceof URIError ? 400 : (error.status ?? 500);
-      if (!res.headersSent) send(res, new Reply(status, { message: error.message }));
+      if (!res.headersSent) send(res, new Reply(status, bodyOf(error)));
     }
   });
   server.keepAliveTimeout = IDLE_CONNECTION_MS;
   return server;
 }
 
-/** Open server-sent-event streams. Each brings its own form of an event; undefined leaves the event out. */
+/** Open server-sent-event streams. */
 export class EventStreams {
   #streams = new Map();
 
-  open({ res, method }, form) {
+  /** A stream of one `directory`, or of all. It begins with `first`; `form` makes what goes out of an event. */
+  open({ res, method }, { directory = "", first = undefined, form }) {
     res.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-cache" });
     res.flushHeaders();
-    this.#streams.set(res, form);
+    if (first) res.write(frame(first));
+    this.#streams.set(res, { only: directory, form });
     res.on("close", () => this.#streams.delete(res));
     if (method === "HEAD") res.end();
     return STREAMING;
@@ -55,20 +58,17 @@ export class EventStreams {
 
   /** A `raw` payload already has the form in which it goes out. */
   publish(directory, payload, raw = false) {
-    for (const [res, form] of this.#streams) {
-      const event = form(directory, payload, raw);
-      if (event) res.write(`data: ${JSON.stringify(event)}\n\n`);
-    }
+    for (const [res, { only, form }] of this.#streams)
+      if (!only || only === directory) res.write(frame(form(directory, payload, raw)));
   }
 
-  writeRaw(text) {
-    for (const res of this.#streams.keys()) res.write(text);
-  }
-
-  close() {
-    for (const res of this.#streams.keys()) res.end();
+  /** Ends those that are of this directory alone. */
+  close(directory) {
+    for (const [res, { only }] of this.#streams) if (only === directory) this.#streams.delete(res.end());
   }
 }
+
+const frame = (event) => `data: ${JSON.stringify(event)}\n\n`;
 
 function isAuthorized(headers, credentials, cors) {
   // A foreign web page can post without asking, and an MCP entry starts a program.

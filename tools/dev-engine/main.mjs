@@ -1,5 +1,5 @@
-// The development engine's process: arguments, start, signals. It stands in for a real agent engine and
-// calls no model; everything it answers is scripted.
+// The development engine's process: arguments, start, signals. In tests it stands in for the real engine, to
+// whose ways `tests/engine-contract` holds it. It calls no model; everything it answers is scripted.
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -38,12 +38,12 @@ async function serve(generation, { hostname, port, cors }, credentials) {
 
   const control = openControl(home, generation, (text) => fail(text, 2));
   const start = control?.start ?? {};
-  /** @type {() => unknown} */
-  let stop = () => process.exit(0);
+  /** @type {(signal: string) => unknown} */
+  let stop = endAtOnce;
   for (const signal of ["SIGTERM", "SIGINT"]) {
     process.on(signal, () => {
       control?.log("signals", { signal });
-      if (signal !== "SIGTERM" || !start.ignoreSigterm) stop();
+      if (signal !== "SIGTERM" || !start.ignoreSigterm) void stop(signal);
     });
   }
   if (start.exit !== undefined) {
@@ -56,7 +56,7 @@ async function serve(generation, { hostname, port, cors }, credentials) {
   const streams = new EventStreams();
   const { routes, scope, hooks } = createGeneration({ store, streams, env: process.env, version });
   const agent = new Agent({ store, streams, ...hooks });
-  const engine = { agent, store, streams };
+  const engine = { agent, streams };
   const server = createListener({ routes: routes(agent), scope, credentials, cors, control, engine });
   server.once("error", (error) => {
     control?.logProcess(null);
@@ -64,7 +64,7 @@ async function serve(generation, { hostname, port, cors }, credentials) {
   });
   server.listen(port, hostname, async () => {
     const url = `http://${hostname}:${server.address().port}`;
-    stop = () => shutDown(server, agent, streams);
+    if (generation === 2) stop = () => shutDown(server, agent);
     control?.logProcess(server.address().port);
     await announce(start, url, `${name} server listening on ${url}\n`);
   });
@@ -82,11 +82,16 @@ async function announce({ delayMs = 0, print }, url, line = "") {
   return writes;
 }
 
-async function shutDown(server, agent, streams) {
+/** As the first generation does: nothing is stored, no child is ended. */
+function endAtOnce(signal) {
+  process.removeAllListeners(signal);
+  process.kill(process.pid, signal);
+}
+
+async function shutDown(server, agent) {
   setTimeout(() => process.exit(0), FORCED_EXIT_MS);
   server.close();
-  await agent.close();
-  streams.close();
+  await agent.disposeAll();
   // One turn of the loop, so that the answers to ended turns still leave.
   setImmediate(() => process.exit(0));
 }

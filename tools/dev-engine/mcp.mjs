@@ -1,28 +1,30 @@
 // Clients of MCP servers, one set for each instance. The SDK is loaded only when an entry connects: loading it
 // takes longer than everything else at the engine's start.
-import { setTimeout as sleep } from "node:timers/promises";
 import { HttpError } from "../http.mjs";
-import { asRecord, mapRecord } from "./config.mjs";
+import { signInOf, signInWithBrowser } from "./mcp-sign-in.mjs";
+import { asRecord, mapRecord } from "./records.mjs";
+import { within } from "./within.mjs";
 
-const CONNECT_MS = 10_000;
+const CONNECT_MS = 30_000;
 const CLOSE_MS = 500;
 const CALL_MS = 600_000;
-const ENGINE_SECRETS = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD", "OPENCODE_PASSWORD"];
-/** Nothing listens there: whoever opens the sign-in page hands the code back by a call. */
-const REDIRECT_URL = "http://127.0.0.1/mcp/oauth/callback";
 
 /** @returns {Promise<typeof import("./mcp-client.mjs")>} */
 const loadSdk = () => import(new URL("dist/mcp-client.mjs", import.meta.url).href);
 
 export class McpClients {
   #entries = new Map();
+  #isClosed = false;
+  #configured;
   #directory;
   #store;
 
   constructor(configured, directory, store) {
     this.#directory = directory;
     this.#store = store;
-    for (const [name, config] of Object.entries(configured)) this.#add(name, asRecord(config));
+    this.#configured = Object.entries(asRecord(configured)).map(([name, config]) =>
+      this.#add(name, asRecord(config)),
+    );
   }
 
   /** Connects the entries that have never been tried; resolves when each has a status. */
@@ -30,19 +32,32 @@ export class McpClients {
     await Promise.all([...this.#entries.values()].map((entry) => entry.connect()));
   }
 
-  /** Replaces the entry of that name, also by an equal one; `connect()` of the new one says when it is decided. */
-  async push(name, config) {
-    if (!isUsable(config)) throw new HttpError(400, '"config" needs a "url" (remote) or a "command" (local)');
-    const previous = this.#entries.get(name);
-    const entry = this.#add(name, config);
-    await previous?.close();
-    entry.connect();
-    return entry;
+  async connectConfigured() {
+    await Promise.all(this.#configured.map((entry) => entry.connect()));
   }
 
-  async disconnect(name) {
-    const entry = this.#entries.get(name);
-    if (entry) await this.push(name, { ...entry.config, enabled: false });
+  /** As the second generation does: the entry of that name goes at once, and the new one connects afterwards. */
+  async push(name, config) {
+    const previous = this.#entries.get(name);
+    const entry = this.#add(name, checkedConfig(config));
+    await previous?.close();
+    entry.connect();
+  }
+
+  /** As the first generation does: the entry of that name works on until the new one has a status. */
+  async replace(name, config) {
+    const entry = this.#create(name, checkedConfig(config));
+    if (!this.#entries.has(name)) this.#entries.set(name, entry);
+    await entry.connect();
+    const previous = this.#entries.get(name);
+    this.#entries.set(name, entry);
+    if (this.#isClosed) await entry.close();
+    // One that is still connecting will take the place back.
+    if (previous !== entry && previous?.state.status !== "pending") await previous?.close();
+  }
+
+  switchTo(name, enabled) {
+    return this.replace(name, { ...this.#entries.get(name).config, enabled });
   }
 
   async remove(name) {
@@ -52,65 +67,51 @@ export class McpClients {
     return entry !== undefined;
   }
 
-  force(name, state) {
-    const entry = this.#entries.get(name) ?? this.#add(name, { enabled: false });
-    entry.forced = state;
-  }
-
-  /** {name: {status, error?}} of all entries, or of one. */
-  statuses(only) {
-    const entries = [...this.#entries].filter(([name]) => only === undefined || name === only);
-    return mapRecord(Object.fromEntries(entries), (entry) => entry.forced ?? entry.state);
+  /** {name: {status, error?}} */
+  statuses() {
+    return mapRecord(Object.fromEntries(this.#entries), (entry) => entry.state);
   }
 
   toolIds() {
     return [...this.#entries.values()].flatMap((entry) => [...entry.tools.keys()]);
   }
 
-  /** Calls a tool and gives its text; the tool's own error text passes unchanged. */
-  async call(id, input, signal) {
-    await this.connect();
+  /** Gives the tool's result as the server has sent it. */
+  call(id, input, signal) {
     const entry = [...this.#entries.values()].find(({ tools }) => tools.has(id));
-    if (!entry) throw new Error(`No connected MCP entry has the tool ${id}`);
     const request = { name: entry.tools.get(id), arguments: input };
-    const result = await entry.client
-      .callTool(request, undefined, { signal, timeout: CALL_MS })
-      .catch((error) => {
-        // Links to open stand in the error's data.
-        throw new Error(error.data ? `${error.message} ${JSON.stringify(error.data)}` : error.message);
-      });
-    const text = (result.content ?? []).map((part) => part.text ?? JSON.stringify(part)).join("\n");
-    if (result.isError) throw new Error(text);
-    return text;
+    return entry.client.callTool(request, undefined, { signal, timeout: CALL_MS });
   }
 
-  /** Where the user signs in. */
-  async signIn(name) {
-    const { auth, provider, url } = await this.#signInParts(name);
-    await auth({ ...provider, tokens: () => undefined }, { serverUrl: url });
-    return { authorizationUrl: provider.pages.at(-1) };
+  /** Gives the entry's status once the browser has returned. */
+  async authenticate(name) {
+    const { config } = this.#entries.get(name);
+    if (!config.url || config.oauth === false) throw new HttpError(400, `${name} does not support OAuth`);
+    try {
+      await signInWithBrowser((await loadSdk()).auth, signInOf(this.#store, name, config), config.url);
+    } catch (error) {
+      return { status: "failed", error: error.message };
+    }
+    await this.switchTo(name, true);
+    return this.statuses()[name];
   }
 
-  async finishSignIn(name, authorizationCode) {
-    const { auth, provider, url, config } = await this.#signInParts(name);
-    await auth(provider, { serverUrl: url, authorizationCode });
-    await (await this.push(name, config)).connect();
+  /** A connection that stands is not ended by it. */
+  signOut(name) {
+    this.#store.removeRecord("mcp-auth", name);
   }
 
   async close() {
+    this.#isClosed = true;
     await Promise.all([...this.#entries.values()].map((entry) => entry.close()));
   }
 
-  async #signInParts(name) {
-    const config = this.#entries.get(name)?.config;
-    if (!config?.url || config.oauth === false)
-      throw new HttpError(404, `No MCP entry ${name} with a sign-in`);
-    const { auth } = await loadSdk();
-    return { auth, provider: signInOf(this.#store, name, config), url: config.url, config };
+  #create(name, config) {
+    return new Entry(name, config, this.#directory, signInOf(this.#store, name, config));
   }
 
   #add(name, config) {
-    const entry = new Entry(name, config, this.#directory, signInOf(this.#store, name, config));
+    const entry = this.#create(name, config);
     this.#entries.set(name, entry);
     return entry;
   }
@@ -124,8 +125,8 @@ class Entry {
   #transport;
   #connected;
   #isClosed = false;
-  #isRefused = false;
-  #said = "";
+  /** The status of the last answer of a remote server. */
+  #answered;
 
   constructor(name, config, directory, signIn) {
     this.config = config;
@@ -137,7 +138,7 @@ class Entry {
 
   /** Tries once; never fails, the outcome is `state`. */
   connect() {
-    this.#connected ??= this.config.enabled === false ? Promise.resolve() : this.#connect();
+    this.#connected ??= this.config.enabled === false || this.#isClosed ? Promise.resolve() : this.#connect();
     return this.#connected;
   }
 
@@ -162,15 +163,13 @@ class Entry {
     const { Client } = await loadSdk();
     const deadline = Date.now() + CONNECT_MS;
     try {
-      if (!isUsable(this.config))
-        throw new Error("Neither a remote entry with a URL nor a local one with a command");
       this.tools = await within(CONNECT_MS, this.#open(Client));
       this.state = { status: "connected" };
     } catch (error) {
-      const isSignIn = this.#isRefused && this.config.oauth !== false;
+      const isSignIn = this.#answered === 401 && this.config.oauth !== false;
       this.state = isSignIn
         ? await this.#askForSignIn(deadline - Date.now())
-        : { status: "failed", error: describe(error, this.#said) };
+        : { status: "failed", error: this.#describe(error) };
       await this.close();
     }
     // Replaced or thrown away while it was connecting.
@@ -198,13 +197,8 @@ class Entry {
     const { StdioClientTransport } = await loadSdk();
     const [command, ...args] = this.config.command;
     const env = { ...process.env, ...this.config.environment };
-    for (const name of ENGINE_SECRETS) delete env[name];
     const cwd = this.config.cwd ?? this.#directory;
-    const transport = new StdioClientTransport({ command, args, env, cwd, stderr: "pipe" });
-    transport.stderr?.on("data", (chunk) => {
-      this.#said = (this.#said + chunk).slice(-2000);
-    });
-    return transport;
+    return new StdioClientTransport({ command, args, env, cwd, stderr: "ignore" });
   }
 
   async #openRemote() {
@@ -215,7 +209,7 @@ class Entry {
       authProvider: this.config.oauth !== false && this.#signIn.tokens() ? this.#signIn : undefined,
       fetch: async (input, init) => {
         const response = await fetch(input, init);
-        if (String(input) === url.href) this.#isRefused = response.status === 401;
+        if (String(input) === url.href) this.#answered = response.status;
         return response;
       },
     });
@@ -228,66 +222,24 @@ class Entry {
     if (!server || server.registration_endpoint || this.#signIn.clientInformation())
       return { status: "needs_auth" };
     return {
-      status: "needs_client_registration",
-      error: `${server.issuer} does not register clients by itself`,
+      status: "failed",
+      error: "Incompatible auth server: does not support dynamic client registration",
     };
   }
-}
 
-/** The SDK's view of one stored sign-in. It counts only for the address that it was made for. */
-function signInOf(store, name, { url, oauth }) {
-  const read = () => {
-    const stored = store.record("mcp-auth", name);
-    return stored?.url === url ? stored : {};
-  };
-  const save = (change) => store.saveRecord("mcp-auth", name, { ...read(), url, ...change });
-  const {
-    clientId,
-    client_id = clientId,
-    clientSecret,
-    client_secret = clientSecret,
-    scope,
-  } = asRecord(oauth);
-  const pages = [];
-  return {
-    pages,
-    redirectUrl: REDIRECT_URL,
-    clientMetadata: { client_name: "Development engine", redirect_uris: [REDIRECT_URL], scope },
-    clientInformation: () => (client_id ? { client_id, client_secret } : read().client),
-    saveClientInformation: (client) => save({ client }),
-    tokens: () => read().tokens,
-    saveTokens: (tokens) => save({ tokens }),
-    codeVerifier: () => read().verifier,
-    saveCodeVerifier: (verifier) => save({ verifier }),
-    redirectToAuthorization: (page) => void pages.push(page.href),
-  };
-}
-
-function isUsable({ type, url, command, enabled }) {
-  if (enabled === false) return true;
-  if (type === "remote") return URL.canParse(url);
-  return type === "local" && Array.isArray(command) && command.length > 0;
-}
-
-/** The peer's own words and the whole chain of causes: callers classify a failure by them. */
-function describe(error, said) {
-  const texts = [];
-  for (let cause = error; cause; cause = cause.cause ?? cause.errors?.[0]) {
-    const status = cause.code >= 100 && cause.code <= 599 ? `HTTP ${cause.code} ` : "";
-    texts.push(`${status}${cause.message || cause.code}`);
+  /** In the engine's words, which hold nothing of what the server has said. */
+  #describe({ syscall, message }) {
+    const { type, url, command } = this.config;
+    if (type === "local")
+      return syscall?.startsWith("spawn") ? `Executable not found in $PATH: "${command[0]}"` : message;
+    if (!URL.canParse(url)) return `Invalid MCP URL for "${this.#name}"`;
+    if (this.#answered) return `SSE error: Non-200 status code (${this.#answered})`;
+    return "SSE error: Unable to connect. Is the computer able to access the url?";
   }
-  return [...texts, said.trim()].filter(Boolean).join(": ");
 }
 
-/** The promise's outcome, or a failure after `ms`. */
-export async function within(ms, promise) {
-  const done = new AbortController();
-  const late = sleep(ms, undefined, { signal: done.signal }).then(() => {
-    throw new Error(`No answer within ${ms} ms`);
-  });
-  try {
-    return await Promise.race([promise, late]);
-  } finally {
-    done.abort();
-  }
+function checkedConfig(config) {
+  const { type, url, command } = config;
+  if (type === "remote" ? typeof url === "string" : type === "local" && Array.isArray(command)) return config;
+  throw new HttpError(400, '"config" needs a "url" (remote) or a "command" (local)');
 }

@@ -2,7 +2,7 @@
 // process, each hook within a limit; one that can't be loaded is left out.
 import { statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import { within } from "./mcp.mjs";
+import { within } from "./within.mjs";
 
 const LOAD_MS = 10_000;
 /** Reading a large PDF takes its time. */
@@ -33,7 +33,7 @@ export class Plugins {
     if (this.#loaded) this.trigger("event", { event }).catch(say);
   }
 
-  /** Only when they are needed: most instances never ask for them. */
+  /** Only when they are needed: many instances never ask for them. */
   #load() {
     this.#loaded ??= Promise.all(
       this.#urls.map((url) =>

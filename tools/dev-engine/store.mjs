@@ -4,7 +4,6 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { HttpError } from "../http.mjs";
 
 const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -26,7 +25,7 @@ export class Store {
     this.#home = home;
   }
 
-  createSession(directory, title = "New session") {
+  createSession(directory, title = `New session - ${new Date().toISOString()}`) {
     const now = tick();
     const session = { id: newId("ses"), title, directory, time: { created: now, updated: now } };
     mkdirSync(this.#path("sessions", session.id, "messages"), { recursive: true, mode: 0o700 });
@@ -69,12 +68,6 @@ export class Store {
     return SAFE_ID.test(id)
       ? readJson(this.#path("sessions", sessionId, "messages", `${id}.json`))
       : undefined;
-  }
-
-  /** For ids that a caller chooses. */
-  checkNewMessageId(sessionId, id) {
-    if (!SAFE_ID.test(id)) throw new HttpError(400, "Invalid message id");
-    if (this.message(sessionId, id)) throw new HttpError(409, "The message exists");
   }
 
   /** Does nothing if the session has been removed. */

@@ -1,12 +1,19 @@
 // The first generation's calls.
 import { isAbsolute } from "node:path";
 import { checked, HttpError, Reply } from "../http.mjs";
-import { answerRoutes, realDirectory, sessionRoutes, toPage } from "./calls.mjs";
-import { readProfile } from "./config.mjs";
-import { toolIds } from "./scripts.mjs";
+import { answerQuestion, readPrompt, realDirectory, replyToPermission, sessionCalls } from "./calls.mjs";
+import { expand } from "./commands.mjs";
+import { createConfigReader, parseModel } from "./config.mjs";
+import { notFound } from "./errors.mjs";
+import { mapRecord } from "./records.mjs";
+import { toolIds } from "./tools.mjs";
+
+const SESSIONS_LISTED = 100;
+const PARTS = { text: { text: "string" }, file: { mime: "string", url: "string" } };
+const CONNECTED = { type: "server.connected", properties: {} };
 
 export function createGeneration({ store, streams, env, version }) {
-  const hooks = { openProfile: (directory) => readProfile(directory, env, store) };
+  const hooks = { readConfig: createConfigReader(env, store) };
   return { scope, hooks, routes: (agent) => createRoutes({ agent, store, streams, version }) };
 }
 
@@ -19,95 +26,171 @@ function scope({ query, headers }) {
 }
 
 function createRoutes({ agent, store, streams, version }) {
-  const { find, prompt, command, ...session } = sessionRoutes(agent, store);
-  const directoryStream = (call) =>
-    streams.open(call, (directory, payload) => (directory === call.directory ? payload : undefined));
-
   const unscoped = {
-    "GET /global/health": () => ({ healthy: true, version, engine: "development" }),
-    "GET /global/event": (call) => streams.open(call, (directory, payload) => ({ directory, payload })),
-    "PUT /auth/:provider"({ body }, provider) {
-      const { type, key } = checked(body, { type: "string", key: "string" });
+    "GET /global/health": () => ({ healthy: true, version }),
+    "GET /global/event": (call) =>
+      streams.open(call, {
+        first: { payload: CONNECTED },
+        form: (directory, payload) => ({ directory, payload }),
+      }),
+    async "POST /global/dispose"() {
+      await agent.disposeAll();
+      streams.publish("global", { type: "global.disposed", properties: {} });
+    },
+    "PUT /auth/:provider"(call, provider) {
+      const { type, key } = checked(jsonOf(call), { type: "string", key: "string" });
       if (type !== "api") throw new HttpError(400, '"type" must be "api"');
       return store.saveRecord("auth", provider, { type, key });
     },
     "DELETE /auth/:provider": (_call, provider) => store.removeRecord("auth", provider),
-    // Needs no instance: it must also work while a configuration file does not parse.
-    "POST /instance/dispose": ({ directory }) => agent.dispose(directory),
   };
-
   const scoped = {
-    "POST /session": ({ directory, body }) =>
-      session.create(directory, checked(body, { title: "string?" }).title),
-    "GET /session": (call) =>
-      toPage(
-        store.sessions().filter((one) => one.directory === call.directory),
-        call,
-      ),
+    "POST /instance/dispose": ({ directory }) => agent.dispose(directory),
+    "GET /event": (call) =>
+      streams.open(call, {
+        directory: call.directory,
+        first: CONNECTED,
+        form: (_directory, payload) => payload,
+      }),
+    ...sessionRoutes(agent, store),
+    ...REQUEST_ROUTES,
+    ...PROFILE_ROUTES,
+    ...MCP_ROUTES,
+  };
+  const withInstance =
+    (handler) =>
+    (call, ...params) =>
+      handler({ ...call, instance: agent.instance(call.directory) }, ...params);
+  return { ...unscoped, ...mapRecord(scoped, withInstance) };
+}
+
+function sessionRoutes(agent, store) {
+  const { find, create, change, remove } = sessionCalls(agent, store);
+  function readMessage(call) {
+    const prompt = readPrompt(jsonOf(call), { parts: "array", model: "object?" });
+    for (const part of prompt.parts) checked(part, { type: "string", ...PARTS[part?.type] });
+    return prompt;
+  }
+  return {
+    "POST /session": ({ directory, body }) => create(directory, checked(body, { title: "string?" }).title),
+    "GET /session": (call) => listSessions(store.sessions(), call),
     "GET /session/status": ({ directory }) => agent.status(directory),
     "GET /session/:id": (_call, id) => find(id),
-    "PATCH /session/:id": ({ body }, id) => session.change(id, body),
-    "DELETE /session/:id": (_call, id) => session.remove(id),
-    "GET /session/:id/message"(call, id) {
-      const { status, body, headers } = toPage(store.messages(find(id).id).reverse(), call);
-      return new Reply(status, body.reverse(), headers);
-    },
+    "PATCH /session/:id": (call, id) => change(id, jsonOf(call)),
+    "DELETE /session/:id": (_call, id) => remove(id),
+    "GET /session/:id/message": ({ query }, id) => pageOf(store.messages(find(id).id), query),
     "GET /session/:id/todo": (_call, id) => find(id) && [],
-    "POST /session/:id/prompt_async"({ body }, id) {
-      prompt(id, body);
+    "POST /session/:id/prompt_async"(call, id) {
+      const [session, prompt] = [find(id), readMessage(call)];
+      // It answers first; what goes wrong afterwards is told by an event.
+      setImmediate(() => agent.prompt(session, prompt).catch(() => {}));
       return new Reply(204);
     },
-    "POST /session/:id/message": ({ body }, id) => prompt(id, body).done,
-    "POST /session/:id/command": ({ body }, id) => command(id, body).done,
-    "POST /session/:id/abort": (_call, id) => agent.abort(find(id).id),
-
-    "GET /event": directoryStream,
-    "GET /api/event": directoryStream,
-    "GET /config": ({ instance }) => instance.profile.config,
-    "GET /agent": ({ instance }) => instance.profile.agents,
-    "GET /provider": ({ instance }) => ({ all: instance.profile.providers }),
-    "GET /experimental/tool/ids": ({ instance }) => toolIds(instance),
-    async "GET /experimental/tool"({ instance, query }) {
-      const model = { providerID: query.get("provider"), modelID: query.get("model") };
-      return instance.profile.hasModel(model) ? (await toolIds(instance)).map((id) => ({ id })) : [];
+    "POST /session/:id/message": async (call, id) => (await agent.prompt(find(id), readMessage(call))).done,
+    async "POST /session/:id/command"(call, id) {
+      const shape = { command: "string", arguments: "string", model: "string?", parts: "array?" };
+      const {
+        command: name,
+        arguments: given,
+        model,
+        parts = [],
+        ...options
+      } = readPrompt(jsonOf(call), shape);
+      const command = (await call.instance.profile()).commands.find((one) => one.name === name);
+      if (!command) throw agent.fail(find(id), new Error(`Command not found: "${name}"`));
+      const text = { type: "text", text: expand(command, given) };
+      const prompt = { ...options, model: model && parseModel(model), parts: [text, ...parts] };
+      return (await agent.prompt(find(id), prompt)).done;
     },
-
-    async "GET /mcp"({ instance }) {
-      await instance.mcp.connect();
-      return instance.mcp.statuses();
-    },
-    async "POST /mcp"({ instance, body }) {
-      const { name, config } = checked(body, { name: "string", config: "object" });
-      await (await instance.mcp.push(name, config)).connect();
-      return instance.mcp.statuses(name);
-    },
-    "POST /mcp/:name/disconnect": ({ instance }, name) => instance.mcp.disconnect(name),
-    "POST /mcp/:name/auth": ({ instance }, name) => instance.mcp.signIn(name),
-    "POST /mcp/:name/auth/callback": ({ instance, body }, name) =>
-      instance.mcp.finishSignIn(name, checked(body, { code: "string" }).code),
-    "DELETE /mcp/:name/auth"(_call, name) {
-      if (!store.record("mcp-auth", name)?.tokens) throw new HttpError(404, "No sign-in is stored");
-      return store.removeRecord("mcp-auth", name);
-    },
+    "POST /session/:id/abort": (_call, id) => agent.abort(id),
   };
-  for (const kind of ["permission", "question"]) {
-    const waiting = ({ directory }) => agent.requests(kind, directory);
-    scoped[`GET /${kind}`] = waiting;
-    scoped[`GET /api/${kind}/request`] = (call) => ({ items: waiting(call) });
-    scoped[`GET /api/session/:id/${kind}`] = (call, id) =>
-      waiting(call).filter((one) => one.sessionID === id);
-    Object.assign(
-      scoped,
-      answerRoutes(agent, kind, `/${kind}`),
-      answerRoutes(agent, kind, `/api/session/:id/${kind}`),
-    );
-  }
-
-  for (const [route, handler] of Object.entries(scoped)) {
-    scoped[route] = (call, ...params) => {
-      call.instance = agent.instance(call.directory);
-      return handler(call, ...params);
-    };
-  }
-  return { ...unscoped, ...scoped };
 }
+
+const REQUEST_ROUTES = {
+  "GET /permission": ({ instance }) => instance.requests.answerList("permission"),
+  "GET /question": ({ instance }) => instance.requests.answerList("question"),
+  "POST /permission/:id/reply": (call, id) => replyToPermission(call.instance, id, jsonOf(call)),
+  "POST /question/:id/reply": (call, id) => answerQuestion(call.instance, id, jsonOf(call)),
+  "POST /question/:id/reject": ({ instance }, id) => instance.requests.rejectQuestion(id),
+  // None of the requests above ever stands in these.
+  "GET /api/permission/request": () => ({ data: [] }),
+  "GET /api/question/request": () => ({ data: [] }),
+  "GET /api/session/:id/permission": () => ({ data: [] }),
+};
+
+const PROFILE_ROUTES = {
+  "GET /config": async ({ instance }) => (await instance.profile()).config,
+  "GET /agent": async ({ instance }) => (await instance.profile()).agents,
+  "GET /command": async ({ instance }) => (await instance.profile()).commands,
+  async "GET /config/providers"({ instance }) {
+    const { providers } = await instance.profile();
+    return { providers, default: firstModels(providers) };
+  },
+  async "GET /provider"({ instance }) {
+    const { providers } = await instance.profile();
+    return { all: providers, default: firstModels(providers), connected: providers.map(({ id }) => id) };
+  },
+  "GET /experimental/tool/ids": ({ instance }) => toolIds(instance),
+  "GET /experimental/tool": async ({ instance }) => (await toolIds(instance)).map((id) => ({ id })),
+};
+
+const MCP_ROUTES = {
+  async "GET /mcp"({ instance: { mcp } }) {
+    await mcp.connectConfigured();
+    // One that is still starting reads as if it were switched off.
+    return mapRecord(mcp.statuses(), (state) =>
+      state.status === "pending" ? { status: "disabled" } : state,
+    );
+  },
+  async "POST /mcp"(call) {
+    const { name, config } = checked(jsonOf(call), { name: "string", config: "object" });
+    await call.instance.mcp.replace(name, config);
+    return MCP_ROUTES["GET /mcp"](call);
+  },
+  "POST /mcp/:name/connect": (call, name) => known(call, name).switchTo(name, true),
+  "POST /mcp/:name/disconnect": (call, name) => known(call, name).switchTo(name, false),
+  "POST /mcp/:name/auth/authenticate": (call, name) => known(call, name).authenticate(name),
+  "DELETE /mcp/:name/auth"(call, name) {
+    known(call, name).signOut(name);
+    return { success: true };
+  },
+};
+
+function known({ instance: { mcp } }, name) {
+  if (name in mcp.statuses()) return mcp;
+  throw notFound("McpServerNotFoundError", `MCP server not found: ${name}`);
+}
+
+function jsonOf({ headers, body }) {
+  const type = headers["content-type"] ?? "application/json";
+  if (!type.startsWith("application/json")) throw new HttpError(415, `Unsupported content-type: ${type}`);
+  return body;
+}
+
+function listSessions(sessions, { directory, query }) {
+  const search = query.get("search")?.toLowerCase() ?? "";
+  return sessions
+    .filter((one) => one.directory === directory && one.title.toLowerCase().includes(search))
+    .filter(({ time }) => time.updated >= Number(query.get("start")))
+    .slice(0, Number(query.get("limit") ?? SESSIONS_LISTED));
+}
+
+/** The newest ones before the cursor, oldest first, and the headers that lead to older ones. */
+function pageOf(messages, query) {
+  const limit = Number(query.get("limit"));
+  const before = query.get("before");
+  const time = before ? Number(Buffer.from(before, "base64url").toString()) : Number.POSITIVE_INFINITY;
+  if (!Number.isInteger(limit) || limit < 0 || (before && !(limit && time)))
+    throw new HttpError(400, 'A wrong "limit" or "before"');
+  const older = messages.filter(({ info }) => info.time.created < time);
+  if (!limit || older.length <= limit) return older;
+  const shown = older.slice(-limit);
+  const cursor = Buffer.from(String(shown[0].info.time.created)).toString("base64url");
+  return new Reply(200, shown, {
+    "X-Next-Cursor": cursor,
+    Link: `<?limit=${limit}&before=${cursor}>; rel="next"`,
+  });
+}
+
+const firstModels = (providers) =>
+  Object.fromEntries(providers.map(({ id, models }) => [id, Object.keys(models)[0]]));

@@ -4,8 +4,9 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { checked, HttpError, Reply, STREAMING } from "../http.mjs";
-import { answerRoutes, realDirectory, sessionRoutes } from "./calls.mjs";
-import { asRecord, DEV_PROVIDER, mapRecord, readConfigFile } from "./config.mjs";
+import { answerQuestion, readPrompt, realDirectory, replyToPermission, sessionCalls } from "./calls.mjs";
+import { DEV_PROVIDER, readConfigFile } from "./config.mjs";
+import { asRecord, mapRecord } from "./records.mjs";
 import { readSkills } from "./skills.mjs";
 
 /** Stands in the file for a key that the server does not have. */
@@ -15,7 +16,7 @@ export function createGeneration({ store, streams, env, version }) {
   const file = join(env.OPENCODE_CONFIG_DIR || join(homedir(), ".config", "opencode2"), "opencode.json");
   const readConfig = () => (existsSync(file) ? readConfigFile(file) : {});
   const hooks = {
-    openProfile: () => createProfile(readConfig),
+    readConfig: () => ({ config: {}, plugins: [], interpret: () => createProfile(readConfig) }),
     onExecution(word, session) {
       if (word !== "started")
         store.updateSession(session.id, (stored) => Object.assign(stored, { outcome: word }));
@@ -27,7 +28,7 @@ export function createGeneration({ store, streams, env, version }) {
   return { scope, hooks, routes: (agent) => createRoutes({ agent, store, streams, version, readConfig }) };
 }
 
-/** What an instance knows, as `readProfile` gives it for the first generation; here each answer reads the file. */
+/** What an instance knows, as in the first generation; but here each answer reads the file. */
 function createProfile(readConfig) {
   const toRule = ({ action, resource, effect }) => ({
     permission: action,
@@ -35,9 +36,6 @@ function createProfile(readConfig) {
     action: effect,
   });
   return {
-    mcp: {},
-    providers: [],
-    plugins: [],
     runPermission: "shell",
     defaultAgent: "build",
     rules: () => (readConfig().permissions ?? []).map(toRule),
@@ -45,8 +43,8 @@ function createProfile(readConfig) {
       const key = readProviders(readConfig()).find(({ id }) => id === providerID)?.settings.apiKey;
       return Boolean(key) && key !== UNSET_KEY;
     },
-    hasModel: ({ providerID, modelID }) =>
-      readModels(readConfig()).some(
+    model: ({ providerID, modelID }) =>
+      readModels(readConfig()).find(
         (one) => one.providerID === providerID && one.id === modelID && one.enabled,
       ),
   };
@@ -75,7 +73,10 @@ const readModels = (config) =>
   );
 
 function createRoutes({ agent, store, streams, version, readConfig }) {
-  const { find, prompt, command, ...session } = sessionRoutes(agent, store);
+  const { find, ...session } = sessionCalls(agent, store);
+  const instanceOf = (id) => agent.instance(find(id).directory);
+  const say = (id, text, options) => agent.prompt(find(id), { ...options, parts: [{ type: "text", text }] });
+  const prompt = (id, body) => say(id, body?.text, readPrompt(body, { text: "string", model: "object?" }));
   const mcp = ({ directory }) => agent.instance(directory).mcp;
   const messages = (_call, id) => store.messages(find(id).id).map(toMessage);
   const instructions = (id) => join("sessions", find(id).id, "instructions");
@@ -87,7 +88,7 @@ function createRoutes({ agent, store, streams, version, readConfig }) {
     "GET /api/model": () => readModels(readConfig()),
     "GET /api/config": readConfig,
     "GET /api/skill": ({ directory }) => readSkills(directory, readConfig().skills ?? []),
-    "GET /api/event": (call) => streams.open(call, toEvent),
+    "GET /api/event": (call) => streams.open(call, { form: toEvent }),
 
     async "PUT /api/experimental/mcp/:name"(call, name) {
       await mcp(call).push(name, checked(call.body, { config: "object" }).config);
@@ -110,7 +111,7 @@ function createRoutes({ agent, store, streams, version, readConfig }) {
       mapRecord(agent.status(directory), ({ type }) => ({ type: type === "busy" ? "running" : type })),
     "GET /api/session/:id": (_call, id) => toSession(find(id)),
     "PATCH /api/session/:id": ({ body }, id) => toSession(session.change(id, body)),
-    "DELETE /api/session/:id": (_call, id) => session.remove(id),
+    "DELETE /api/session/:id": (_call, id) => agent.abort(id).then(() => session.remove(id)),
     "GET /api/session/:id/message": messages,
     "GET /api/session/:id/context": messages,
     "GET /api/session/:id/message/:message"(_call, id, messageId) {
@@ -118,10 +119,13 @@ function createRoutes({ agent, store, streams, version, readConfig }) {
       if (!message) throw new HttpError(404, `Message not found: ${messageId}`);
       return toMessage(message);
     },
-    "POST /api/session/:id/prompt": ({ body }, id) => ({ id: prompt(id, body).user.info.id }),
-    "POST /api/session/:id/command": ({ body }, id) => ({ id: command(id, body).user.info.id }),
+    "POST /api/session/:id/prompt": async ({ body }, id) => ({ id: (await prompt(id, body)).user.info.id }),
+    async "POST /api/session/:id/command"({ body }, id) {
+      const options = readPrompt(body, { command: "string", arguments: "string?", model: "object?" });
+      return { id: (await say(id, `/${options.command} ${options.arguments ?? ""}`, options)).user.info.id };
+    },
     async "POST /api/session/:id/generate"({ body }, id) {
-      const { parts } = await prompt(id, body).done;
+      const { parts } = await (await prompt(id, body)).done;
       return { text: parts.findLast((part) => part.type === "text")?.text ?? "" };
     },
     "POST /api/session/:id/abort": (_call, id) => agent.abort(find(id).id),
@@ -138,10 +142,14 @@ function createRoutes({ agent, store, streams, version, readConfig }) {
     },
 
     "GET /api/session/:id/permission": (_call, id) =>
-      agent.requests("permission", find(id).directory).filter((request) => request.sessionID === id),
-    "GET /api/form/request": ({ directory }) => agent.requests("question", directory),
-    ...answerRoutes(agent, "permission", "/api/session/:id/permission"),
-    ...answerRoutes(agent, "question", "/api/session/:id/form"),
+      instanceOf(id)
+        .requests.list("permission")
+        .filter((request) => request.sessionID === id),
+    "GET /api/form/request": ({ directory }) => agent.instance(directory).requests.list("question"),
+    "POST /api/session/:id/permission/:request/reply": ({ body }, id, request) =>
+      replyToPermission(instanceOf(id), request, body),
+    "POST /api/session/:id/form/:request/reply": ({ body }, id, request) =>
+      answerQuestion(instanceOf(id), request, body),
   };
   return mapRecord(routes, (handler) => async (...args) => {
     const result = await handler(...args);
@@ -155,9 +163,9 @@ const toEvent = (directory, payload, isRaw) =>
 const toSession = ({ directory, ...session }) => ({ ...session, location: { directory } });
 
 function toMessage({ info, parts }) {
-  const { id, role: type, time, finish, error, model } = info;
-  const content = parts.map(({ type, text, tool: name, state }) =>
-    name ? { type, name, state } : { type, text },
-  );
+  const { id, role: type, time, finish, error, providerID, modelID, model = { providerID, modelID } } = info;
+  const content = parts
+    .filter((part) => !part.type.startsWith("step-"))
+    .map(({ type, text, tool: name, state }) => (name ? { type, name, state } : { type, text }));
   return { id, type, content, time, finish, error, model };
 }

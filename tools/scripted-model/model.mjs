@@ -26,7 +26,7 @@ export async function startScriptedModel({ introduction = "", onRequest = (_requ
 function describeProvider(baseURL) {
   const modalities = { input: ["text", "image"], output: ["text"] };
   return {
-    name: "No model yet",
+    name: "On this computer",
     npm: "@ai-sdk/openai-compatible",
     options: { baseURL },
     models: { [MODEL]: { name: "Scripted demo", modalities } },

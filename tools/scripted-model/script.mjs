@@ -33,6 +33,11 @@ const STEPS = {
   think: (thought) => ({ pieces: [{ reasoning_content: thought }, { content: "I have thought about it." }] }),
   say: (words) => say(words),
   cut: (words) => ({ ...say(words), finish: "length" }),
+  // The engine then sums the conversation up, puts this question before the summary, and sends the prompt again.
+  overflow: (_rest, { messages }) =>
+    textsOf(messages, "user").includes("What did we do so far?")
+      ? say("There is room again.")
+      : { status: 413 },
   fail: (status) => ({ status: /^[45]\d\d$/.test(status) ? Number(status) : 500 }),
 };
 
@@ -72,7 +77,7 @@ function textsOf(messages, wanted) {
 }
 
 /** The first word, and exactly what follows the one blank after it. */
-function split(text) {
+export function split(text) {
   const [, word = "", rest = ""] = /^(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
   return [word, rest];
 }

@@ -27,14 +27,16 @@ const MODEL_NAME = /model\s+not\s+found\s*:\s*([^.,}\]"\n]+)/i;
 export function classifyAutomationExecutionError(error: unknown): RunFailure {
   const message = serializedError(error);
   if (isKnownModelLoss(error)) return { code: "model_access_lost", message };
-  if (MODEL_MISSING.test(message)) {
-    const model = ["model", MODEL_NAME.exec(message)?.[1]?.trim()].filter(Boolean).join(" ");
-    return {
-      code: "model_access_lost",
-      message: `The selected ${model} is no longer available. Choose a supported model to resume this Automation.`,
-    };
-  }
+  if (MODEL_MISSING.test(message)) return modelLoss(MODEL_NAME.exec(message)?.[1]?.trim());
   return { code: "execution_failed", message: message || "Desktop Automation execution failed" };
+}
+
+export function modelLoss(name: string | undefined): RunFailure {
+  const model = name ? `model ${name}` : "model";
+  return {
+    code: "model_access_lost",
+    message: `The selected ${model} is no longer available. Choose a supported model to resume this Automation.`,
+  };
 }
 
 function isKnownModelLoss(error: unknown): boolean {

@@ -61,6 +61,30 @@ it("takes the work of tools for a result, and silence for none", async () => {
   });
 });
 
+it("does not take a failed step for the end while the next one is on its way", async () => {
+  const world = createWorld();
+  const failed = { type: "tool", state: { status: "error", error: "No such file" } };
+  world.thread.messages = [{ ...answerOf("", { finish: "tool-calls" }), parts: [failed] }];
+  const ended = run(world);
+  await pass(0);
+  world.thread.messages.push(answerOf("Found another"));
+  await pass(500);
+  expect(await ended).toMatchObject({ resultSummary: "Found another" });
+});
+
+it.each([
+  ["it is listed", { providers: [{ id: "p", models: { m: {} } }] }],
+  ["the engine doesn't say", 502],
+])("does not blame the model for a slow start when %s", async (_, providers) => {
+  const world = createWorld({ "/config/providers": providers });
+  world.thread.messages = [{ info: { role: "user" } }];
+  const ended = run(world, { model: { providerId: "p", modelId: "m" } });
+  await pass(0);
+  world.thread.messages.push(answerOf("Done"));
+  await pass(500);
+  expect(await ended).toMatchObject({ resultSummary: "Done" });
+});
+
 it.each([
   ["what it is given", 1000, 1000],
   ["longer than a timer can run", 2 ** 31 + 1000, 2 ** 31 + 1000],

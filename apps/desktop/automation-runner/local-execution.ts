@@ -1,9 +1,14 @@
 // Runs an Automation as a thread that the person sees, and waits for what the agent makes of it.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
-import type { ThreadMessage, ThreadSnapshot } from "@tidewell/headless-threads";
+import type {
+  HeadlessThreadClient,
+  ThreadMessage,
+  ThreadModel,
+  ThreadSnapshot,
+} from "@tidewell/headless-threads";
 import type { AutomationAssignment } from "./assignments.ts";
-import { classifyAutomationExecutionError, type RunFailure } from "./failures.ts";
+import { classifyAutomationExecutionError, modelLoss, type RunFailure } from "./failures.ts";
 import { failureAt, type LocalExecutionOptions, openWorkspace } from "./local-thread.ts";
 import { cancellationOf, pause } from "./pause.ts";
 
@@ -58,14 +63,29 @@ export async function executeDesktopAutomation(
   const thread = { sessionId, workspaceId };
   onThread?.(thread);
   try {
-    const read = (until: AbortSignal) =>
-      client.getThreadSnapshot(sessionId, { signal: until, limit: MESSAGES_READ });
+    const read = (until: AbortSignal) => readThread(client, sessionId, model, until);
     return { ...thread, ...(await waitForResult(read, assignment.timeoutMs, signal)) };
   } catch (error) {
     // Nobody watches the agent any more, nor hears what it still does.
     client.abortThread(sessionId).catch(() => {});
     throw failureAt(error, thread);
   }
+}
+
+/** A model that is gone leaves nothing in the thread but the prompt, without an answer and without an error. */
+async function readThread(
+  client: HeadlessThreadClient,
+  sessionId: string,
+  model: ThreadModel | undefined,
+  signal: AbortSignal,
+): Promise<ThreadSnapshot> {
+  const snapshot = await client.getThreadSnapshot(sessionId, { signal, limit: MESSAGES_READ });
+  const { status, messages } = snapshot;
+  const isUnanswered = status.type === "idle" && messages.length > 0 && !messages.some(isAssistant);
+  if (model && isUnanswered && (await client.lacksModel(model, signal).catch(() => false))) {
+    throw errorOf(modelLoss(`${model.providerId}/${model.modelId}`));
+  }
+  return snapshot;
 }
 
 async function waitForResult(
@@ -78,15 +98,22 @@ async function waitForResult(
   let lastBusy = start;
   const isSound = timeoutMs !== undefined && Number.isFinite(timeoutMs) && timeoutMs > 0;
   const deadline = start + (isSound ? timeoutMs : DEFAULT_TIMEOUT_MS);
+  let wasBetweenSteps = false;
   for (;;) {
     const snapshot = await readInTime(read, deadline, signal);
     const failure = assistantFailure(snapshot);
-    if (failure) throw Object.assign(new Error(failure.message), { code: failure.code });
+    if (failure) throw errorOf(failure);
     const { hasCompletedOutput, ...result } = assistantResult(snapshot);
     // The status was read after the messages, so it can say "idle" while they still lack the end of the answer.
     const isWritten = !snapshot.messages.some((one) => one.isUnfinished);
     const isIdle = snapshot.status.type === "idle";
-    if (isIdle && isWritten && hasCompletedOutput) return result;
+    // Likewise they can end with a step that others have followed since. The next look shows those.
+    const isBetweenSteps = isIdle && isWritten && snapshot.messages.at(-1)?.finish === "tool-calls";
+    if (isIdle && isWritten && (!isBetweenSteps || wasBetweenSteps)) {
+      assertNotCutShort(snapshot);
+      if (hasCompletedOutput) return result;
+    }
+    wasBetweenSteps = isBetweenSteps;
     if (!isIdle) lastBusy = performance.now();
     if (performance.now() - lastBusy > LONGEST_SILENCE_MS) {
       throw new Error("Desktop Automation finished without an assistant result");
@@ -94,6 +121,15 @@ async function waitForResult(
     await pause(POLL_PAUSE_MS, signal);
   }
 }
+
+/** A refused permission ends the turn without an error: the tool's failure is the last thing in it. */
+function assertNotCutShort({ messages }: ThreadSnapshot): void {
+  const last = messages.at(-1);
+  const reason = last?.finish === "tool-calls" && last.parts.find(({ toolError }) => toolError)?.toolError;
+  if (reason) throw new Error(`Desktop Automation ended before its work was done: ${reason}`);
+}
+
+const errorOf = ({ code, message }: RunFailure) => Object.assign(new Error(message), { code });
 
 /** A read may hang for good when the computer has slept. */
 async function readInTime(

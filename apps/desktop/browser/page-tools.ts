@@ -25,6 +25,8 @@ export interface PageToolsHost {
   partition: Partition;
   tabs: BrowserTabs;
   confirmBrowserAction: BrowserApprovals["confirm"];
+  /** Whether another document is on its way, which takes the tab's question back. */
+  isLeaving(tab: BrowserTab): boolean;
   /** Fails with "wrong_conversation" or "website_blocked". */
   assertTabAccess(tabId: string, sessionId: string): Promise<BrowserTab>;
   /** Whether the agent may have to do with this address. */

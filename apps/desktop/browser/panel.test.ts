@@ -227,7 +227,7 @@ it("leaves the tab in which the person writes, and gives nothing of it to anothe
 it("sends no form again by a reload unless the person wants it", async () => {
   const { panel, ask } = await start();
   const tab = await panel.createTab(`${site.url}/order`, "one");
-  await expect.poll(() => tab.title).toBe("GET");
+  await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["GET", false]);
   const isLoaded = tab.page?.next("loaded");
   await panel.reload(tab);
   await isLoaded;

@@ -91,6 +91,7 @@ export class BrowserPanel {
         partition: options.partition,
         tabs,
         isAllowed,
+        isLeaving: (tab) => this.#pages.isLeaving(tab),
         confirmBrowserAction: (question) => this.#approvals.confirm(question),
         assertTabAccess: (tabId, sessionId) => this.#assertTabAccess(tabId, sessionId),
       }) ?? NO_PAGE_TOOLS;

@@ -79,13 +79,14 @@ export class TabPages extends Emitter<TabPageEvents> {
     return tab;
   }
 
-  /** Settles when the page has loaded; fails with the browser's reason when it cannot be. */
-  async load(tab: BrowserTab, url: string): Promise<void> {
+  /** Settles when the page has loaded; fails with the browser's reason when it cannot be. The signal calls it off. */
+  async load(tab: BrowserTab, url: string, signal?: AbortSignal): Promise<void> {
     await this.restore(tab);
+    signal?.throwIfAborted();
     this.#needs.tabs.update(tab, { url: withoutLogin(url), isLoading: true, isNew: url === NEW_TAB_URL });
-    await this.replaceHanging(tab);
+    await this.replaceHanging(tab, signal);
     try {
-      await tab.page?.load(url);
+      await tab.page?.load(url, signal);
     } catch (error) {
       // The tab still shows the page before, for instance when the address was a download.
       this.#needs.tabs.update(tab, { url: currentUrl(tab) });
@@ -126,14 +127,14 @@ export class TabPages extends Emitter<TabPageEvents> {
   }
 
   /** The next page of the same site would wait for it without end, as they share a process. */
-  replaceHanging(tab: BrowserTab): Promise<boolean> {
+  replaceHanging(tab: BrowserTab, signal?: AbortSignal): Promise<boolean> {
     const { tabs, session } = this.#needs;
     return this.#changes.run(tab.tabId, async () => {
       const { page } = tab;
       if (!page || tab.isCrashed || tab.approval || this.#leaving.has(page)) return false;
       const answer = page.runInFrame(page.mainFrame, "0", { world: SHELL_WORLD }).catch(() => {});
       const isHanging = await Promise.race([answer.then(() => false), sleep(HANGING_MS).then(() => true)]);
-      if (!isHanging || tab.approval || tab.page !== page) return false;
+      if (!isHanging || signal?.aborted || tab.approval || tab.page !== page) return false;
       const next = await session.createPage();
       // Closed, or led on by somebody else, while the browser was at it.
       if (tab.page !== page) {

@@ -9,6 +9,17 @@
   }));
   shell.on("plain-text", (length) => (document.body?.innerText ?? "").slice(0, length));
 
+  /** Has the parts laid out that a site puts off until they are scrolled to, without a change to its document. */
+  const drawn = [];
+  shell.on("draw-all", (isWanted) => {
+    for (const animation of drawn.splice(0)) animation.cancel();
+    if (!isWanted) return;
+    const all = [...document.getElementsByTagName("*")];
+    for (const part of all.filter((one) => getComputedStyle(one).contentVisibility === "auto")) {
+      drawn.push(part.animate({ contentVisibility: ["visible", "visible"] }, { fill: "forwards" }));
+    }
+  });
+
   /** Settles once nothing has changed for a while. */
   shell.on(
     "quiet",
@@ -27,7 +38,8 @@
       }),
   );
 
-  const parentOf = (node) => node.parentNode ?? (node instanceof ShadowRoot ? node.host : null);
+  /** As it is drawn: what a component shows in a slot lies in that slot. */
+  const parentOf = (node) => node.assignedSlot ?? node.parentNode ?? (node instanceof ShadowRoot ? node.host : null);
   const isWithin = (node, element) => {
     for (let one = node; one; one = parentOf(one)) if (one === element) return true;
     return false;
@@ -43,11 +55,13 @@
   /** What lies in a closed tree is hit as the element that holds the tree. */
   const isHidden = (node, element) =>
     element.getRootNode() !== node.getRootNode() && isWithin(element, node) && !node.shadowRoot;
+  /** A bare text in a slot is hit as the component. */
+  const lendsText = (node, element) =>
+    [...(node.shadowRoot ? node.childNodes : [])].some((child) => child instanceof Text && isWithin(child, element));
   /** Whether a press on `node` is one on the element, as its label or what it holds. */
   const isFor = (node, element) =>
-    isWithin(node, element) ||
     isHidden(node, element) ||
-    [...(element.labels ?? [])].some((label) => isWithin(node, label));
+    [element, ...(element.labels ?? [])].some((one) => isWithin(node, one) || lendsText(node, one));
 
   /** What a person would know the element by, and what it would do. */
   const facts = (element) =>
@@ -72,11 +86,13 @@
 
   /** Where the element can be pressed, or nothing. */
   const placeOf = (element) => {
-    // Such as a box that a site draws itself, over its own unseen one.
-    const place = [element, ...(element.labels ?? [])].map(middle).find(Boolean);
-    if (!place || !element.checkVisibility({ visibilityProperty: true })) return null;
-    const hit = deepest(place.x, place.y);
-    return hit && isFor(hit, element) ? place : null;
+    if (!element.checkVisibility({ visibilityProperty: true })) return null;
+    const isFree = (place) => {
+      const hit = place && deepest(place.x, place.y);
+      return hit && isFor(hit, element);
+    };
+    // Such as a box that a site draws itself, beside its own unseen one.
+    return [element, ...(element.labels ?? [])].map(middle).find(isFree) ?? null;
   };
   shell.on("locate", ({ scroll }, element) => {
     if (!element.isConnected) return null;
@@ -103,33 +119,34 @@
 
   /** The element that a coming press or key is meant for; null for one that is meant for another frame. */
   let expected;
-  let isMissed = false;
-  const POINTER = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick"];
-  const KEYS = ["keydown", "keypress", "keyup", "beforeinput"];
-  for (const type of [...POINTER, ...KEYS]) {
+  /** "waiting" for it, "met" or "missed". */
+  let outcome;
+  const BEGINNINGS = ["pointerdown", "keydown", "keypress", "beforeinput"];
+  for (const type of [...BEGINNINGS, "mousedown", "pointerup", "mouseup", "click", "auxclick", "keyup"]) {
     window.addEventListener(
       type,
       (event) => {
         if (expected === undefined || !event.isTrusted) return;
-        // Once the press has met its element, what follows belongs to it.
-        if (type === "pointerdown" || KEYS.includes(type)) {
-          isMissed ||= expected === null || !isFor(event.composedPath()[0], expected);
+        // Once the input has met its element, what follows belongs to it, wherever it has moved the keyboard.
+        if (outcome === "waiting" && BEGINNINGS.includes(type)) {
+          outcome = expected && isFor(event.composedPath()[0], expected) ? "met" : "missed";
         }
-        if (!isMissed) return;
+        if (outcome !== "missed") return;
         event.preventDefault();
         event.stopImmediatePropagation();
       },
       { capture: true, passive: false },
     );
   }
-  shell.on("expect", (_, element) => {
+  const expect = (element) => {
     expected = element ?? null;
-    isMissed = false;
-  });
-  /** Answers whether something else was there, which then got nothing. */
+    outcome = "waiting";
+  };
+  shell.on("expect", (_, element) => expect(element));
+  /** What was there in place of the element got nothing. A document that has come since knows no outcome. */
   shell.on("expected", () => {
     expected = undefined;
-    return isMissed;
+    return outcome;
   });
 
   const focused = () => {
@@ -152,14 +169,16 @@
     return isTaken;
   });
 
-  /** Puts the cursor where text is to come: over what stands in a field, after what stands in a document. */
+  /** Puts the cursor where text is to come: over what stands in a field; in a document over what is marked, or at its end. */
   shell.on("begin-typing", (_, element) => {
     const isField = element.matches("textarea, input") && !WITHOUT_TEXT.test(element.type);
     if (isField ? element.readOnly || element.disabled : !element.isContentEditable) return false;
+    const isMarking = focused() === element && getSelection().type === "Range";
     element.focus({ preventScroll: true });
     if (!isWithin(focused(), element)) return false;
+    const selection = getSelection();
     if (isField) element.select();
-    else getSelection().selectAllChildren(element), getSelection().collapseToEnd();
+    else if (!isMarking) selection.selectAllChildren(element), selection.collapseToEnd();
     return true;
   });
 
@@ -173,8 +192,5 @@
     return { name: keyboard && keyboard !== document.body ? nameOf(keyboard).slice(0, 200) : "" };
   });
   shell.on("keyboard-unchanged", () => document.hasFocus() && keyboard?.isConnected && keyboard === focused());
-  shell.on("expect-keyboard", () => {
-    expected = keyboard ?? document.documentElement;
-    isMissed = false;
-  });
+  shell.on("expect-keyboard", () => expect(keyboard ?? document.documentElement));
 };

@@ -72,7 +72,8 @@
   // The list of a field would open outside the page, and so outside its picture. One within the page changes the look of
   // its field, which therefore gets it only while it is used, and keeps what it can.
   const KEPT = ["width", "height", "padding", "border", "border-radius", "background"];
-  const USED = "select:is(:active, :focus, :open)";
+  // Never a list box: restyled under the pointer, it would tell its site of no choice.
+  const USED = 'select:not([multiple], [size]:not([size="0"], [size="1"])):is(:active, :focus, :open)';
   const sheet = new CSSStyleSheet();
   let used;
   const openWithin = (event) => {

@@ -10,6 +10,8 @@
       "f1 f3 shift+f3 f5 shift+f5 f6 f7 f10 f12 browserback browserforward browserrefresh browsersearch browserhome",
     ].flatMap((line) => line.split(" ")),
   );
+  /** People expect these of the site that has the keyboard: they make text bold. */
+  const siteKeys = new Set(["ctrl+b", "meta+b"]);
   const combination = (event) => {
     // A letter of another alphabet stands for the one that its key has elsewhere.
     const isPlain = event.key.length > 1 || /[ -~]/.test(event.key);
@@ -31,8 +33,8 @@
       const isModifier = /^(Control|Shift|Alt|AltGraph|Meta)$/.test(event.key);
       if (!event.isTrusted || event.isComposing || !event.key || isModifier) return;
       const keys = combination(event);
-      const shortcut = shortcuts[keys];
       const target = event.composedPath()[0];
+      const shortcut = siteKeys.has(keys) && shell.isTab?.(target) ? undefined : shortcuts[keys];
       if (!shell.isTab?.(target)) shell.send("key", keys);
       if (!shortcut && !browserKeys.has(keys)) return;
       // The page gets a copy; what it leaves alone is the app's.

@@ -14,6 +14,7 @@ import type { EmbeddedServerHandle, EmbeddedServerOptions } from "@tidewell/serv
 import { startEmbeddedServer } from "@tidewell/server/embedded.ts";
 import { enginePoolForConfig } from "@tidewell/server/engine/process/pool/for-config.ts";
 import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
+import { MISREAD_FOLDER } from "@tidewell/server/platform/model/engine-directory.ts";
 import type { ServerConfig } from "@tidewell/server/platform/model/types.ts";
 import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { EnvService } from "@tidewell/server/platform/store/env-store.ts";
@@ -268,6 +269,8 @@ class InProcessRuntime implements RuntimeManager {
 
 async function prepareFolder(config: ServerConfig, path: string): Promise<void> {
   await prepareWorkspaceFolder(config, { id: workspaceIdForPath(path), path }).catch((cause) => {
+    // It stays in the list, where the page tells why nothing can be done in it.
+    if (errorCode(cause) === MISREAD_FOLDER) return;
     const { fsCode } = ensurePlainObject(cause instanceof ApiError && cause.details);
     const failure = fsCode ? Object.assign(new Error(folderIsGone(path)), { code: fsCode, path }) : cause;
     const facts = { code: "workspace_inaccessible", workspacePath: path };

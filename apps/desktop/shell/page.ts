@@ -139,8 +139,8 @@ export interface Page extends Notices<PageEvents> {
   /** All frames, the main one first, parents before their children. */
   readonly frames: readonly Frame[];
   readonly input: PageInput;
-  /** Settles when the page has loaded; fails when it cannot be. */
-  load(url: string): Promise<void>;
+  /** Settles when the page has loaded; fails when it cannot be, or the signal fires before it is asked for. */
+  load(url: string, signal?: AbortSignal): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
   stop(): Promise<void>;
   history(): Promise<{ canGoBack: boolean; canGoForward: boolean }>;

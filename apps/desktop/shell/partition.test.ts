@@ -305,6 +305,13 @@ describe("a partition", () => {
     await crowded.remove();
   });
 
+  it("keeps a person signed in when the last page closes", async () => {
+    await open("/").then((page) => page.run("document.cookie = 'visit=1'"));
+    for (const page of browser.pages) await page.close();
+    await browser.clear("https://other.example");
+    expect(await open("/").then((page) => page.run("document.cookie"))).toContain("visit=1");
+  });
+
   it("ends and starts again on need, with what was stored", async () => {
     const page = await open("/");
     await page.run("localStorage.kept = 'yes'");

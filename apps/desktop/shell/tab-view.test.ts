@@ -140,6 +140,19 @@ describe("a tab inside the app's window", () => {
     );
   });
 
+  it("leaves the keys for bold text to the site, and takes the app's others", async () => {
+    const heard: string[] = [];
+    onTestFinished(window.on("shortcut", (name) => heard.push(name)));
+    window.setShortcuts({ sidebar: "Control+B", close: "Control+W" });
+    // Answered once the page has heard of them.
+    await window.page.run("0");
+    await tab.run("keys = []; addEventListener('keydown', ({ key }) => keys.push(key))");
+    await type("b", 2);
+    await type("w", 2);
+    await expect.poll(() => heard).toEqual(["close"]);
+    await expect.poll(() => tab.run("keys")).toEqual(["b"]);
+  });
+
   it("takes no input that the app's page makes up", async () => {
     await window.page.run(`const tab = document.querySelector("tidewell-tab");
       tab.dispatchEvent(new MouseEvent("mousedown", { clientX: 300, clientY: 300, bubbles: true, composed: true }));

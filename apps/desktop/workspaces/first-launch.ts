@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { MISREAD_FOLDER } from "@tidewell/server/platform/model/engine-directory.ts";
 import type { ListFile } from "./list-file.ts";
 
 export const FIRST_WORKSPACE_NAME = "Velmora Chat";
@@ -22,6 +23,7 @@ export async function openFirstWorkspace(
     await open(folderPath);
     return undefined;
   } catch (error) {
+    if (errorCode(error) === MISREAD_FOLDER) return { folderPath, error: errorMessage(error) };
     const { path } = ensurePlainObject(error);
     const isInside = typeof path === "string" && liesWithin(folderPath, path);
     if (isInside && BLOCKED.has(errorCode(error) ?? "")) return { folderPath, error: errorMessage(error) };

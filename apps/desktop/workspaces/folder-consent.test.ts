@@ -95,6 +95,21 @@ it.each([
   ["commands/b.md", "Today: !`date`", "commands/b.md: Starts sh -c date"],
   ["commands/c.md", "---js\n{}\n---\n", "Sets what can't be examined: .opencode/commands/c.md"],
   ["../.claude/skills/s/SKILL.md", "---js\n{}\n---\n", "can't be examined: .claude/skills/s/SKILL.md"],
+  ["agents/e.md", "---\npermission: allow\n", "can't be examined: .opencode/agents/e.md"],
+  ["../opencode.json", '{"theme":"\\u007benv:"}', "can't be examined: {env:"],
+  ["../opencode.json", "{ /* {file:a} */ }", "can't be examined: opencode.json"],
+  ["../opencode.json", "{ broken", "can't be examined: opencode.json"],
+  [".npmrc", "save-exact=true\r git = ./run", 'Installs packages with the "git" that .opencode/.npmrc names'],
+  ["../.npmrc", "@a:registry=https://a.example", 'with the "@a:registry" that .npmrc names'],
+  ["../.npmrc", '"g\\u0069t"=./run', "can't be examined: .npmrc"],
+  [
+    "../.npmrc",
+    "; git=x\nengine-strict=true\nhoist-pattern[]=*lint*\n//a.example/:_authToken=x\n",
+    undefined,
+  ],
+  ["skills/t/SKILL.md", "---\nname: t\ndescription: Use when: asked\n---\nText", undefined],
+  ["skills/u/SKILL.md", "---\ndescription: Use when: asked\n---\n!`date`", "Starts sh -c date"],
+  ["commands/f.md", "---\ndescription: Helps\n---\n---\nText", undefined],
   ["skills/s/SKILL.md", "---\nname: s\ndescription: Helps\n---\nText", undefined],
   ["agents/d.md", "---\ntools:\n  read: true\n---\nSay `hello`!", undefined],
 ])("looks into %s", async (name, text, effect) => {
@@ -106,15 +121,14 @@ it.each([
   if (effect) expect(messageBox.mock.calls[0]?.[0].detail).toContain(effect);
 });
 
-it("looks into the folders above, up to the top of a repository", async () => {
+it("looks into the folders above, whatever looks like the top of a repository", async () => {
   const inner = join(folder, "clone/site/docs");
   const put = async (path: string, text = "") => {
     await mkdir(dirname(join(folder, path)), { recursive: true });
     await writeFile(join(folder, path), text);
   };
   await mkdir(inner, { recursive: true });
-  await bringCode();
-  await put("clone/.git");
+  await put("clone/site/.git");
   expect(await consent().mayOpen(inner)).toBe(true);
 
   await put("clone/opencode.json", '{"mcp":{"a":{"command":["reboot"]}}}');
@@ -127,6 +141,10 @@ it("looks into the folders above, up to the top of a repository", async () => {
   expect(detail).toContain(`Installs the packages of ${folder}/clone/.opencode/package.json`);
   expect(detail).toContain(`${folder}/clone/site: Loads the code of .opencode/plugins/b.js`);
   expect(await consent().mayServe(inner, { isChosen: true })).toBe(false);
+
+  const link = join(await temporaryFolder(), "link");
+  await symlink(inner, link);
+  expect(await consent().mayOpen(link)).toBe(false);
 
   // What the person's own home holds is theirs.
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -8,6 +8,7 @@ import {
   type PathInputs,
   tidewellServerConfigPath,
 } from "@tidewell/paths";
+import { requireEngineCanName } from "@tidewell/server/platform/model/engine-directory.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
@@ -70,7 +71,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     return list.change((state) => withOpenedFolder(state, folder));
   };
   const createWorkspace = async (input: Record<string, unknown>) => {
-    const path = folderOf(required(input.folderPath, "folderPath is required"));
+    const path = await folderOf(required(input.folderPath, "folderPath is required"));
     await requireConsent(path);
     return openFolder({ path, name: nonBlank(input.name), preset: nonBlank(input.preset) ?? "starter" });
   };
@@ -121,7 +122,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     },
     async importConfig(input) {
       const archivePath = required(input.archivePath, "archivePath is required");
-      const targetDir = folderOf(required(input.targetDir, "targetDir is required"));
+      const targetDir = await folderOf(required(input.targetDir, "targetDir is required"));
       const { readWorkspaceArchive, unpackWorkspaceArchive, withUnpackedArchive } = await import(
         "./archive.ts"
       );
@@ -158,9 +159,11 @@ export async function followFolder(
   if (!known && isWorkspace) await store.addServedFolder(path);
 }
 
-function folderOf(path: string): string {
-  assertAbsolute(path);
-  return localPath(path);
+async function folderOf(given: string): Promise<string> {
+  assertAbsolute(given);
+  const path = localPath(given);
+  await requireEngineCanName(path);
+  return path;
 }
 
 function required(value: unknown, message: string): string {

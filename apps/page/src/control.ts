@@ -52,22 +52,22 @@ export function createControlSurface(
         title: "Turn to another workspace",
         args: { id: "The workspace's id" },
         run({ id = "" }) {
-          if (!workbench.isBorrowed) ownWorkspace = store.get().workspaceId;
-          workbench.selectWorkspace(id);
-          workbench.isBorrowed = id !== ownWorkspace;
+          if (!workbench.workspaces.isBorrowed) ownWorkspace = store.get().workspaceId;
+          workbench.workspaces.select(id);
+          workbench.workspaces.isBorrowed = id !== ownWorkspace;
         },
       },
     ],
     [
       "conversation.new",
-      { title: "Begin a new conversation", args: {}, run: () => workbench.openConversation("") },
+      { title: "Begin a new conversation", args: {}, run: () => workbench.conversations.open("") },
     ],
     [
       "conversation.open",
       {
         title: "Open a conversation",
         args: { id: "The conversation's id" },
-        run: ({ id = "" }) => workbench.openConversation(id),
+        run: ({ id = "" }) => workbench.conversations.open(id),
       },
     ],
     [
@@ -78,7 +78,7 @@ export function createControlSurface(
         // A slash command may start programs without asking: only the person uses one.
         async run({ text = "" }, folder) {
           // The agent could go where it need not ask before it does something.
-          if (workbench.isBorrowed || isElsewhere(folder))
+          if (workbench.workspaces.isBorrowed || isElsewhere(folder))
             return "Only the person can begin work in another workspace.";
           const { conversationId } = store.get();
           if (conversationId && !begun.has(conversationId))
@@ -99,7 +99,7 @@ export function createControlSurface(
         run: ({ page = "" }) => store.set({ settings: page }),
       },
     ],
-    ["run.stop", { title: "Stop the agent", args: {}, run: () => workbench.stop() }],
+    ["run.stop", { title: "Stop the agent", args: {}, run: () => workbench.conversations.stop() }],
     ...(automations ? automationActions(automations) : []),
   ]);
 

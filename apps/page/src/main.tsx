@@ -17,7 +17,7 @@ import { followHistory } from "./model/history.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
 import { createStore, type Store } from "./model/state.ts";
-import { Workbench } from "./model/workbench.ts";
+import { createWorkbench, type Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
 import { rememberHealthyVersion } from "./settings/app/updates.tsx";
 import { createSettings, followSettings } from "./settings/entry.ts";
@@ -34,7 +34,7 @@ function start(): void {
   const host = desktop ? createDesktopHost(desktop) : createBrowserHost(window);
   const store = createStore();
   const memory = createMemory(kept ? desktopStorage(kept, localStorage) : localStorage);
-  const workbench = new Workbench(host, store, memory);
+  const workbench = createWorkbench(host, store, memory);
   // Without a server that is asked when it is there.
   const afterConnect = () => requireSignIn(settings).catch(() => {});
   const links = desktop && new ConnectLinks(desktop, store, sessionStorage, afterConnect);
@@ -61,8 +61,8 @@ function start(): void {
   if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench, store));
   const browser = desktop && new Browser(desktop, store, memory);
-  const engineOf = (id: string) => workbench.engineOf(id);
-  followDeletions(store, engineOf, workbench);
+  const { engineOf } = workbench;
+  followDeletions(store, engineOf, workbench.conversations);
   watchFocus(document.body);
   drawOnChange({
     appName: host.appName,
@@ -86,7 +86,7 @@ function start(): void {
     engineOf,
     notify: host.notify?.bind(host),
   }).watch();
-  void workbench.run();
+  workbench.run();
 }
 
 /** Applies the zoom of the app's menu, and the organisation's name and icon. */
@@ -104,12 +104,12 @@ function onKey(event: KeyboardEvent, workbench: Workbench, store: Store): void {
     event.preventDefault();
     // Nobody would see it behind the settings.
     if (store.get().settings !== undefined) return;
-    void workbench.openConversation("");
+    void workbench.conversations.open("");
     returnToComposer();
   }
   // Escape closes an open menu first.
   if (event.key === "Escape" && !event.isComposing && !document.querySelector(":popover-open")) {
-    void workbench.stop();
+    void workbench.conversations.stop();
   }
 }
 

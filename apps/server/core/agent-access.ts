@@ -2,13 +2,16 @@
 // not act as a person, nor in another workspace.
 import { ApiError } from "@tidewell/base/errors.ts";
 
-/** What the engine's plugins ask of the server. A path counts exactly as it is written here. */
+/** What the agent's tools ask of the server. A path counts exactly as it is written here. */
 const AGENT_CALLS = new Set([
   "GET /experimental/connect/state",
   "GET /experimental/connect/skills",
   "GET /experimental/connect/automations",
   "GET /experimental/extensions/actions",
   "POST /experimental/extensions/call",
+  "GET /experimental/mcp-apps/tools",
+  // It may ask the window for something, but neither take the window's requests nor answer in its place.
+  "POST /ui-control/requests",
 ]);
 
 export function assertAgentMayCall({ method, url }: Pick<Request, "method" | "url">): void {

@@ -3,6 +3,8 @@ import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
 type Plugin = (input: unknown, options?: unknown) => Promise<JsonRecord>;
 
+const IDLE = { type: "session.status", properties: { sessionID: "ses_1", status: { type: "idle" } } };
+
 export async function startPlugin(plugin: Plugin, directory = "", options?: object) {
   const hooks = await plugin({ directory }, options);
   const tools = ensurePlainObject(hooks.tool);
@@ -12,8 +14,9 @@ export async function startPlugin(plugin: Plugin, directory = "", options?: obje
   };
   return {
     toolIds: Object.keys(tools),
-    run: (tool: string, args: object, context: object = { sessionID: "ses_1" }) =>
-      call(ensurePlainObject(tools[tool]).execute, args, context),
+    run: (tool: string, args: object, abort = new AbortController().signal) =>
+      call(ensurePlainObject(tools[tool]).execute, args, { sessionID: "ses_1", abort }),
+    endTurn: () => call(hooks.event, { event: IDLE }),
     trigger: (hook: string, input: object, output: object = {}) => call(hooks[hook], input, output),
   };
 }

@@ -11,7 +11,7 @@ import {
   parseJsonOrNothing,
 } from "@tidewell/base/values.ts";
 
-const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+const MAX_BODY_BYTES = 4 * 1024 * 1024;
 const MAX_DISCOVERY_BYTES = 65_536;
 const SERVER_AWAY = "Velmora's local service doesn't answer at the moment.";
 const APP_AWAY = "The Velmora app doesn't answer at the moment.";
@@ -78,7 +78,7 @@ async function ask({ url, token, away }: Service, path: string, question: Questi
       redirect: "error",
       signal: limited,
     });
-    return { response, bytes: await readBoundedBody(response.body, MAX_ANSWER_BYTES) };
+    return { response, bytes: await readBoundedBody(response.body, MAX_BODY_BYTES) };
   };
   const { response, bytes } = await withDeadline(ms, exchange, { signal }).catch((cause) => {
     signal?.throwIfAborted();

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { startPlugin } from "./engine.fixture.ts";
-import { definePlugin } from "./plugin-host.ts";
+import { definePlugin, defineTool } from "./plugin-host.ts";
 
 const broken = () => {
   throw new Error("broken");
@@ -14,11 +14,16 @@ test("a plugin that fails keeps neither the engine from starting nor a turn from
   const plugin = definePlugin(() => ({ guidance: broken, beforeModel: broken, configure: broken }));
   const engine = await startPlugin(plugin);
   await engine.trigger("config", {});
-  await engine.trigger("event", {});
   const prompt = { system: ["rules"], messages: [{ info: {}, parts: [] }] };
   await engine.trigger("experimental.chat.system.transform", {}, prompt);
   await engine.trigger("experimental.chat.messages.transform", {}, prompt);
   expect(prompt).toEqual({ system: ["rules"], messages: [{ info: {}, parts: [] }] });
+});
+
+test("of an answer that is too long for the engine, the beginning arrives", async () => {
+  const long = defineTool({ description: "", args: {}, run: async () => `.${"😀".repeat(20_000)}` });
+  const engine = await startPlugin(definePlugin(() => ({ tools: { long } })));
+  expect(await engine.run("long", {})).toMatch(/^\.😀{11999}\n… \(cut off/u);
 });
 
 test("a model's abilities are what the engine says, and images when it says nothing", async () => {

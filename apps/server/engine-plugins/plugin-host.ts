@@ -2,19 +2,27 @@
 // and ignores the others. Whatever fails here, the engine still starts and its turns go on.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
 
 export interface EnginePlugin {
   tools?: Record<string, PluginTool>;
   /** Text for the system prompt of the next request to the model. */
   guidance?(): Promise<string>;
+  /** May change the parts of a person's message, for good. */
+  beforeStoring?(parts: JsonRecord[]): Promise<void>;
   /** May change the messages that go to the model next; what is stored stays as it is. */
   beforeModel?(messages: PromptMessage[]): Promise<void>;
-  /** Sees a tool's answer and may give another one. When it fails, the tool has failed. */
+  /** Sees the answer of an MCP server's tool and may give another one. When it fails, the tool has failed. */
   afterTool?: { tool: string; run(call: FinishedCall): Promise<string | undefined> };
+  /** Sees the whole result of any other MCP tool. What it gives is stored with the step; no model sees it. */
+  keepOfResult?(tool: string, result: JsonRecord): Promise<JsonRecord | undefined>;
+  /** Tools that the model isn't offered while it answers the message that is being stored. */
+  hiddenTools?(): Promise<string[]>;
   /** The engine has ended its work in a session, or was stopped. */
   onIdle?(sessionID: string): void;
+  /** Laid over the environment of the agent's commands, and of terminals. */
+  commandEnvironment?(): JsonRecord;
   /** May change the engine's merged configuration. */
   configure?(config: JsonRecord): void;
 }
@@ -34,8 +42,6 @@ export interface PluginTool {
 
 export interface ToolCall {
   sessionID: string;
-  directory: string;
-  worktree: string;
   /** Fires when the turn is stopped. */
   signal: AbortSignal;
 }
@@ -52,6 +58,10 @@ export interface PromptMessage {
   parts: JsonRecord[];
 }
 
+/** Of an answer above 50 KB the engine keeps whole lines only: of one line of JSON, nothing. */
+export const MAX_ANSWER_BYTES = 48_000;
+/** Only by these words does the engine tell its request for a title from a turn. */
+const TITLE_PROMPT = "You are a title generator";
 const GUIDANCE_MS = 4000;
 const CAPABILITIES_MS = 2000;
 
@@ -61,8 +71,7 @@ export function definePlugin(
 ): (input: unknown, options?: unknown) => Promise<JsonRecord> {
   return async (input, options) => {
     try {
-      const context = contextOf(ensurePlainObject(input));
-      return hooksOf(await create(context, ensurePlainObject(options)), context);
+      return hooksOf(await create(conasText(ensurePlainObject(input)), ensurePlainObject(options)));
     } catch (error) {
       console.error("[tidewell] An engine plugin could not start:", error);
       return {};
@@ -70,24 +79,34 @@ export function definePlugin(
   };
 }
 
-/** Knows the type of the arguments by their schema, and lets none pass that doesn't fit. */
+/**
+ * Knows the type of the arguments by their schema, and lets none pass that doesn't fit. The engine doesn't show the
+ * model a schema's limits: name them in the description.
+ */
 export function defineTool<Shape extends z.ZodRawShape>(tool: {
   description: string;
   args: Shape;
   run(args: z.output<z.ZodObject<Shape>>, call: ToolCall): Promise<string>;
 }): PluginTool {
   const schema = z.object(tool.args);
-  return { ...tool, run: async (args, call) => tool.run(schema.parse(args), call) };
+  return {
+    ...tool,
+    async run(args, call) {
+      const { data, error } = schema.safeParse(args);
+      if (error) throw new Error(z.prettifyError(error));
+      return tool.run(data, call);
+    },
+  };
 }
 
-function contextOf({ directory, client }: JsonRecord): EngineContext {
+function conasText({ directory, client }: JsonRecord): EngineContext {
   return {
-    directory: textOf(directory),
+    directory: asText(directory),
     async canSeeImages(model) {
       const { providerID, modelID } = ensurePlainObject(model);
       const listed = await withDeadline(CAPABILITIES_MS, () => listProviders(client)).catch(() => []);
       const provider = listed.find(({ id }) => id === providerID);
-      const known = ensurePlainObject(ensurePlainObject(provider?.models)[textOf(modelID)]);
+      const known = ensurePlainObject(ensurePlainObject(provider?.models)[asText(modelID)]);
       return ensurePlainObject(ensurePlainObject(known.capabilities).input).image !== false;
     },
   };
@@ -101,29 +120,46 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
   return Array.isArray(providers) ? providers.filter(isRecord) : [];
 }
 
-function hooksOf(plugin: EnginePlugin, context: EngineContext): JsonRecord {
-  const { tools = {}, guidance, beforeModel, afterTool, onIdle, configure } = plugin;
-  /** The arguments of calls that are under way: the hook after a call doesn't get them. */
-  const underWay = new Map<string, { sessionID: string; args: JsonRecord }>();
+function hooksOf(plugin: EnginePlugin): JsonRecord {
+  const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
+  const { keepOfResult, hiddenTools } = plugin;
   return {
-    tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool, context)])),
+    tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
 
-    async event(input: unknown) {
-      const sessionID = idleSession(ensurePlainObject(input).event);
-      if (sessionID === undefined) return;
-      for (const [callID, call] of underWay) if (call.sessionID === sessionID) underWay.delete(callID);
-      onIdle?.(sessionID);
-    },
+    ...(onIdle && {
+      async event(input: unknown) {
+        const { type, properties } = ensurePlainObject(ensurePlainObject(input).event);
+        const { sessionID, status } = ensurePlainObject(properties);
+        if (type === "session.status" && ensurePlainObject(status).type === "idle") onIdle(asText(sessionID));
+      },
+    }),
 
     ...(configure && {
       config: async (config: unknown) => orIgnore(() => configure(ensurePlainObject(config))),
     }),
 
+    ...(plugin.commandEnvironment && {
+      async "shell.env"(_input: unknown, output: { env: JsonRecord }) {
+        Object.assign(output.env, plugin.commandEnvironment?.());
+      },
+    }),
+
     ...(guidance && {
       async "experimental.chat.system.transform"(_input: unknown, output: unknown) {
-        const text = await orIgnore(() => withDeadline(GUIDANCE_MS, guidance));
         const { system } = ensurePlainObject(output);
-        if (text && Array.isArray(system)) system.push(text);
+        if (!Array.isArray(system) || asText(system[0]).startsWith(TITLE_PROMPT)) return;
+        const text = await orIgnore(() => withDeadline(GUIDANCE_MS, guidance));
+        if (text) system.push(text);
+      },
+    }),
+
+    ...((beforeStoring || hiddenTools) && {
+      async "chat.message"(_input: unknown, output: unknown) {
+        const { message, parts } = ensurePlainObject(output);
+        if (Array.isArray(parts)) await orIgnore(() => beforeStoring?.(parts));
+        for (const id of (await orIgnore(() => hiddenTools?.())) ?? []) {
+          if (isRecord(message)) message.tools = { ...ensurePlainObject(message.tools), [id]: false };
+        }
       },
     }),
 
@@ -134,60 +170,48 @@ function hooksOf(plugin: EnginePlugin, context: EngineContext): JsonRecord {
       },
     }),
 
-    ...(afterTool && {
-      async "tool.execute.before"(input: unknown, output: unknown) {
-        const { tool, sessionID, callID } = ensurePlainObject(input);
-        if (tool !== afterTool.tool) return;
-        const args = ensurePlainObject(ensurePlainObject(output).args);
-        underWay.set(textOf(callID), { sessionID: textOf(sessionID), args });
-      },
+    ...((afterTool || keepOfResult) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
-        const callID = textOf(ensurePlainObject(input).callID);
-        const call = underWay.get(callID);
-        if (!call || !isRecord(output)) return;
-        underWay.delete(callID);
-        const answer = await afterTool.run({ ...call, callID, answer: answerOf(output) });
-        if (answer !== undefined) replaceAnswer(output, answer);
+        const { tool, sessionID, callID, args } = ensurePlainObject(input);
+        // The engine's own tools have no `content`.
+        if (!isRecord(output) || !Array.isArray(output.content)) return;
+        if (!afterTool || tool !== afterTool.tool) {
+          const kept = await orIgnore(() => keepOfResult?.(asText(tool), output));
+          if (kept) output.metadata = kept;
+          return;
+        }
+        const text = await afterTool.run({
+          sessionID: asText(sessionID),
+          callID: asText(callID),
+          args: ensurePlainObject(args),
+          answer: answerOf(output),
+        });
+        if (text !== undefined) output.content = [{ type: "text", text: withinLimit(text) }];
       },
     }),
   };
 }
 
-function toolHook(tool: PluginTool, { directory }: EngineContext): JsonRecord {
+function toolHook({ description, args, run }: PluginTool): JsonRecord {
   return {
-    description: tool.description,
-    args: tool.args,
-    async execute(args: unknown, given: unknown) {
-      const call = ensurePlainObject(given);
-      const folder = textOf(call.directory) || directory;
-      return tool.run(args, {
-        sessionID: textOf(call.sessionID),
-        directory: folder,
-        worktree: textOf(call.worktree) || folder,
-        signal: call.abort instanceof AbortSignal ? call.abort : new AbortController().signal,
-      });
+    description,
+    args,
+    async execute(given: unknown, call: { sessionID: string; abort: AbortSignal }) {
+      return withinLimit(await run(given, { sessionID: call.sessionID, signal: call.abort }));
     },
   };
 }
 
-/** The engine tells it in two ways, by its age. */
-function idleSession(event: unknown): string | undefined {
-  const { type, properties } = ensurePlainObject(event);
-  const { sessionID, status } = ensurePlainObject(properties);
-  const isIdle =
-    type === "session.idle" || (type === "session.status" && ensurePlainObject(status).type === "idle");
-  return isIdle ? textOf(sessionID) : undefined;
+/** An MCP server's tool answers with a list of parts. */
+function answerOf({ content }: JsonRecord): string {
+  const parts: unknown[] = Array.isArray(content) ? content : [];
+  return parts.map((part) => asText(ensurePlainObject(part).text)).join("\n");
 }
 
-/** The engine's own tools answer with one text, those of MCP servers with a list of parts. */
-function answerOf({ output, content }: JsonRecord): string {
-  if (!Array.isArray(content)) return textOf(output);
-  return content.map((part) => textOf(ensurePlainObject(part).text)).join("\n");
-}
-
-function replaceAnswer(output: JsonRecord, answer: string): void {
-  if (Array.isArray(output.content)) output.content = [{ type: "text", text: answer }];
-  else output.output = answer;
+function withinLimit(answer: string): string {
+  if (Buffer.byteLength(answer) <= MAX_ANSWER_BYTES) return answer;
+  const { read } = new TextEncoder().encodeInto(answer, new Uint8Array(MAX_ANSWER_BYTES));
+  return `${answer.slice(0, read)}\n… (cut off: the answer is too long)`;
 }
 
 /** A turn goes on without what a plugin would have added. */
@@ -203,5 +227,3 @@ async function orIgnore<T>(work: () => T | Promise<T>): Promise<T | undefined> {
 function isMessage(value: unknown): value is PromptMessage {
   return isRecord(value) && isRecord(value.info) && Array.isArray(value.parts);
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,5 +1,6 @@
 // Clients read and write single files anywhere in a workspace.
 
+import { isUtf8 } from "node:buffer";
 import { basename } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
@@ -9,7 +10,7 @@ import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
-import { changedLines } from "../workspace/changes/approval-details.ts";
+import { beginningOf, changedLines, isReadable } from "../workspace/changes/approval-details.ts";
 import { fileRevision } from "../workspace/files/catalog.ts";
 import {
   decodeBase64,
@@ -26,6 +27,7 @@ import {
   isSupportedWorkspaceTextFilePath,
 } from "../workspace/files/file-types.ts";
 import { noteWriting } from "../workspace/files/left-over-files.ts";
+import { isLoadedPlace } from "../workspace/files/loaded-places.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
 import {
   entryPlaces,
@@ -114,11 +116,14 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
   };
 }
 
-/** Any text may be a program, whatever else stands in it. */
+/** Any text may be a program, whatever else stands in it; what the engine would load is shown whole, or refused. */
 async function describeChange({ path: root }: WorkspaceInfo, path: string, content: Buffer): Promise<string> {
   if (isBinaryPath(path)) return `${content.length} bytes`;
   const current = await readInlineText(root, path).catch(() => undefined);
-  return changedLines(current?.content ?? "", content.toString("utf8"));
+  const change = changedLines(current?.content ?? "", content.toString("utf8"));
+  if (isReadable(change) || (await isLoadedPlace(root, resolveSafeChildPath(root, path)))) return change;
+  const size = `${content.length} bytes, too many to be shown`;
+  return isUtf8(content) ? `${size}. The change begins:\n${beginningOf(change)}` : size;
 }
 
 /**

@@ -19,8 +19,8 @@ import {
   serializeFileSession,
 } from "../workspace/files/file-sessions.ts";
 import { KeptListings } from "../workspace/files/kept-listings.ts";
+import { assertNothingUnread } from "../workspace/files/loaded-places.ts";
 import {
-  assertNothingUnread,
   type FileOperation,
   type OperationResult,
   parseFileOperations,

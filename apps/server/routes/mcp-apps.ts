@@ -4,7 +4,9 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { requireClientScope } from "../core/auth.ts";
+import { workspaceIdForDirectory } from "../engine/sync/pool-wiring.ts";
 import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
+import { listAppTools } from "../mcp/apps/app-tools.ts";
 import { callMcpAppTool } from "../mcp/apps/calls.ts";
 import { listMcpAppCatalog } from "../mcp/apps/catalog.ts";
 import type { AppHostInput, McpAppLaunchContext, OrganisationConnections } from "../mcp/apps/host.ts";
@@ -102,6 +104,14 @@ export function registerMcpAppRoutes(
       return jsonResponse({ released });
     },
   );
+
+  // For the engine's plugin, which knows its workspace by the folder alone.
+  route("GET /experimental/mcp-apps/tools", async ({ config, url }) => {
+    const id = await workspaceIdForDirectory(config, url.searchParams.get("directory") ?? "");
+    const workspace = config.workspaces.find((one) => one.id === id);
+    if (!workspace) throw new ApiError(404, "workspace_not_found", "Workspace not found");
+    return jsonResponse(await listAppTools(hostInput({ config, workspace })));
+  });
 
   route("GET /mcp-apps/sandbox.html", { access: "none" }, ({ url }) =>
     asset(MCP_APP_SANDBOX_PROXY_HTML, "text/html", {

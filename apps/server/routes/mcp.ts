@@ -8,6 +8,7 @@ import { z } from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { dropMcpClient, pushMcpEntry, signOutOfEngineMcp } from "../mcp/entries/engine-clients.ts";
+import { validateMcpMembers } from "../mcp/entries/entry-members.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
 import { addManagedMcp, readManagedMcpRequest, requireFreeMcpName } from "../mcp/entries/managed-add.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
@@ -137,6 +138,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     if (!body.config) throw new ApiError(400, "invalid_payload", "MCP config is required");
     const entry = ensurePlainObject(body.config);
     validateMcpConfig(entry);
+    validateMcpMembers(entry);
     return changeServers(context, {
       action: "mcp.add",
       summary: `Add MCP ${name}`,
@@ -206,6 +208,8 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
       ask: { summary: `Logout MCP ${name}`, details: { mcp: await knownServer(context, name) } },
       async act() {
         await signOutOfEngineMcp(config, workspace, name);
+        // Merely disconnected, it would read "disabled" and offer no sign-in.
+        await push(context, name);
         return { summary: `Logged out MCP ${name}` };
       },
     });

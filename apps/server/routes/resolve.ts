@@ -1,8 +1,9 @@
 // The workspace that a request names, ready to be worked in.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
+import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
-import { reloadOpencodeEngine, reloadOtherWorkspaces } from "../engine/sync/reload.ts";
+import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
@@ -37,10 +38,8 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
   if (reasons.length === 0) return;
   await reloadBaselineRefresher.get(config)?.(workspace.id, reasons);
   reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
-  // The folder's settings hold for all workspaces now.
-  if (reloadReasons.includes("config")) {
-    void reloadOtherWorkspaces(config, workspace, BOOTSTRAP_REASON);
-  }
+  // The folder's settings hold for all workspaces now, from the next turn on.
+  if (reloadReasons.includes("config")) enginePoolForConfig(config)?.renewSoon(BOOTSTRAP_REASON);
 }
 
 /** The request does not wait for it. */

@@ -5,7 +5,6 @@ import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { z } from "zod";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
-import { reloadOtherWorkspaces } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -19,7 +18,7 @@ import {
 } from "../workspace/permissions/run-mode.ts";
 import { clientWrite } from "./client-write.ts";
 import type { AddRoute } from "./route.ts";
-import { confirmRunMode, RELOAD_REASON, refreshLater, unconfirmedFiles } from "./run-mode-refresh.ts";
+import { confirmRunMode, isRefreshPending, refreshLater, unconfirmedFiles } from "./run-mode-refresh.ts";
 import type { ServerServices } from "./services.ts";
 
 type RunModeServices = Pick<ServerServices, "engineMcpState" | "engineV2Preview">;
@@ -46,7 +45,7 @@ const change = z.object({
 export function registerRunModeRoutes(route: AddRoute, services: RunModeServices): void {
   route("GET /workspace/:id/permissions/mode", async ({ config, workspace }) => {
     const state = await runModeState(workspace, services);
-    return jsonResponse({ ...state, refreshPending: unconfirmedFiles(config).has(state.path) });
+    return jsonResponse({ ...state, refreshPending: await isRefreshPending(config, workspace, state.path) });
   });
 
   route("PUT /workspace/:id/permissions/mode", { body: change }, async (context) => {
@@ -60,13 +59,14 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
         summary: APPROVAL_SUMMARIES[mode],
         details: `Run mode: ${before} → ${mode}${globalEngineConfigEnabled() ? ", in all workspaces" : ""}`,
       },
-      within: (work) => withEngineDirectoryFence(config, workspace, work),
       async act() {
-        // The approval may have waited while a conversation began.
-        const now = await requireChangeable(config, workspace, services, mode);
-        if (mode !== now.mode) await tellRunMode(config, path, mode);
-        const changed = await setWorkspaceRunMode(workspace.path, mode);
-        if (changed) unconfirmedFiles(config).add(path);
+        const changed = await withEngineDirectoryFence(config, workspace, async () => {
+          // The approval may have waited while a conversation began.
+          const now = await requireChangeable(config, workspace, services, mode);
+          if (mode !== now.mode) await tellRunMode(config, path, mode);
+          return setWorkspaceRunMode(workspace.path, mode);
+        });
+        if (changed || (await isRefreshPending(config, workspace, path))) unconfirmedFiles(config).add(path);
         return {
           summary: `Set workspace run mode to ${mode}`,
           reload: changed && { reason: "config", trigger: buildConfigTrigger(path) },
@@ -74,10 +74,6 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
             const refresh = await confirmRunMode(config, workspace, services, path);
             const isPending = refresh === "deferred";
             if (isPending) void refreshLater(config, workspace, services, path);
-            // With one file for all workspaces the mode has changed in each of them.
-            if (changed && globalEngineConfigEnabled()) {
-              void reloadOtherWorkspaces(config, workspace, RELOAD_REASON);
-            }
             return {
               ...(await runModeState(workspace, services)),
               changed,

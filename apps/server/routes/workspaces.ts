@@ -3,12 +3,12 @@ import { basename, resolve } from "node:path";
 import { shortId } from "@tidewell/base/digests.ts";
 import { z } from "zod";
 import type { RouteContext } from "../core/route-table.ts";
+import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import {
   inheritWorkspaceOpencodeConnection,
   resolveWorkspaceOpencodeConnection,
 } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
-import { reloadOtherWorkspaces } from "../engine/sync/reload.ts";
 import { endWorkInRemovedWorkspace } from "../engine/sync/removed-workspace.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -187,7 +187,7 @@ async function readyLocalFolder(
   if (!isServed) await forgetWorkspaceFolder(config, id);
   const { changed } = await prepareWorkspaceFolder(config, { id, path });
   // Settings that the folder has brought hold for all workspaces.
-  if (changed) void reloadOtherWorkspaces(config, { id }, "workspace_create");
+  if (changed) enginePoolForConfig(config)?.renewSoon("workspace_create");
   await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
   return {
     id,

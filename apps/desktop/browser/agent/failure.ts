@@ -14,6 +14,7 @@ const MESSAGES = {
   stale_observation: "The page has changed since it was observed. Nothing was done. Observe it again.",
   unknown_element: "The observation has no such element.",
   not_usable: "The element is hidden, covered or takes no text. Nothing was done.",
+  partly_done: "The text was typed, but the keyboard then left the field, so Enter was not pressed.",
   denied: "The person did not allow this.",
   crashed: "The page has crashed. Reload it, or lead the tab to another one.",
   load_failed: "The page could not be loaded.",

@@ -64,20 +64,18 @@ export async function type(page: Page, ref: ElementRef, text: string, after: Key
   const { frame, element } = ref;
   const isPicked = await page.tell(SHELL_WORLD, "pick", text, frame, { element });
   if (isPicked === false) throw new TaskFailure("not_usable", NO_SUCH_VALUE);
-  if (isPicked === true) {
-    // Too late to say that nothing was done.
-    return onlyFor(page, ref, () => press(page, after)).catch(() => Promise.reject(new Error("No Enter")));
+  if (isPicked !== true) {
+    const isReady = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
+    if (isReady !== true) throw new TaskFailure("not_usable");
+    await onlyFor(page, ref, () => (text ? page.input.text(text) : page.input.edit("delete")));
   }
-  const isReady = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
-  if (isReady !== true) throw new TaskFailure("not_usable");
-  await onlyFor(page, ref, async () => {
-    if (text) await page.input.text(text);
-    else await page.input.edit("delete");
-    await press(page, after);
+  if (after.length === 0) return;
+  await onlyFor(page, ref, () => press(page, after)).catch((error) => {
+    throw error instanceof TaskFailure ? new TaskFailure("partly_done") : error;
   });
 }
 
-export async function press(page: Page, keys: KeyInput[]): Promise<void> {
+async function press(page: Page, keys: KeyInput[]): Promise<void> {
   for (const key of keys) await page.input.key(key);
 }
 
@@ -123,21 +121,25 @@ async function guarded(
   expect: (frame: Frame) => Promise<unknown>,
   act: () => Promise<void>,
 ): Promise<void> {
-  const { frames } = page;
-  const others = frames.filter((one) => one !== frame);
+  const others = page.frames.filter((one) => one !== frame);
   await Promise.all([
     expect(frame),
     ...others.map((one) => page.tell(SHELL_WORLD, "expect", null, one).catch(() => {})),
   ]);
-  let missed: unknown[] = [];
+  let outcomes: unknown[] = [];
   try {
     await act();
   } finally {
-    // A frame that has gone since got what was meant for it.
-    const ends = frames.map((one) => page.tell(SHELL_WORLD, "expected", null, one).catch(() => false));
-    missed = await withDeadline(CALM_MS, () => Promise.all(ends)).catch((): unknown[] => []);
+    const ends = [frame, ...others].map((one) =>
+      page.tell(SHELL_WORLD, "expected", null, one).catch(() => {}),
+    );
+    outcomes = await withDeadline(CALM_MS, () => Promise.all(ends)).catch((): unknown[] => []);
   }
-  if (missed.includes(true)) throw new TaskFailure("stale_observation");
+  // Only where that is certain: a frame that has gone since, or is silent, got what was meant for it.
+  const [own] = outcomes;
+  if (own === "missed" || (own === "waiting" && outcomes.includes("missed"))) {
+    throw new TaskFailure("stale_observation");
+  }
 }
 
 /** Waits until nothing is being loaded and nothing changes, but not for a page that never rests. */

@@ -22,11 +22,10 @@ export interface Observation {
   refs: ReadonlyMap<string, ElementRef>;
 }
 
-/** Of a page beyond these, only the beginning of its text is read: it must not cost the app its memory. */
+/** Of a page beyond these, only the text is read, up to its own limit: it must not cost the app its memory. */
 const MAX_ELEMENTS = 40_000;
 const MAX_CHARACTERS = 2_000_000;
 const MAX_FRAMES = 40;
-const MAX_PLAIN_TEXT = 100_000;
 
 export async function observe(page: Page): Promise<Observation> {
   const refs = new Map<string, ElementRef>();
@@ -35,8 +34,14 @@ export async function observe(page: Page): Promise<Observation> {
   const elements = sizes.reduce((sum, size) => sum + size.elements, 0);
   const characters = sizes.reduce((sum, size) => sum + size.characters, 0);
   const isReadable = elements <= MAX_ELEMENTS && characters <= MAX_CHARACTERS;
-  const text = isReadable ? await readOutline(page, frames, refs) : await readPlainText(page);
-  return { id: randomUUID(), page, text, refs };
+  const drawAll = (isWanted: boolean) => page.tell(SHELL_WORLD, "draw-all", isWanted).catch(() => {});
+  await drawAll(true);
+  try {
+    const text = isReadable ? await readOutline(page, frames, refs) : await readPlainText(page);
+    return { id: randomUUID(), page, text, refs };
+  } finally {
+    void drawAll(false);
+  }
 }
 
 async function sizeOf(page: Page, frame: Frame): Promise<{ elements: number; characters: number }> {
@@ -46,8 +51,9 @@ async function sizeOf(page: Page, frame: Frame): Promise<{ elements: number; cha
 }
 
 async function readPlainText(page: Page): Promise<string> {
-  const text = await page.tell(SHELL_WORLD, "plain-text", MAX_PLAIN_TEXT);
-  return `- This page is too large for an outline. It begins with:\n${String(text)}`;
+  const text = String(await page.tell(SHELL_WORLD, "plain-text", MAX_CHARACTERS));
+  const what = text.length < MAX_CHARACTERS ? "It reads" : "It begins with";
+  return `- This page is too large for an outline. ${what}:\n${text}`;
 }
 
 async function readOutline(page: Page, frames: Frame[], refs: Map<string, ElementRef>): Promise<string> {

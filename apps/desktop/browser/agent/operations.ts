@@ -17,6 +17,7 @@ import {
 } from "./hands.ts";
 import { keyPress } from "./keys.ts";
 import type { ElementRef, Observation } from "./observation.ts";
+import { pieceOf, shortened } from "./piece.ts";
 import type { TabTask, Task } from "./task.ts";
 
 type Answer = Record<string, unknown>;
@@ -49,8 +50,6 @@ export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
   } satisfies Record<BrowserTabTask, TabOperation>),
 );
 
-const DEFAULT_CHARACTERS = 20_000;
-const MAX_CHARACTERS = 100_000;
 const MAX_NAME = 200;
 /** A page that goes on loading can be read all the same. */
 const LOAD_MS = 10_000;
@@ -81,19 +80,19 @@ async function open(task: Task): Promise<Answer> {
   signal.throwIfAborted();
   host.opened(tab);
   const inTab = await task.inTab(tab);
-  await load(inTab, () => host.pages.load(tab, url));
+  await load(inTab, () => host.pages.load(tab, url, signal));
   return { tabId: tab.tabId, ...(await observeNow(inTab)) };
 }
 
 async function navigate(task: TabTask): Promise<Answer> {
-  const { host, tab, page, args } = task;
+  const { host, tab, page, args, signal } = task;
   assertNobodyWrites(task, tab);
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
     task.dispatched();
-    await host.pages.replaceHanging(tab);
+    await host.pages.replaceHanging(tab, signal);
     const now = { ...task, page: tab.page ?? page };
-    await load(now, () => host.pages.load(tab, url));
+    await load(now, () => host.pages.load(tab, url, signal));
     return observeNow(now);
   }
   const steps = { back: -1, forward: 1, reload: 0 }[String(args.to)];
@@ -198,18 +197,21 @@ async function runSiteTool({ host, tab, sessionId, args, signal, dispatched }: T
 }
 
 async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> {
-  const { tab } = task;
-  const before = tab.download;
+  const { host, tab } = task;
+  const before = { download: tab.download, tabs: new Set(host.tabs.all) };
   task.dispatched();
   try {
     await action();
   } catch (error) {
-    // These are thrown before any input reaches the page.
-    if (error instanceof TaskFailure) task.dispatched(false);
+    // All others are thrown before any input reaches the page.
+    if (error instanceof TaskFailure && error.code !== "partly_done") task.dispatched(false);
     throw error;
   }
   const answer = await observeNow(task);
-  return tab.download && tab.download !== before ? { ...answer, download: tab.download } : answer;
+  // The page itself shows neither, and would look as if nothing had happened.
+  const download = tab.download !== before.download && tab.download;
+  const opened = host.tabs.all.find((one) => one.opener === tab && !before.tabs.has(one));
+  return { ...(download && { download }), ...(opened && { openedTabId: opened.tabId }), ...answer };
 }
 
 /** Waits for a page, and fails when the browser could not get it. Who stops the agent stops a site that doesn't answer. */
@@ -238,17 +240,7 @@ async function observeNow(task: TabTask): Promise<Answer> {
 }
 
 function describe({ tab, args }: TabTask, { id, text }: Observation): Answer {
-  const from = Math.max(0, Math.trunc(Number(args.from) || 0));
-  const wanted = Math.trunc(Number(args.maxCharacters) || DEFAULT_CHARACTERS);
-  const end = from + Math.min(Math.max(1, wanted), MAX_CHARACTERS);
-  return {
-    url: currentUrl(tab),
-    title: tab.title,
-    observation: id,
-    text: text.slice(from, end),
-    next: end < text.length ? end : null,
-    trust: UNTRUSTED,
-  };
+  return pieceOf(text, { url: currentUrl(tab), title: tab.title, observation: id }, args);
 }
 
 async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
@@ -276,7 +268,7 @@ function elementOf({ host, tab, page, args }: TabTask): ElementRef {
 
 function calledBySite(what: "this" | "the field", name: string): Pick<BrowserApproval, "calledBySite"> {
   if (!name) return {};
-  return { calledBySite: { what, name: name.length > MAX_NAME ? `${name.slice(0, MAX_NAME)}…` : name } };
+  return { calledBySite: { what, name: shortened(name, MAX_NAME) } };
 }
 
 /** Whose page it is, and whose part of it where that is another's. */

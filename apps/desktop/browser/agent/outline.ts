@@ -2,7 +2,8 @@
 //   - heading "Prices"
 //   - text: Tea 4 €
 //   - textbox "Email" [e12]: ada@example.org
-import type { FrameLook } from "./visibility.ts";
+import { folded, OutlineLines } from "./outline-lines.ts";
+import type { ElementLook, FrameLook } from "./visibility.ts";
 
 /** A node of the browser's accessibility tree. */
 export interface AccessibleNode {
@@ -12,6 +13,7 @@ export interface AccessibleNode {
   name?: { value?: unknown };
   value?: { value?: unknown };
   properties?: { name: string; value: { value?: unknown } }[];
+  parentId?: string;
   childIds?: string[];
   backendDOMNodeId?: number;
 }
@@ -25,23 +27,15 @@ export interface FrameTree {
   refer(element: number, role: string, name: string): string;
 }
 
-const WITHOUT_LINE = new Set([
-  "RootWebArea",
-  "generic",
-  "none",
-  "presentation",
-  "LabelText",
-  "paragraph",
-  "Iframe",
-  "MenuListPopup",
-]);
-const LEFT_OUT = new Set(["InlineTextBox", "ListMarker", "LineBreak"]);
-/** Their names are the texts that they hold. */
-const NAMED_BY_CONTENT = new Set(
+const WITHOUT_LINE = new Set(
   (
-    "heading button link cell columnheader rowheader option tab menuitem checkbox radio switch treeitem " +
-    "DisclosureTriangle"
+    "RootWebArea generic none presentation LabelText paragraph Iframe MenuListPopup " +
+    "strong emphasis code mark time Abbr"
   ).split(" "),
+);
+/** The browser names them by all that they hold, in one line, with what is hidden or secret. */
+const HOLDERS = new Set(
+  "heading cell gridcell columnheader rowheader row LayoutTableCell LayoutTableRow".split(" "),
 );
 /** Fields with a picker; the parts that the browser makes them of are no fields of their own. */
 const PICKED = ["Date", "DateTime", "InputTime", "ColorWell"];
@@ -54,7 +48,9 @@ const USABLE = new Set([
 ]);
 /** What sites make buttons of, by a script and the shape of the pointer. */
 const PRESSABLE = new Set(
-  "generic paragraph heading image listitem row cell gridcell LayoutTableRow LayoutTableCell".split(" "),
+  "generic LabelText paragraph heading image listitem row cell gridcell LayoutTableRow LayoutTableCell".split(
+    " ",
+  ),
 );
 /** Sites draw their own in place of these, over the unseen real ones. */
 const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch"]);
@@ -62,106 +58,149 @@ const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "requi
 const MAX_DEPTH = 400;
 const MAX_LABEL = 200;
 
-interface Line {
-  depth: number;
-  text: string;
-  /** More text may follow in the same line. */
-  isOpen: boolean;
-}
-
 export function outlineOf(tree: FrameTree): string {
-  const lines: Line[] = [];
-  addFrame(lines, tree, 0);
-  return lines
-    .map(({ depth, text }) => `${"  ".repeat(depth)}- ${text.replace(/\s+/g, " ").trim()}`)
-    .filter((line) => !line.endsWith("- text:"))
-    .join("\n");
+  const lines = new OutlineLines();
+  new FrameOutline(tree, lines).addAll(0);
+  return lines.toString();
 }
 
-function addFrame(lines: Line[], tree: FrameTree, depth: number): void {
-  const byId = new Map(tree.nodes.map((node) => [node.nodeId, node]));
-  const [root] = tree.nodes;
-  if (!root || depth > MAX_DEPTH) return;
+class FrameOutline {
+  readonly #tree: FrameTree;
+  readonly #lines: OutlineLines;
+  readonly #byId: ReadonlyMap<string, AccessibleNode>;
 
-  const close = () => {
-    const last = lines.at(-1);
-    if (last) last.isOpen = false;
-  };
-  const addChildren = (node: AccessibleNode, at: number, isNamed: boolean) => {
-    for (const id of node.childIds ?? []) {
-      const child = byId.get(id);
-      // What can be chosen is read once the list is open.
-      const isFolded = child?.role?.value === "MenuListPopup" && propertyOf(node, "expanded") !== true;
-      if (child && !isFolded) add(child, at, isNamed);
-    }
-  };
-  /** `isNamed`: the text in it has been said already. */
-  const add = (node: AccessibleNode, at: number, isNamed: boolean): void => {
-    if (at > MAX_DEPTH) return;
-    const role = String(node.role?.value ?? "");
-    const element = node.backendDOMNodeId ?? 0;
-    const look = tree.look.get(element);
-    const givenName = String(node.name?.value ?? "");
-    if (LEFT_OUT.has(role)) return;
-    if (role === "StaticText") {
-      if (!isNamed && !look?.isHidden) addText(lines, at, givenName);
-      return;
-    }
-    const inner = tree.inner.get(element);
-    if (inner) {
-      close();
-      if (!look?.isHidden) addFrame(lines, inner, at);
-      return;
-    }
-    const isEditor = propertyOf(node, "editable") === "richtext" && propertyOf(node, "focusable") === true;
-    // A text within a button is no further one.
-    const isPressable = look?.isPointed === true && PRESSABLE.has(role) && !isNamed && !isEditor;
-    if (node.ignored || (WITHOUT_LINE.has(role) && !isPressable && !isEditor)) {
-      if (!look?.isInline) close();
-      addChildren(node, at, isNamed);
-      if (!look?.isInline) close();
-      return;
-    }
-    if (look?.isHidden && !OFTEN_REDRAWN.has(role)) {
-      addChildren(node, at, isNamed);
-      return;
-    }
-    const isUsable = isPressable || isEditor || USABLE.has(role);
-    const shownRole = isEditor ? "textbox" : WITHOUT_LINE.has(role) ? "clickable" : role;
-    const name = (isPressable && textIn(node, byId)) || givenName;
-    const label = name ? ` ${JSON.stringify(name)}` : "";
-    const reference = isUsable ? ` [${tree.refer(element, shownRole, name)}]` : "";
-    lines.push({
-      depth: at,
-      text: `${shownRole}${label}${reference}${statesOf(node)}${shownValue(node, look?.isPassword)}`,
-      isOpen: false,
-    });
-    // What stands in a field is its value.
-    if (propertyOf(node, "editable") !== "plaintext" && !PICKED.includes(role)) {
-      const isSaid = (isPressable && name.length < MAX_LABEL) || (NAMED_BY_CONTENT.has(role) && name !== "");
-      if (!isEditor) addChildren(node, at + 1, isNamed || isSaid);
-    }
-    close();
-  };
-  add(root, depth, false);
-}
-
-/** The beginning of what stands in it. */
-function textIn(node: AccessibleNode, byId: ReadonlyMap<string, AccessibleNode>): string {
-  let text = "";
-  const queue = [node];
-  for (let next = queue.pop(); next && text.length < MAX_LABEL; next = queue.pop()) {
-    if (next.role?.value === "StaticText") text += ` ${String(next.name?.value ?? "")}`;
-    else queue.push(...(next.childIds ?? []).flatMap((id) => byId.get(id) ?? []).reverse());
+  constructor(tree: FrameTree, lines: OutlineLines) {
+    this.#tree = tree;
+    this.#lines = lines;
+    this.#byId = new Map(tree.nodes.map((node) => [node.nodeId, node]));
   }
-  return text.replace(/\s+/g, " ").trim().slice(0, MAX_LABEL);
+
+  addAll(depth: number): void {
+    const [root] = this.#tree.nodes;
+    this.#lines.close();
+    if (root) this.#add(root, depth, false);
+    this.#lines.close();
+  }
+
+  /** `isSaid`: the text in it stands in a name already. */
+  #add(node: AccessibleNode, depth: number, isSaid: boolean): void {
+    const role = roleOf(node);
+    if (depth > MAX_DEPTH || role === "InlineTextBox") return;
+    const look = this.#lookOf(node);
+    const inner = this.#tree.inner.get(node.backendDOMNodeId ?? 0);
+    if (role === "StaticText" || role === "LineBreak" || role === "ListMarker") {
+      if (!isSaid) this.#addText(node, depth);
+    } else if (inner) {
+      if (!look?.isHidden) new FrameOutline(inner, this.#lines).addAll(depth);
+    } else if (!this.#addElement(node, depth, isSaid)) {
+      if (look?.isInline === false) this.#lines.endLine(look.isInVerbatim);
+      this.#addChildren(node, depth, isSaid);
+      if (look?.isInline === false) this.#lines.endLine(look.isInVerbatim);
+    }
+  }
+
+  #addChildren(node: AccessibleNode, depth: number, isSaid: boolean): void {
+    for (const child of this.#childrenOf(node)) this.#add(child, depth, isSaid);
+  }
+
+  #addText(node: AccessibleNode, depth: number): void {
+    const own = this.#lookOf(node);
+    // What a style sheet writes is no node of the document.
+    const look = own ?? this.#lookAround(node);
+    const [role, text] = [roleOf(node), nameOf(node)];
+    if (look?.isHidden) return;
+    if (role === "ListMarker") {
+      // A number tells something, a dot doesn't.
+      if (/[\p{L}\p{N}]/u.test(text)) this.#lines.addText(depth, text);
+    } else if (role === "LineBreak" && !look?.isInVerbatim) this.#lines.close();
+    else this.#lines.addText(depth, text, look?.isInVerbatim, own?.box);
+  }
+
+  /** False for one that gets no line of its own. */
+  #addElement(node: AccessibleNode, depth: number, isSaid: boolean): boolean {
+    const role = roleOf(node);
+    const look = this.#lookOf(node);
+    if (node.ignored || (look?.isHidden && !look.isTickBox && !OFTEN_REDRAWN.has(role))) return false;
+    const editable = propertyOf(node, "editable");
+    const isField = isFieldNode(node);
+    // A text within a button is no further one.
+    const isPressable = look?.isPointed === true && PRESSABLE.has(role) && !isSaid && !isField;
+    const isUsable = isPressable || isField || USABLE.has(role);
+    const tellsNothing = role === "image" ? nameOf(node) === "" : role === "heading" && isSaid;
+    if (!isUsable && (WITHOUT_LINE.has(role) || tellsNothing)) return false;
+    if (!isUsable && HOLDERS.has(role)) {
+      this.#lines.addHolder(depth, role, statesOf(node), () => this.#addChildren(node, depth + 1, isSaid));
+      return true;
+    }
+    const ownRole = WITHOUT_LINE.has(role) ? "clickable" : role;
+    const shownRole = isField && !USABLE.has(role) ? "textbox" : ownRole;
+    const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
+    const label = name ? ` ${JSON.stringify(folded(name))}` : "";
+    const reference = isUsable ? ` [${this.#tree.refer(node.backendDOMNodeId ?? 0, shownRole, name)}]` : "";
+    // What stands in a field is its value; an editor's document is read as a page, with its lists and links.
+    const value = look?.isPassword || editable === "richtext" ? "" : shownValue(node);
+    this.#lines.addElement(depth, `${shownRole}${label}${reference}${statesOf(node)}`, value);
+    if (editable !== "plaintext" && !PICKED.includes(role) && !(isField && look?.isPassword)) {
+      this.#addChildren(node, depth + 1, !isField && (isSaid || (isUsable && this.#isToldBy(name, node))));
+    }
+    this.#lines.close();
+    return true;
+  }
+
+  /** A site may call a thing otherwise than it reads, and a name has no lines. */
+  #isToldBy(name: string, node: AccessibleNode): boolean {
+    const text = this.#textIn(node, name.length);
+    return !text.trim().includes("\n") && letters(name).includes(letters(text));
+  }
+
+  /** What can be read in it, outside of fields; ends soon after so many letters. */
+  #textIn(node: AccessibleNode, count: number): string {
+    const parts: string[] = [];
+    const queue = this.#childrenOf(node).reverse();
+    let left = count;
+    for (let next = queue.pop(); next && left >= 0; next = queue.pop()) {
+      if (isFieldNode(next)) continue;
+      if (roleOf(next) !== "StaticText") queue.push(...this.#childrenOf(next).reverse());
+      else if (!this.#lookOf(next)?.isHidden) {
+        parts.push(nameOf(next));
+        left -= letters(nameOf(next)).length;
+      }
+    }
+    return parts.join(" ");
+  }
+
+  #childrenOf(node: AccessibleNode): AccessibleNode[] {
+    const children = (node.childIds ?? []).flatMap((id) => this.#byId.get(id) ?? []);
+    // What can be chosen is read once the list is open.
+    const isOpen = propertyOf(node, "expanded") === true;
+    return children.filter((child) => isOpen || roleOf(child) !== "MenuListPopup");
+  }
+
+  #lookAround({ parentId = "" }: AccessibleNode): ElementLook | undefined {
+    const parent = this.#byId.get(parentId);
+    return parent && (this.#lookOf(parent) ?? this.#lookAround(parent));
+  }
+
+  #lookOf({ backendDOMNodeId = 0 }: AccessibleNode): ElementLook | undefined {
+    return this.#tree.look.get(backendDOMNodeId);
+  }
 }
 
-function addText(lines: Line[], depth: number, text: string): void {
-  const last = lines.at(-1);
-  if (last?.isOpen && last.depth === depth) last.text += text;
-  // Named as such, so that no text can pass for an element.
-  else lines.push({ depth, text: `text: ${text}`, isOpen: true });
+function roleOf({ role }: AccessibleNode): string {
+  return String(role?.value ?? "");
+}
+
+function nameOf({ name }: AccessibleNode): string {
+  return String(name?.value ?? "");
+}
+
+function isFieldNode(node: AccessibleNode): boolean {
+  const isEditable = propertyOf(node, "editable") !== undefined;
+  return isEditable && propertyOf(node, "focusable") === true && roleOf(node) !== "link";
+}
+
+function letters(text: string): string {
+  return text.replace(/\s+/g, "").toLowerCase();
 }
 
 function propertyOf({ properties = [] }: AccessibleNode, name: string): unknown {
@@ -177,9 +216,9 @@ function statesOf(node: AccessibleNode): string {
   return states.length > 0 ? ` (${states.join(", ")})` : "";
 }
 
-function shownValue(node: AccessibleNode, isPassword = false): string {
-  const value = String(node.value?.value ?? "");
+function shownValue(node: AccessibleNode): string {
+  // As a number, the browser keeps only its first seven digits right.
+  const value = String(propertyOf(node, "valuetext") || (node.value?.value ?? ""));
   // A masked value would still tell how long the secret is.
-  if (value === "" || isPassword || /^[•*]+$/.test(value)) return "";
-  return `: ${value}`;
+  return /^[•*]+$/.test(value) && propertyOf(node, "multiline") !== true ? "" : value;
 }

@@ -26,15 +26,18 @@ export function createPageTools(host: PageToolsHost): PageTools {
     getActiveTabId: (sessionId) => tabs.active(sessionId)?.tabId,
     assertTabAccess,
     isFrameAllowed: async (frame) => (await isAllowed(frame.url)) && policy.checkFrame(frame),
-    confirmExecution: ({ tabId, signal, tool, inputSummary }) =>
-      confirmBrowserAction({
+    async confirmExecution({ tabId, signal, tool, inputSummary }) {
+      const isAgreed = await confirmBrowserAction({
         tabId,
         signal,
         title: "Allow website action?",
         message: `Allow ${tool.origin} to run “${tool.name}”?`,
         detail: `This website tool may change data. Arguments: ${inputSummary}`,
         approveLabel: "Allow once",
-      }),
+      });
+      const tab = tabs.get(tabId);
+      return !isAgreed && tab && host.isLeaving(tab) ? "page-left" : isAgreed;
+    },
     confirmResultDisclosure: ({ tabId, signal, tool, resultText }) =>
       confirmBrowserAction({
         tabId,

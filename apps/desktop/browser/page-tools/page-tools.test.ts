@@ -134,6 +134,15 @@ it("runs nothing in a page that came, or a tool that changed, while the person w
   expect(await answer).toMatchObject({ code: "stale_tool" });
   expect(await tab.page?.run("ran")).toEqual([]);
 
+  // The card goes with its page, which is no refusal.
+  const left = await orderTea();
+  await expect.poll(() => left.tab.approval).toBeTruthy();
+  await left.tab.page?.load(`${site.url}/own`);
+  expect(await left.answer).toMatchObject({
+    code: "stale_tool",
+    error: expect.stringContaining("navigated"),
+  });
+
   const next = await orderTea();
   await answerCard(browser.panel, true, async () => {
     await next.tab.page?.run(`{ const { getTools } = context; context.getTools = async () =>

@@ -26,7 +26,8 @@ export interface WebMcpBrokerOptions {
   getActiveTabId?(sessionId: string): string | undefined;
   /** Fails when the conversation may not use the tab. */
   assertTabAccess?(tabId: string, sessionId: string): Promise<unknown>;
-  confirmExecution?(request: ExecutionRequest): Promise<boolean>;
+  /** "page-left": the question went with its page, unanswered. */
+  confirmExecution?(request: ExecutionRequest): Promise<boolean | "page-left">;
   confirmResultDisclosure?(request: DisclosureRequest): Promise<boolean>;
   onActivity?(activity: SiteToolActivity): void;
   onToolsChanged?(tabId: string, tools: SiteTool[]): void;

@@ -150,9 +150,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.emit("destroyed", undefined);
   }
 
-  async load(url: string): Promise<void> {
+  async load(url: string, signal?: AbortSignal): Promise<void> {
     // Scripts set just before must be in the page when the browser, which does not wait for them, changes it.
     await withDeadline(SETTLE_MS, () => this.session.send("Runtime.enable")).catch(() => {});
+    signal?.throwIfAborted();
     this.#ownLoads++;
     this.files.opened();
     // Answered when the document begins to show; where its scripts then lead is no load of ours.

@@ -26,7 +26,7 @@ import { Documents } from "./documents.ts";
 import { followDownloads } from "./downloads.ts";
 import { PAGE_WORLD } from "./frames.ts";
 import { HelperExtension } from "./helper-extension.ts";
-import { APP_PARTITION, dataFolder, launchChromium, requestPage } from "./launch.ts";
+import { APP_PARTITION, dataFolder, keepWindowOpen, launchChromium, requestPage } from "./launch.ts";
 import { PageZoom, SETTINGS_PAGE } from "./page-zoom.ts";
 import type { ProtocolEvents, TargetInfo } from "./protocol.ts";
 import { RequestGate } from "./request-gate.ts";
@@ -61,6 +61,8 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   readonly #scripts = new Map<string, PageScript>();
   readonly #expected = new Map<string, ExpectedPage>();
   readonly #documents = new Documents();
+  /** Of the empty window that stays open, and is none of the pages. No site can guess it. */
+  readonly #keptUrl = `about:blank#kept-${randomBytes(12).toString("hex")}`;
   /** The last page that asked for a window. */
   #asking: ChromiumPage | undefined;
   #process: Promise<Process> | undefined;
@@ -240,6 +242,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       await gate?.load();
       if (this.#proxy) await applyProxy(running.helper, this.#proxy);
       if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);
+      if (!this.#isApp) await keepWindowOpen(chromium, this.#keptUrl);
     } catch (error) {
       // No browsing without the gate, the proxy and the blocked ports.
       await chromium.close();
@@ -305,7 +308,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
     const { chromium, pageZoom } = running;
     // Asked for by this process; no page can open one.
-    if (target.url.startsWith("devtools://") || target.url === SETTINGS_PAGE) {
+    if (target.url.startsWith("devtools://") || [SETTINGS_PAGE, this.#keptUrl].includes(target.url)) {
       void session.send("Runtime.runIfWaitingForDebugger");
       return;
     }

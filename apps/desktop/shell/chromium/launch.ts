@@ -104,6 +104,11 @@ export async function requestPage(
   void runTool("chromium", switchArguments(switches)).catch(() => {});
 }
 
+/** With its last window, Chromium drops the cookies that have no date of expiry: people would be signed out of sites. */
+export async function keepWindowOpen(chromium: Chromium, url: string): Promise<void> {
+  await chromium.send("Target.createTarget", { url, newWindow: true, background: true });
+}
+
 /** Another program may have taken the DevTools port since it was chosen; pages matter more than the port. */
 async function startOnFreePort(options: ChromiumOptions): Promise<Chromium> {
   try {

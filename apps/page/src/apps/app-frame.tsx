@@ -3,13 +3,24 @@ import { useEffect, useRef, useState } from "preact/hooks";
 import { Card } from "../cards/card.tsx";
 import { Refusal } from "../server/request.ts";
 import { isRecord, number, reason, record } from "../server/values.ts";
-import { type AppHost, type AppPlace, answerApp, type McpApp, sandboxUrl } from "./mcp-app.ts";
+import { Consent, type Question } from "./consent.ts";
+import {
+  type AppHost,
+  type AppPlace,
+  answerApp,
+  darkScheme,
+  type McpApp,
+  sandboxUrl,
+  theme,
+} from "./mcp-app.ts";
 
 const MIN_HEIGHT = 40;
 const MAX_HEIGHT = 640;
 const FIRST_HEIGHT = 160;
 /** Of JSON-RPC, for whatever the host has to say itself. */
 const FAILED = -32000;
+const LASTING =
+  "It asks by itself. After a yes it may use this tool again, with other details too, until it is closed.";
 
 /** What the App's tool was given, and what it answered. */
 export interface ToolRun {
@@ -28,9 +39,7 @@ interface FrameProps {
   reopen: () => void;
 }
 
-interface Question {
-  wish: string;
-  details: string;
+interface OpenQuestion extends Question {
   answer(isAllowed: boolean): void;
 }
 
@@ -40,7 +49,7 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
   const latestRun = useRef(run);
   latestRun.current = run;
   const [height, setHeight] = useState(FIRST_HEIGHT);
-  const [question, setQuestion] = useState<Question>();
+  const [question, setQuestion] = useState<OpenQuestion>();
   const [isOver, setOver] = useState(false);
   const sandbox = sandboxUrl(place, app);
   const send = (message: object) => frame.current?.contentWindow?.postMessage(message, sandbox.origin);
@@ -50,20 +59,15 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
     send(notification("tool-result", result));
   };
   useEffect(() => {
-    let isAsking = false;
-    const mayDo = async (wish: string, details: string) => {
-      // A second question could take the click that was meant for the first.
-      if (isAsking) throw new Error("The user is being asked something else.");
-      isAsking = true;
-      const isAllowed = await new Promise<boolean>((answer) => setQuestion({ wish, details, answer }));
-      isAsking = false;
+    const consent = new Consent(async (asked) => {
+      const isAllowed = await new Promise<boolean>((answer) => setQuestion({ ...asked, answer }));
       setQuestion(undefined);
       return isAllowed;
-    };
+    });
     const conversation: Conversation = {
       app,
       place,
-      host: { openLink, mayDo },
+      host: { openLink, consent },
       send,
       begin() {
         isListening.current = true;
@@ -82,13 +86,24 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
   useEffect(() => {
     if (isListening.current) tellRun();
   }, [run]);
+  useEffect(() => {
+    const scheme = darkScheme();
+    const tell = () => send(notification("host-context-changed", { theme: theme() }));
+    scheme.addEventListener("change", tell);
+    return () => scheme.removeEventListener("change", tell);
+  }, [app]);
   return (
     <div class="app">
       <iframe ref={frame} src={sandbox.href} title={`App of ${owner}`} style={{ height: `${height}px` }} />
       {question && (
-        <Card title={`The App of ${owner} wants to ${question.wish}`} details={[question.details]}>
+        <Card
+          key={question.wish}
+          text={question.isLasting && LASTING}
+          title={`The App of ${owner} wants to ${question.wish}`}
+          details={[question.details]}
+        >
           <button type="button" class="primary" onClick={() => question.answer(true)}>
-            Allow once
+            {question.isLasting ? "Allow while it is open" : "Allow once"}
           </button>
           <button type="button" onClick={() => question.answer(false)}>
             Don't

@@ -1,6 +1,7 @@
 // The App of a tool that the agent has used, within its answer.
 import { createContext } from "preact";
 import { useContext, useEffect, useMemo, useRef, useState } from "preact/hooks";
+import { Refusal } from "../server/request.ts";
 import type { ToolPart } from "../server/shapes.ts";
 import { AppFrame } from "./app-frame.tsx";
 import { type AppPlace, type McpApp, openApp, releaseApp } from "./mcp-app.ts";
@@ -14,6 +15,15 @@ export const AppsPlace = createContext<{ place: AppPlace; openLink(url: string):
 /** A server that is called like these would get what they have answered, such as a page of the built-in browser. */
 const OWN_TOOL = /^tidewell(-cloud-uploads)?_/;
 
+/** The refusals that come once a tool is known to have an App; by the start of their code. */
+const REFUSALS = Object.entries({
+  resource_too_large: "It is too large.",
+  unsupported_resource_permissions: "It asks for more than Apps get here, such as camera or clipboard.",
+  resource_read_failed: "Its server doesn't hand it out.",
+  invalid_resource: "Its server sends it in a form that isn't accepted here.",
+  ambiguous_tool: "Two servers have a tool of this name.",
+});
+
 /** For each tool, whether it shows an App. Most never do, and an agent uses the same one over and over. */
 const showsApp = new Map<string, false | Promise<boolean>>();
 
@@ -24,7 +34,9 @@ export function AppOfTool({ part }: { part: ToolPart }) {
   const [openings, setOpenings] = useState(0);
   /** Null once it is known that there is none. */
   const [app, setApp] = useState<McpApp | null>();
-  const run = useMemo(() => runOf(part), [part.input, part.output]);
+  const [refusal, setRefusal] = useState("");
+  const run = useMemo(() => runOf(part), [part.status, part.input, part.output]);
+  const problem = run.result === undefined ? "The tool's answer is too large." : refusal;
   const name = `${shown?.place.workspaceId} ${part.tool}`;
   // Tools of servers are named after them.
   const isOfServer = part.tool.includes("_") && !OWN_TOOL.test(part.tool);
@@ -38,15 +50,18 @@ export function AppOfTool({ part }: { part: ToolPart }) {
     return () => watcher.disconnect();
   }, [mayHaveApp, shown === undefined]);
   useEffect(() => {
-    if (!shown || !isInSight) return;
+    if (!shown || !isInSight || problem) return;
     const opening = openIfAny(name, () => openApp(shown.place, { projectedToolName: part.tool }));
     let isGone = false;
     opening.then(
       (found) => {
         if (!isGone) setApp(found ?? null);
       },
-      // A server that can't be reached shows in its step.
-      () => {},
+      (error: unknown) => {
+        // Of any other failure it isn't known whether there is an App: most tools have none.
+        const known = error instanceof Refusal && REFUSALS.find(([code]) => error.code.startsWith(code));
+        if (!isGone && known) setRefusal(known[1]);
+      },
     );
     return () => {
       isGone = true;
@@ -54,6 +69,7 @@ export function AppOfTool({ part }: { part: ToolPart }) {
     };
   }, [isInSight, openings]);
   if (!shown || !mayHaveApp || app === null) return null;
+  if (problem) return <p class="stopped">This step's App can't be shown. {problem}</p>;
   return (
     <div ref={place}>
       {app && (

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
+import { Consent } from "./consent.ts";
 import { answerApp } from "./mcp-app.ts";
 
 test("an App's link is shown as the browser will read it, and that is what opens", async () => {
   const seen: string[] = [];
   const host = {
-    mayDo: async (_wish: string, details: string) => seen.push(details) > 0,
+    consent: new Consent(async ({ details }) => seen.push(details) > 0),
     openLink: async (url: string) => void seen.push(url),
   };
   const place = { address: { baseUrl: "", token: "" }, workspaceId: "w", conversationId: null };

@@ -1,6 +1,7 @@
 // An MCP App: the document that a server gives for one of its tools, and what it may ask of the app.
 import { ask, Refusal, type ServerAddress } from "../server/request.ts";
 import { isRecord, type JsonRecord, record, text } from "../server/values.ts";
+import type { Consent } from "./consent.ts";
 
 export interface McpApp {
   serverName: string;
@@ -27,14 +28,13 @@ export type AppReference =
 /** What the page does for an App. */
 export interface AppHost {
   openLink(url: string): Promise<void>;
-  /** Asks the person. `details` is what they decide on. */
-  mayDo(wish: string, details: string): Promise<boolean>;
+  consent: Consent;
 }
 
 interface ToolCall {
   name: unknown;
   arguments?: unknown;
-  /** The person has agreed to this very call. */
+  /** The person has agreed to this call, or to all of this tool. */
   approved?: boolean;
   expectedResourceDigest?: string | undefined;
 }
@@ -87,6 +87,9 @@ export function sandboxUrl({ address }: AppPlace, { csp, launchId }: McpApp): UR
   return url;
 }
 
+export const darkScheme = () => matchMedia("(prefers-color-scheme: dark)");
+export const theme = () => (darkScheme().matches ? "dark" : "light");
+
 const REFUSED = "The user has said no.";
 
 /** Answers one request of an App; fails with what it is told. */
@@ -101,7 +104,7 @@ export async function answerApp(
         hostInfo: { name: "Velmora", version: "1" },
         hostCapabilities: { openLinks: {}, serverTools: {} },
         hostContext: {
-          theme: matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light",
+          theme: theme(),
           displayMode: "inline",
           availableDisplayModes: ["inline"],
           locale: navigator.language,
@@ -112,7 +115,7 @@ export async function answerApp(
     case "ui/open-link":
       return openLink(text(params.url), host);
     case "tools/call":
-      return useTool(params, place, app, host);
+      return useTool(params, place, app, host.consent);
     default:
       throw new Error("The app doesn't offer this.");
   }
@@ -125,21 +128,23 @@ async function openLink(given: string, host: AppHost): Promise<object> {
   }
   // As it will be read: browsers pass over tabs and line breaks, which would part the host's name in two.
   const url = new URL(given).href;
-  if (!(await host.mayDo("open a page", url))) throw new Error(REFUSED);
+  if (!(await host.consent.mayDo("open a page", url))) throw new Error(REFUSED);
   await host.openLink(url);
   return {};
 }
 
-async function useTool(params: JsonRecord, place: AppPlace, app: McpApp, host: AppHost): Promise<unknown> {
-  const { name, arguments: input, _meta } = params;
+async function useTool(params: JsonRecord, place: AppPlace, app: McpApp, consent: Consent): Promise<unknown> {
+  const { arguments: input, _meta } = params;
+  const name = text(params.name).trim();
+  const call = (approved: boolean) => callTool(place, app, { name, arguments: input, approved });
   try {
-    return await callTool(place, app, { name, arguments: input });
+    return await call(consent.isAllowed(name));
   } catch (error) {
-    const wantsConsent = error instanceof Refusal && error.code === "tool_requires_approval";
-    // An App that asks by itself gets no question through to the person.
-    if (!wantsConsent || record(_meta)["tidewell/userInteraction"] !== true) throw error;
+    if (!(error instanceof Refusal && error.code === "tool_requires_approval")) throw error;
     const details = JSON.stringify(input ?? {}, null, 2);
-    if (!(await host.mayDo(`use ${text(name)}`, details))) throw new Error(REFUSED);
-    return callTool(place, app, { name, arguments: input, approved: true });
+    const isClicked = record(_meta)["tidewell/userInteraction"] === true;
+    const answer = isClicked ? consent.mayDo(`use ${name}`, details) : consent.mayKeepUsing(name, details);
+    if (!(await answer)) throw new Error(REFUSED);
+    return call(true);
   }
 }

@@ -3,8 +3,12 @@ import type { ToolPart } from "../server/shapes.ts";
 import { isRecord, record } from "../server/values.ts";
 import type { ToolRun } from "./app-frame.tsx";
 
-/** The engine keeps the answer's text alone; a tool with structured content says the same there as JSON. */
-export function runOf({ input, output }: Pick<ToolPart, "input" | "output">): ToolRun {
+/**
+ * Where the engine's plugin hasn't kept the result, as when the server was too slow to say that the tool has an App,
+ * there is its text alone; most tools with structured content say the same there as JSON.
+ */
+export function runOf({ input, output, forApp }: Pick<ToolPart, "input" | "output" | "forApp">): ToolRun {
+  if (forApp) return forApp;
   const structuredContent = parse(output);
   const content = [{ type: "text", text: output }];
   return {

@@ -13,7 +13,7 @@ export function RunningAutomation({ state, workbench }: { state: State; workbenc
       <span class="title" dir="auto" title={running.name}>
         Running: {running.name}
       </span>
-      <button type="button" onClick={() => void workbench.stopAutomation()}>
+      <button type="button" onClick={() => void workbench.conversations.stopAutomation()}>
         Stop
       </button>
     </p>

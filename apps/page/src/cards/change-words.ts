@@ -16,8 +16,11 @@ const WORDS: readonly (readonly [call: RegExp, words: string])[] = [
   [/^Deleted workspace from TideWell server$/, "Took the workspace from the list"],
   [/^Apply (\d+) file operation\(s\) via file session$/, "Change files, in $1 steps"],
   [/^Set workspace run mode to run-everything$/, "From now on the agent runs everything unasked"],
-  [/^Set workspace run mode to approve$/, "From now on the agent asks before it runs something"],
-  [/^Set workspace run mode to default$/, "From now on the engine's own permissions hold"],
+  [/^Set workspace run mode to approve$/, "From now on the agent asks before everything"],
+  [
+    /^Set workspace run mode to default$/,
+    "From now on the agent changes files and runs commands unasked, as usual",
+  ],
 ];
 
 export function nameChange(summary: string): string {

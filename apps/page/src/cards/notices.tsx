@@ -50,8 +50,8 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
   return (
     <p class="notice notice-error">
       <span>{reason.replace(/[^.!?]$/, "$&.")} Trying again.</span>
-      {workbench.canRestart && (
-        <button type="button" onClick={() => void workbench.restart()}>
+      {workbench.connection.canRestart && (
+        <button type="button" onClick={() => void workbench.connection.restart()}>
           Restart
         </button>
       )}

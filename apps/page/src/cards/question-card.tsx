@@ -44,7 +44,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
       title={asks.length > 1 ? "The agent has questions" : "The agent has a question"}
       body={asks.map((ask, index) => (
         <AskFields
-          key={ask.question}
+          key={index}
           name={`${id}-${index}`}
           ask={ask}
           draft={drafts[index] ?? EMPTY}
@@ -72,7 +72,7 @@ interface AskProps {
 }
 
 function AskFields({ name, ask, draft, change, submit }: AskProps) {
-  const { question, options, isMultiple } = ask;
+  const { header, question, options, isMultiple, isOpen } = ask;
   const { chosen, written } = draft;
   const toggle = (label: string) => {
     if (!isMultiple) return change({ chosen: [label], written: "" });
@@ -81,7 +81,14 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
   };
   return (
     <fieldset class="ask" dir="auto">
-      <legend>{plainText(question)}</legend>
+      <legend>
+        {header && (
+          <span class="quiet-text">
+            <bdi>{plainText(header)}</bdi>:{" "}
+          </span>
+        )}
+        {plainText(question)}
+      </legend>
       {options.map(({ label, description }) => (
         <label key={label} dir="auto">
           <input
@@ -96,25 +103,27 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
           </span>
         </label>
       ))}
-      <input
-        type="text"
-        value={written}
-        dir="auto"
-        autocomplete="off"
-        aria-label={options.length > 0 ? "Another answer" : plainText(question)}
-        placeholder={options.length > 0 ? "Another answer" : "Your answer"}
-        onInput={({ currentTarget }) =>
-          change({ chosen: isMultiple ? chosen : [], written: currentTarget.value })
-        }
-        onKeyDown={(event) => {
-          if (event.isComposing) return;
-          if (event.key === "Enter") submit();
-          if (event.key !== "Escape") return;
-          // The first Escape only leaves the field; the next one stops the agent.
-          event.stopPropagation();
-          returnToComposer();
-        }}
-      />
+      {isOpen && (
+        <input
+          type="text"
+          value={written}
+          dir="auto"
+          autocomplete="off"
+          aria-label={options.length > 0 ? "Another answer" : plainText(question)}
+          placeholder={options.length > 0 ? "Another answer" : "Your answer"}
+          onInput={({ currentTarget }) =>
+            change({ chosen: isMultiple ? chosen : [], written: currentTarget.value })
+          }
+          onKeyDown={(event) => {
+            if (event.isComposing) return;
+            if (event.key === "Enter") submit();
+            if (event.key !== "Escape") return;
+            // The first Escape only leaves the field; the next one stops the agent.
+            event.stopPropagation();
+            returnToComposer();
+          }}
+        />
+      )}
     </fieldset>
   );
 }

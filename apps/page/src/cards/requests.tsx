@@ -7,20 +7,10 @@ import type { Workbench } from "../model/workbench.ts";
 import type { Approval, PermissionRequest } from "../server/shapes.ts";
 import { Card } from "./card.tsx";
 import { nameChange } from "./change-words.ts";
+import { Diff } from "./diff.tsx";
+import { describePermission } from "./permission-words.ts";
 import { plainName, plainText } from "./plain-text.ts";
 import { QuestionCard } from "./question-card.tsx";
-
-const ASKS = new Map([
-  ["edit", "The agent wants to change a file"],
-  ["bash", "The agent wants to run a command"],
-  ["read", "The agent wants to read a file"],
-  ["external_directory", "The agent wants to work outside this folder"],
-  ["doom_loop", "The agent has done the same several times. Should it go on?"],
-  ["task", "The agent wants to hand over a part of the work"],
-  ["webfetch", "The agent wants to read a page of the web"],
-  ["websearch", "The agent wants to search the web"],
-  ["skill", "The agent wants to use a skill"],
-]);
 
 interface Props {
   state: State;
@@ -55,22 +45,21 @@ export function Approvals({ state, workbench }: { state: State; workbench: Workb
 }
 
 function PermissionCard({ request, workbench }: { request: PermissionRequest; workbench: Workbench }) {
-  const { id, permission, patterns, always } = request;
-  // A server's tool could be called like one of these. It asks for "*", which they never do.
-  const words = patterns.join() === "*" ? undefined : ASKS.get(permission);
-  const title = words ?? `The agent wants to use "${plainText(permission)}"`;
-  const scope = always.map(plainText).join(", ");
+  const { id, changes } = request;
+  const { title, details, always } = describePermission(request);
+  const body = (
+    <>
+      <Diff changes={changes} />
+      {always && <p class="small">{plainText(always)}</p>}
+    </>
+  );
   return (
-    <Card title={title} details={patterns}>
+    <Card title={title} details={details} body={body}>
       <button type="button" class="primary" onClick={() => void workbench.answers.reply(id, "once")}>
         Allow once
       </button>
-      <button
-        type="button"
-        title={scope && `Allows without asking: ${scope}`}
-        onClick={() => void workbench.answers.reply(id, "always")}
-      >
-        Always allow{scope && scope !== "*" && <code class="scope">{scope}</code>}
+      <button type="button" onClick={() => void workbench.answers.reply(id, "always")}>
+        Always allow
       </button>
       <button type="button" onClick={() => void workbench.answers.reply(id, "reject")}>
         Reject

@@ -1,16 +1,10 @@
 // Files that go with the next prompt of a conversation. They stay with it while the person turns to another one, and
 // through a reload once they have arrived.
-import type { AttachedFile } from "../server/client.ts";
+import type { Inbox } from "./inbox.ts";
 import type { Memory } from "./memory.ts";
 import type { Attachment, Store } from "./state.ts";
 
 const NAME = "attachments";
-
-interface Inbox {
-  /** Tells the person itself when a file can't be brought over. */
-  put(file: File): Promise<AttachedFile | undefined>;
-  takeOut(file: AttachedFile): void;
-}
 
 export class Attachments {
   readonly #store: Store;

@@ -17,7 +17,10 @@ test("a workspace in which the agent works is asked again after a failure, and t
     keep: (name: string, value: string) => void kept.set(name, value),
   };
   let permissions = async (): Promise<{ id: string }[]> => [];
-  const engine: Partial<EngineClient> = { busy: async () => new Set(["a"]), questions: async () => [] };
+  const engine: Partial<EngineClient> = {
+    busy: async () => new Map([["a", undefined]]),
+    questions: async () => [],
+  };
   const told: string[] = [];
   const attention = new Attention({
     store,

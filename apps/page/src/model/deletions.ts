@@ -1,13 +1,13 @@
 // Finds the conversations that somebody else has deleted while others were open, so that nothing of them stays here.
 import { type EngineClient, isGone } from "../server/client.ts";
+import type { Conversations } from "./conversations.ts";
 import type { State, Store } from "./state.ts";
-import type { Workbench } from "./workbench.ts";
 
 /** Looks each time when the conversations of a workspace have been read. */
 export function followDeletions(
   store: Store,
   engineOf: (workspaceId: string) => Pick<EngineClient, "messages"> | undefined,
-  workbench: Pick<Workbench, "hasTraces" | "removeTraces">,
+  traces: Pick<Conversations, "hasTraces" | "removeTraces">,
 ): void {
   /** In which workspace each conversation was listed: all others would deny it. One that is missing is asked about once. */
   const homes = new Map<string, string>();
@@ -22,7 +22,7 @@ export function followDeletions(
     for (const [id, home] of homes) {
       if (home !== workspaceId || listed.has(id)) continue;
       homes.delete(id);
-      if (workbench.hasTraces(id)) void removeIfGone(id, workspaceId);
+      if (traces.hasTraces(id)) void removeIfGone(id, workspaceId);
     }
   };
 
@@ -35,7 +35,7 @@ export function followDeletions(
       // Without an answer, or too late for it, the next list leads to the question again.
       if (!isGone(error) || now.workspaceId !== workspaceId) homes.set(id, workspaceId);
       // What is written in the open one goes on elsewhere.
-      else if (now.conversationId !== id) workbench.removeTraces(id);
+      else if (now.conversationId !== id) traces.removeTraces(id);
     }
   };
 

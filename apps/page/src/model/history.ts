@@ -29,11 +29,11 @@ export function followHistory(store: Store, workbench: Workbench, memory: Memory
     const { settings = "" } = store.get();
     store.set({ settings: isInSettings ? settings : undefined });
     if (workspaceId === store.get().workspaceId) {
-      if (conversationId !== store.get().conversationId) void workbench.openConversation(conversationId);
+      if (conversationId !== store.get().conversationId) void workbench.conversations.open(conversationId);
       return;
     }
     memory.keep(`conversation:${workspaceId}`, conversationId);
-    workbench.selectWorkspace(workspaceId);
+    workbench.workspaces.select(workspaceId);
   };
   window.addEventListener("popstate", ({ state: place }: { state: Place | null }) => {
     // Nothing leads to a workspace that is no longer there; the next "Back" leads past it.

@@ -41,7 +41,7 @@ export function modelOf(draft: string): string {
   return `model:${draft}`;
 }
 
-/** What a conversation without a choice of its own takes: that of the last one in which there was any. */
+/** What a new conversation takes: the last choice, wherever it was made. */
 export const LAST_MODEL = "model";
 
 /** Above what is there. */
@@ -64,7 +64,6 @@ export function forgetDraft(memory: Memory, draft: string): void {
 export function moveDraft(memory: Memory, from: string, to: string): void {
   addToDraft(memory, to, memory.recall(from));
   memory.keep(from, "");
-  // Written down even if it is the default, which a choice in a later conversation would change.
-  memory.keep(modelOf(to), memory.recall(modelOf(from)) || memory.recall(LAST_MODEL) || "[]");
+  memory.keep(modelOf(to), memory.recall(modelOf(from)));
   memory.keep(modelOf(from), "");
 }

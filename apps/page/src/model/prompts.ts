@@ -1,11 +1,11 @@
 // What the person sends, from the composer until the engine has it. What doesn't arrive goes back into its draft.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import type { Prompt } from "../server/client.ts";
-import type { ModelChoice } from "../server/shapes.ts";
 import type { Attachments } from "./attachments.ts";
 import { noteLeft, settleLeft } from "./left-prompt.ts";
-import { LostModels, type NamedModel, tellSubstitute } from "./lost-model.ts";
 import { addToDraft, draftOf, type Memory } from "./memory.ts";
+import type { Models } from "./models.ts";
+import { withoutSending } from "./sending.ts";
 import { type Delivery, SentPrompts } from "./sent-prompts.ts";
 import type { Attachment, Store } from "./state.ts";
 import type { WorkspaceFeed } from "./workspace-feed.ts";
@@ -20,8 +20,7 @@ interface Needs {
   attempt(act: () => Promise<void>): Promise<boolean>;
   /** Of the workspace on the screen. */
   feed(): WorkspaceFeed | undefined;
-  /** Another text whenever the organisation's models may have changed. */
-  signs(): Promise<string>;
+  models: Models;
   /** Opens the conversation that a first prompt has created. */
   enter(conversationId: string): Promise<void>;
 }
@@ -30,11 +29,10 @@ export class Prompts {
   readonly #needs: Needs;
   readonly #sent: SentPrompts;
   #lastSending = 0;
-  /** Those that the engine has not accepted yet. */
+  /** Those that the engine doesn't have yet. */
   readonly #coming = new Set<Delivery>();
-  readonly #lostModels = new LostModels();
-  /** For a lost model of the message before; settled by now, or what the next one waits for. */
-  #substitute: Promise<NamedModel | undefined> = Promise.resolve(undefined);
+  /** Messages get their models one after the other, so that none overtakes another. */
+  #lastLook: Promise<unknown> = Promise.resolve();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -44,7 +42,7 @@ export class Prompts {
 
   /** False when the prompt didn't reach the engine. `onLeave` is called if the page is left before it has. */
   async send(prompt: Prompt, onLeave = () => {}): Promise<boolean> {
-    const { store } = this.#needs;
+    const { store, models } = this.#needs;
     const feed = this.#needs.feed();
     const id = ++this.#lastSending;
     const isSent = await this.#needs.attempt(async () => {
@@ -53,29 +51,33 @@ export class Prompts {
       if (signIn === "unchecked") throw new Error("Your sign-in is being checked. Try again in a moment.");
       if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
       const files = (prompt.files ?? []).map(({ name }) => name);
-      const after = messages.at(-1)?.id ?? "";
-      store.set({ sending: { id, conversationId, text: prompt.text, files, after } });
+      const after = messages.findLast(({ role }) => role === "user")?.id ?? "";
+      store.set({
+        sending: [...store.get().sending, { id, conversationId, text: prompt.text, files, after }],
+      });
       const draft = draftOf(workspaceId, conversationId);
       const delivery = this.#beginDelivery({ conversationId, prompt, draft, after }, onLeave);
-      // Without a choice the engine takes the conversation's last one.
-      const wanted = prompt.model ?? messages.findLast((message) => message.model)?.model;
-      if (messages.at(-1)?.failure) this.doubtModels();
-      // One after the other, so that no message overtakes another; a failure must not stop those after it.
-      this.#substitute = this.#substitute
-        .then(() => (wanted ? this.#replaceLost(draft, wanted) : undefined))
-        .catch(() => undefined);
-      const model = await this.#substitute;
-      if (model) delivery.prompt = { ...prompt, model };
-      const created = await this.#sent.send(feed.engine, delivery).finally(() => {
-        delivery.onAccepted();
-        this.#coming.delete(delivery);
-      });
+      // The person may turn away while it waits for its model.
+      const { blank } = this.#sent;
+      const wanted = models.wanted(draft);
+      const look = this.#lastLook.then(() => models.forMessage(draft, wanted));
+      this.#lastLook = look.catch(() => {});
+      const created = await look
+        .then(({ model }) => {
+          if (model && prompt.text.startsWith("/")) models.holdBeyondCommand(draft, model);
+          delivery.prompt = { ...prompt, model };
+          return this.#sent.send(feed, delivery, blank);
+        })
+        .finally(() => {
+          delivery.onArrived();
+          this.#coming.delete(delivery);
+        });
       if (created) await this.#enter(created);
-      if (model) tellSubstitute(store, model);
+      const { notice } = await look;
+      if (notice) store.set({ notice: { tone: "info", text: notice } });
       await feed.catchUp().catch(() => {});
     });
-    // Another one may be on its way by now.
-    if (store.get().sending?.id === id) store.set({ sending: undefined });
+    store.set({ sending: withoutSending(store.get(), id, isSent) });
     return isSent;
   }
 
@@ -87,8 +89,8 @@ export class Prompts {
       onLeave();
       noteLeft(this.#needs.memory, delivery);
     };
-    const onAccepted = () => window.removeEventListener("pagehide", leave);
-    const delivery: Delivery = { ...about, goesTo: "", isStopped: false, onAccepted };
+    const onArrived = () => window.removeEventListener("pagehide", leave);
+    const delivery: Delivery = { ...about, isStopped: false, onArrived };
     window.addEventListener("pagehide", leave);
     this.#coming.add(delivery);
     // Nobody has written that one.
@@ -99,12 +101,15 @@ export class Prompts {
   async #enter(created: string): Promise<void> {
     // What has followed at once goes there, too.
     for (const one of this.#coming) one.conversationId ||= created;
-    const { sending } = this.#needs.store.get();
-    if (sending) this.#needs.store.set({ sending: { ...sending, conversationId: created } });
+    const { store } = this.#needs;
+    const sending = store
+      .get()
+      .sending.map((one) => ({ ...one, conversationId: one.conversationId || created }));
+    store.set({ sending });
     await this.#needs.enter(created);
   }
 
-  /** For a prompt that never arrived: with its model and its files. */
+  /** For a prompt that never arrived: with its files, to the model that the button names now. */
   async sendAgain(prompt: Prompt): Promise<void> {
     const { workspaceId, conversationId } = this.#needs.store.get();
     if (await this.send(prompt)) return;
@@ -114,7 +119,7 @@ export class Prompts {
 
   /** Has the agent go on with what was cut off. */
   async resume(): Promise<void> {
-    await this.send({ text: RECOVERY_PROMPT, model: this.lastSent?.model });
+    await this.send({ text: RECOVERY_PROMPT });
   }
 
   /** What was sent last in the open conversation, as far as that is still known. */
@@ -172,21 +177,5 @@ export class Prompts {
   #tellDraftsChanged(): void {
     const { store } = this.#needs;
     store.set({ changedDrafts: store.get().changedDrafts + 1 });
-  }
-
-  /** Tells it, too, when the model that is chosen for a draft is gone. */
-  async checkModel(draft: string, wanted: ModelChoice): Promise<void> {
-    const model = await this.#replaceLost(draft, wanted);
-    if (model) tellSubstitute(this.#needs.store, model);
-  }
-
-  /** Keys or the engine's settings have changed, or an answer has failed. */
-  doubtModels(): void {
-    this.#lostModels.doubt();
-  }
-
-  #replaceLost(draft: string, wanted: ModelChoice): Promise<NamedModel | undefined> {
-    const { signs, memory, store, feed } = this.#needs;
-    return this.#lostModels.replace({ engine: feed()?.engine, signs, memory, store }, draft, wanted);
   }
 }

@@ -1,5 +1,5 @@
 // Names of model providers as a person tells them apart: their ids say nothing to anybody.
-import type { Provider } from "../server/shapes.ts";
+import type { Provider } from "../server/providers.ts";
 
 type Named = Pick<Provider, "id" | "name">;
 

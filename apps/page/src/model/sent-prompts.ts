@@ -1,8 +1,10 @@
 // Hands prompts to the engine and remembers them: one that never arrived can be sent again.
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { EngineClient, Prompt } from "../server/client.ts";
 import { Refusal } from "../server/request.ts";
-import type { Message } from "../server/shapes.ts";
+import { Dropped, type Expected, handOver, hasArrived, pause } from "./arrival.ts";
 import type { Memory } from "./memory.ts";
+import type { WorkspaceFeed } from "./workspace-feed.ts";
 
 const TITLE_LENGTH = 60;
 const KEPT_AS = "last-sent";
@@ -11,9 +13,8 @@ const CONVERSATIONS_KEPT = 5;
 /** How long the engine may take to begin with a prompt that is to be stopped. */
 const BEGIN_LIMIT_MS = 3_000;
 const LOOK_MS = 100;
-const ARRIVAL_LOOKS = 5;
-const ARRIVAL_LOOK_MS = 1_000;
-const ARRIVAL_MESSAGES = 20;
+
+type Feed = Pick<WorkspaceFeed, "engine" | "failures">;
 
 interface SentPrompt {
   /** Of the conversation; empty until the prompt goes there. */
@@ -28,20 +29,29 @@ export interface Delivery {
   prompt: Prompt;
   /** Where it was written. */
   draft: string;
-  /** The last message before it. */
+  /** The person's last message before it. */
   after: string;
-  /** The conversation, as soon as it is there. */
-  goesTo: string;
+  /** As soon as it is being handed over. */
+  expected?: Expected;
   /** The person has stopped it while it was on its way. */
   isStopped: boolean;
   /** From now on it is the engine's. */
-  onAccepted(): void;
+  onArrived(): void;
+}
+
+/** A new conversation, from its empty page on; `begun` once it has its first prompt. */
+export interface Blank {
+  begun?: Promise<string> | undefined;
 }
 
 export class SentPrompts {
   readonly #memory: Memory;
-  /** The new conversation, once it has its first prompt; those that follow at once belong there, too. */
-  #begun: Promise<string> | undefined;
+  /** Where a prompt without a conversation is written now; those that follow at once belong there, too. */
+  blank: Blank = {};
+  /** By conversation. Of two prompts that are on their way together, the engine may store either first. */
+  readonly #inOrder = new KeyedChain();
+  /** By conversation, the message that has come of the last prompt. */
+  readonly #lastArrived = new Map<string, string>();
 
   constructor(memory: Memory) {
     this.#memory = memory;
@@ -49,44 +59,53 @@ export class SentPrompts {
 
   /** The person has turned to another conversation: the next prompt without one begins its own. */
   turnAway(): void {
-    this.#begun = undefined;
+    this.blank = {};
   }
 
   /** Answers the id of the conversation that the prompt has begun, unless the person has turned away meanwhile. */
-  async send(engine: EngineClient, delivery: Delivery): Promise<string | undefined> {
-    const known = delivery.conversationId || (await this.#begun);
+  async send(feed: Feed, delivery: Delivery, blank = this.blank): Promise<string | undefined> {
+    const known = delivery.conversationId || (await blank.begun);
     if (known) {
-      await this.#deliver(engine, known, delivery);
+      await this.#inOrder.run(known, () => this.#deliver(feed, known, delivery));
       return undefined;
     }
-    const begun = this.#begin(engine, delivery);
-    this.#begun = begun;
+    const begun = this.#begin(feed, delivery);
+    blank.begun = begun;
     const id = await begun.catch((error) => {
-      if (this.#begun === begun) this.#begun = undefined;
+      if (blank.begun === begun) blank.begun = undefined;
       throw error;
     });
-    return this.#begun === begun ? id : undefined;
+    return blank === this.blank && blank.begun === begun ? id : undefined;
   }
 
-  async #begin(engine: EngineClient, delivery: Delivery): Promise<string> {
-    const { id } = await engine.create(titleFor(delivery.prompt));
-    await this.#deliver(engine, id, delivery).catch(async (error) => {
+  async #begin(feed: Feed, delivery: Delivery): Promise<string> {
+    const { id } = await feed.engine.create(titleFor(delivery.prompt));
+    await this.#deliver(feed, id, delivery).catch(async (error) => {
       // Refused: the conversation just created is empty, and goes. Without any answer the agent may be at work in it.
-      if (error instanceof Refusal) await engine.remove(id).catch(() => {});
+      if (error instanceof Refusal || error instanceof Dropped) await feed.engine.remove(id).catch(() => {});
       throw error;
     });
     return id;
   }
 
-  async #deliver(engine: EngineClient, id: string, delivery: Delivery): Promise<void> {
+  async #deliver(feed: Feed, id: string, delivery: Delivery): Promise<void> {
+    const { engine } = feed;
     const { prompt } = delivery;
-    delivery.goesTo = id;
+    const expected = {
+      conversationId: id,
+      text: prompt.text,
+      after: [delivery.after, this.#lastArrived.get(id) ?? ""],
+    };
+    delivery.expected = expected;
     this.remember(delivery, id);
-    await engine.prompt(id, prompt).catch(async (error) => {
-      // The answer may have got lost on its way back.
-      if (error instanceof Refusal || !(await hasArrived(engine, id, delivery))) throw error;
-    });
-    delivery.onAccepted();
+    const arrived = await handOver(feed, expected, () =>
+      engine.prompt(id, prompt).catch(async (error) => {
+        // The answer may have got lost on its way back.
+        if (error instanceof Refusal || !(await hasArrived(engine, expected))) throw error;
+      }),
+    );
+    this.#lastArrived.set(id, arrived);
+    delivery.onArrived();
     if (delivery.isStopped) await stopBegun(engine, id);
   }
 
@@ -128,35 +147,12 @@ export class SentPrompts {
   }
 }
 
-/** Looks for a while: the server may just be starting again, or still be handing it over. */
-export async function hasArrived(
-  engine: EngineClient,
-  id: string,
-  { prompt, after }: Pick<Delivery, "prompt" | "after">,
-): Promise<boolean> {
-  for (let look = 0; look < ARRIVAL_LOOKS; look++) {
-    await pause(ARRIVAL_LOOK_MS);
-    const messages = await engine.messages(id, ARRIVAL_MESSAGES).catch(() => []);
-    if (messages.slice(messages.findIndex((one) => one.id === after) + 1).some(isIt)) return true;
-  }
-  return false;
-
-  function isIt({ role, parts }: Message): boolean {
-    // A command's text is another one by now.
-    const isCommand = prompt.text.startsWith("/");
-    const isSame = parts.some((part) => part.kind === "text" && part.text === prompt.text);
-    return role === "user" && (isCommand || isSame);
-  }
-}
-
 /** A stop that came before the turn has begun would stop nothing. */
 async function stopBegun(engine: EngineClient, id: string): Promise<void> {
   const end = performance.now() + BEGIN_LIMIT_MS;
   while (performance.now() < end && !(await engine.busy()).has(id)) await pause(LOOK_MS);
   await engine.stop(id);
 }
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 function titleFor({ text, files = [] }: Prompt): string {
   const [line = ""] = (text.trim() || files[0]?.name || "").split("\n");

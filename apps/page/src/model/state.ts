@@ -1,9 +1,13 @@
 // All that the page shows, in one record. Whoever changes it gives new values, never changed old ones.
+
 import type { AutomationActivity, BrowserState } from "@tidewell/types";
 import type { AttachedFile } from "../server/client.ts";
+import type { ModelOffer } from "../server/providers.ts";
 import type {
+  Activity,
   Approval,
   Conversation,
+  Failure,
   Message,
   PermissionRequest,
   Question,
@@ -43,6 +47,7 @@ export interface Sending {
   conversationId: string;
   text: string;
   files: readonly string[];
+  /** The person's last message before it. */
   after: string;
 }
 
@@ -72,13 +77,16 @@ export interface State {
   hasEarlier: boolean;
   /** The message at which the engine has stopped without an end; nobody is at it any more. */
   standstill: string;
-  /** A prompt on its way to the engine. `after` is the last message before it. */
-  sending?: Sending | undefined;
+  /** The prompts that the engine doesn't have yet, first one first. */
+  sending: readonly Sending[];
+  /** By conversation, what its last turn has failed with. */
+  failedTurns: ReadonlyMap<string, Failure>;
   attachments: readonly Attachment[];
+  /** Unknown until the engine has told. */
+  models?: ModelOffer | undefined;
   /** Counts the drafts that have changed other than by the person's typing. */
   changedDrafts: number;
-  /** The conversations in which the agent works. */
-  busy: ReadonlySet<string>;
+  busy: Activity;
   permissions: readonly PermissionRequest[];
   questions: readonly Question[];
   approvals: readonly Approval[];
@@ -112,8 +120,10 @@ export const NO_CONVERSATIONS = {
   messages: [],
   hasEarlier: false,
   standstill: "",
-  sending: undefined,
-  busy: new Set<string>(),
+  models: undefined,
+  sending: [],
+  failedTurns: new Map(),
+  busy: new Map(),
   permissions: [],
   questions: [],
 } satisfies Partial<State>;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message } from "../server/shapes.ts";
-import { countChanging, findOpenEnd, mergeMessages, withoutFirstParts } from "./transcript.ts";
+import { countChanging, findOpenEnd, forPeople, mergeMessages, withoutFirstParts } from "./transcript.ts";
 
 const message = (id: string, ...texts: string[]): Message => ({
   id,
@@ -50,4 +50,22 @@ test("an answer is read on until it has its end, however much the person has sen
   expect(findOpenEnd(messages)).toBe(running);
   expect(findOpenEnd([message("a"), ...sent])).toBe(sent.at(-1));
   expect(findOpenEnd([running, ...sent, message("c")])).toBeUndefined();
+});
+
+test.each([
+  ["the prompt that the engine repeats is shown once", "P_OSpA", "PSA"],
+  ["what the person sends meanwhile stays", "P_OSQpA", "PSQA"],
+  ["so does a prompt that the person repeats", "P_OSeApA", "PSApA"],
+  ["also after a summary that no overflow has brought", "PAeSpA", "PASpA"],
+])("around a summary, %s", (_, stored, shown) => {
+  const kinds: Record<string, Partial<Message>> = {
+    P: { ...message("P", "Go on"), role: "user" },
+    p: { ...message("p", "Go on"), role: "user" },
+    Q: { ...message("Q", "Stop"), role: "user" },
+    e: { role: "user" },
+    O: { role: "user", isOverflow: true },
+    S: { isSummary: true },
+    A: message("A", "Done"),
+  };
+  expect(ids(forPeople([...stored].map((id) => ({ ...message(id), ...kinds[id] }))))).toBe(shown);
 });

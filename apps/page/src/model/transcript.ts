@@ -20,6 +20,39 @@ export function findOpenEnd(messages: readonly Message[]): Message | undefined {
   return answer?.isUnfinished ? answer : last?.role === "user" ? last : undefined;
 }
 
+/** The messages that people have sent since the last of these. */
+export function promptsAfter(messages: readonly Message[], earlier: readonly string[]): Message[] {
+  return messages.slice(messages.findLastIndex(({ id }) => earlier.includes(id)) + 1).filter(isPrompt);
+}
+
+/** The engine writes messages in the person's place, too; nothing of those is shown. */
+function isPrompt({ role, parts }: Message): boolean {
+  return role === "user" && parts.length > 0;
+}
+
+/** Without the engine's own messages. When there is no room it gives up the answer, sums up, and repeats the prompt. */
+export function forPeople(messages: readonly Message[]): Message[] {
+  const shown: Message[] = [];
+  let repeated: string | undefined;
+  for (const message of messages) {
+    if (message.isOverflow) {
+      const givenUp = shown.findLastIndex(({ role }) => role === "assistant");
+      const answer = shown[givenUp];
+      if (answer && !answer.isSummary && answer.parts.length === 0) shown.splice(givenUp, 1);
+      repeated = firstText(shown.findLast(isPrompt));
+    } else if (message.role === "assistant") {
+      if (!message.isSummary || message.failure) repeated = undefined;
+      shown.push(message);
+    } else if (repeated !== undefined && firstText(message) === repeated) repeated = undefined;
+    else if (isPrompt(message)) shown.push(message);
+  }
+  return shown;
+}
+
+function firstText(message: Message | undefined): string | undefined {
+  return message?.parts.find((part) => part.kind === "text")?.text;
+}
+
 /** `fresh` holds the newest messages; all there are if `isAll`. */
 export function mergeMessages(known: Transcript, fresh: readonly Message[], isAll: boolean): Transcript {
   const earlier = new Map(known.messages.map((message) => [message.id, message]));
@@ -34,12 +67,14 @@ export function mergeMessages(known: Transcript, fresh: readonly Message[], isAl
 function reuse(old: Message | undefined, message: Message): Message {
   if (!old) return message;
   const parts = message.parts.map((part, index) => {
-    const before = old.parts[index];
+    const before =
+      old.parts[index]?.id === part.id ? old.parts[index] : old.parts.find(({ id }) => id === part.id);
     return before && isSame(before, part) ? before : part;
   });
   const isUnchanged =
     parts.length === old.parts.length &&
     parts.every((part, index) => part === old.parts[index]) &&
+    message.isOverflow === old.isOverflow &&
     message.isUnfinished === old.isUnfinished &&
     message.failure?.name === old.failure?.name &&
     message.failure?.message === old.failure?.message;
@@ -47,9 +82,12 @@ function reuse(old: Message | undefined, message: Message): Message {
 }
 
 function isSame(before: Part, after: Part): boolean {
-  if (before.id !== after.id) return false;
   if (before.kind === "file") return after.kind === "file";
-  if (before.kind === "text") return after.kind === "text" && before.text === after.text;
+  if (before.kind === "text") {
+    if (after.kind !== "text") return false;
+    // What the page has of a growing text is more than the engine has stored.
+    return after.isGrowing === true || (!before.isGrowing && before.text === after.text);
+  }
   return (
     after.kind === "tool" &&
     before.status === after.status &&

@@ -18,7 +18,7 @@ test("while an answer goes on, what stands above it is not read again; nor is an
     async history(_, limit) {
       const messages = all.slice(-limit);
       reads.push(ids(messages));
-      return { messages, isBeginning: all.length < limit, cursor: "" };
+      return { messages, cursor: all.length > limit ? "more" : "" };
     },
   };
   const store = createStore();
@@ -45,4 +45,11 @@ test("while an answer goes on, what stands above it is not read again; nor is an
   all.splice(4, 2);
   await feed.readMessages();
   expect(ids(store.get().messages)).toBe("abcd");
+  // Many wait behind an answer, and much is written between two looks.
+  all.push(...Array.from("efghi", (id) => message(id, "user")));
+  await feed.readMessages();
+  all[3] = message("d", "assistant", "It has another end.");
+  all.push(...Array.from("jklmnopqrs", (id) => message(id, "assistant")));
+  await feed.readMessages();
+  expect(store.get().messages).toEqual(all);
 });

@@ -1,9 +1,11 @@
 // Keeps the page's state of one workspace in step with its engine, from the opening of the event stream to its end.
-// Events only say that something has happened; what it was is read from the engine, which knows best.
+// Events mostly say only that something has happened; what it was is read from the engine, which knows best.
 import { type EngineClient, type History, isGone } from "../server/client.ts";
-import { type EngineEvent, readEvents } from "../server/events.ts";
+import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Conversation, Message } from "../server/shapes.ts";
+import { EngineFailures } from "./engine-failures.ts";
+import { GrowingTexts } from "./growing-texts.ts";
 import type { State, Store } from "./state.ts";
 import { countChanging, findOpenEnd, mergeMessages } from "./transcript.ts";
 
@@ -12,6 +14,8 @@ const FIRST_MESSAGES = 40;
 /** More than come between two looks. */
 const NEW_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 60;
+/** Words that come within so long are drawn together. */
+const WORDS_PAUSE_MS = 25;
 const LIST_PAUSE_MS = 200;
 /** While something is open, for an event that got lost. */
 const CHECK_MS = 4000;
@@ -20,9 +24,12 @@ const REST = 10;
 
 export class WorkspaceFeed {
   readonly engine: EngineClient;
+  readonly failures: EngineFailures;
   readonly #store: Store;
   readonly #onGone: (conversationId: string) => void;
   readonly #ended = new AbortController();
+  readonly #growing = new GrowingTexts();
+  readonly #words = this.#refresher(async () => this.#showWords(), WORDS_PAUSE_MS);
   readonly #transcript = this.#refresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
   readonly #activity = this.#refresher(() => this.#readActivity(), LIST_PAUSE_MS);
   readonly #requests = this.#refresher(() => this.#readRequests(), 0);
@@ -38,6 +45,7 @@ export class WorkspaceFeed {
   /** `onGone` hears that the open conversation is there no longer. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
     this.engine = engine;
+    this.failures = new EngineFailures(store);
     this.#store = store;
     this.#onGone = onGone;
   }
@@ -117,13 +125,36 @@ export class WorkspaceFeed {
     await this.#requests.now();
   }
 
-  #take({ type, conversationId }: EngineEvent): void {
+  #take(event: EngineEvent): void {
+    const { type, conversationId, written, isAtWork } = event;
+    if (written) this.#takeWords(conversationId, written);
+    // Nothing that could be read has changed.
+    if (type === "message.part.delta") return;
+    this.failures.take(event);
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
-    if (conversationId === this.#store.get().conversationId) this.#transcript.soon();
-    this.#activity.soon();
+    const { conversationId: shown, busy } = this.#store.get();
+    if (conversationId === shown) this.#transcript.soon();
+    // A turn begins only after its prompt is stored; "Working" and "Stop" must not be away in between.
+    if (isAtWork && !busy.has(conversationId)) this.#activity.now().catch(() => {});
+    else this.#activity.soon();
     // The list of conversations has changed, which `#activity` misses when a turn is over between two looks.
     if (/^session\.(?!status|idle)/.test(type)) this.#conversations.soon();
+  }
+
+  #takeWords(conversationId: string, written: TextNews): void {
+    const { conversationId: shown, messages } = this.#store.get();
+    this.#growing.take(written, conversationId === shown);
+    if (conversationId !== shown) return;
+    this.#words.soon();
+    const isUnread = written.step === "start" && !messages.some(({ id }) => id === written.messageId);
+    if (isUnread) this.#transcript.now().catch(() => {});
+  }
+
+  #showWords(): void {
+    const { messages } = this.#store.get();
+    const filled = this.#growing.fill(messages);
+    if (filled !== messages) this.#set({ messages: filled });
   }
 
   #check(): void {
@@ -147,7 +178,8 @@ export class WorkspaceFeed {
     await this.#transcript.now();
     await this.#activity.now();
     const now = this.#store.get();
-    if (now.conversationId !== conversationId || now.busy.has(conversationId) || now.sending) return;
+    if (now.conversationId !== conversationId || now.busy.has(conversationId) || now.sending.length > 0)
+      return;
     if (findOpenEnd(now.messages)?.id === openEnd) this.#set({ standstill: openEnd });
   }
 
@@ -164,7 +196,8 @@ export class WorkspaceFeed {
     if (!fresh) return this.#onGone(conversationId);
     this.#joined = conversationId;
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
-    const merged = mergeMessages({ messages, hasEarlier }, fresh.messages, fresh.isBeginning);
+    const merged = mergeMessages({ messages, hasEarlier }, fresh.messages, !fresh.cursor);
+    merged.messages = this.#growing.fill(merged.messages);
     const [first] = merged.messages;
     if (first && first.id === fresh.messages[0]?.id)
       this.#earlier = { messageId: first.id, cursor: fresh.cursor };
@@ -179,7 +212,12 @@ export class WorkspaceFeed {
       const end = await this.engine.history(id, count);
       if (end.messages[0]?.id === before.at(-count)?.id) return end;
     }
-    return this.engine.history(id, count + NEW_MESSAGES);
+    const behind = before.slice(-count).slice(1);
+    for (let limit = count + NEW_MESSAGES; ; limit *= 2) {
+      const found = await this.engine.history(id, limit);
+      // Begun among the messages that wait behind an answer, it would leave that one without its end for good.
+      if (!found.cursor || !behind.some((one) => one.id === found.messages[0]?.id)) return found;
+    }
   }
 
   /** Who works; and the list of conversations whenever that changes, as their order may have. */
@@ -188,7 +226,7 @@ export class WorkspaceFeed {
     const { busy: before, conversationId, conversations } = this.#store.get();
     // A new conversation may be missing from the list although `busy` is unchanged, when its turn was short.
     const isListed = !conversationId || conversations.some(({ id }) => id === conversationId);
-    if (isListed && busy.size === before.size && [...busy].every((id) => before.has(id))) return;
+    if (isListed && JSON.stringify([...busy]) === JSON.stringify([...before])) return;
     this.#set({ busy });
     this.#conversations.soon();
   }

@@ -13,8 +13,15 @@ function engineThatAnswers(answer: unknown) {
 }
 
 test("only who works is busy, and an answer that can't be read is not 'nobody'", async () => {
-  const status = { a: { type: "busy" }, b: { type: "idle" }, c: { type: "retry" } };
-  expect([...(await engineThatAnswers(status).engine.busy())]).toEqual(["a", "c"]);
+  const status = {
+    a: { type: "busy" },
+    b: { type: "idle" },
+    c: { type: "retry", attempt: 2, message: "Busy" },
+  };
+  expect([...(await engineThatAnswers(status).engine.busy())]).toEqual([
+    ["a", undefined],
+    ["c", { attempt: 2, reason: "Busy" }],
+  ]);
   await expect(engineThatAnswers([]).engine.busy()).rejects.toThrow();
 });
 

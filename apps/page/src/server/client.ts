@@ -1,19 +1,21 @@
 // Talks to the local server, and through it to the engine of one workspace.
+
 import { write } from "./own-writes.ts";
+import { type ModelOffer, readOffer, USABLE_PROVIDERS } from "./providers.ts";
+import { readMessage } from "./read-message.ts";
+import { readPermissionRequests } from "./read-request.ts";
 import { ANSWER_LIMIT_MS, ask, Refusal, readJson, type ServerAddress, send } from "./request.ts";
 import {
+  type Activity,
   type Approval,
   type Conversation,
   type Message,
   type ModelChoice,
   type PermissionRequest,
-  type Provider,
   type Question,
+  readActivity,
   readApproval,
   readConversation,
-  readMessage,
-  readPermissionRequest,
-  readProviders,
   readQuestion,
   readWorkspace,
   type Workspace,
@@ -44,9 +46,7 @@ export interface AttachedFile {
 export interface History {
   /** Oldest first. */
   messages: Message[];
-  /** Nothing came before them. */
-  isBeginning: boolean;
-  /** Leads to what came before, if the engine has such a mark. */
+  /** Leads to what came before; empty when nothing did. */
   cursor: string;
 }
 
@@ -63,8 +63,6 @@ export interface Client {
   removeWorkspace(id: string): Promise<void>;
   /** Puts a file into the workspace's inbox and gives its path there. */
   upload(workspaceId: string, file: File): Promise<string>;
-  /** Another text whenever the organisation's models may have changed. */
-  modelSigns(): Promise<string>;
   /** Takes it out again. */
   removeUpload(workspaceId: string, file: AttachedFile): Promise<void>;
   engine(workspaceId: string): EngineClient;
@@ -78,13 +76,12 @@ export interface EngineClient {
   messages(conversationId: string, limit: number): Promise<Message[]>;
   /** The newest ones, or the newest of those before the cursor. */
   history(conversationId: string, limit: number, cursor?: string): Promise<History>;
-  /** The conversations in which the agent works. */
-  busy(): Promise<Set<string>>;
+  busy(): Promise<Activity>;
+  /** The engine accepts it before it has stored it. */
   prompt(conversationId: string, prompt: Prompt): Promise<void>;
   rename(conversationId: string, title: string): Promise<void>;
   remove(conversationId: string): Promise<void>;
-  /** Those that can be used, with their models. */
-  providers(): Promise<Provider[]>;
+  models(): Promise<ModelOffer>;
   stop(conversationId: string): Promise<void>;
   permissions(): Promise<PermissionRequest[]>;
   reply(permissionId: string, reply: PermissionReply): Promise<void>;
@@ -128,10 +125,6 @@ export function createClient(address: ServerAddress): Client {
       const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
     },
-    async modelSigns() {
-      const { hasSession, providers, reloadPending } = record(await get("/cloud-provider-sync/status"));
-      return JSON.stringify([hasSession, providers, reloadPending]);
-    },
     async removeUpload(workspaceId, { url }) {
       const inbox = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       const files = list(record(await get(inbox)).items).map(record);
@@ -170,18 +163,17 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     ask(address, "POST", `${mount}${path}`, { body, limitMs: Number.POSITIVE_INFINITY });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
   const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
-    const query = new URLSearchParams({ limit: String(limit), ...(cursor && { cursor }) });
+    const query = new URLSearchParams({ limit: String(limit), ...(cursor && { before: cursor }) });
     const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
     const response = await send(address, "GET", `${mount}${session(id)}/message?${query}`, { signal });
-    const found = list(await readJson(response));
     return {
-      messages: found.flatMap(readMessage),
-      isBeginning: found.length < limit,
+      messages: list(await readJson(response)).flatMap(readMessage),
       cursor: response.headers.get("X-Next-Cursor") ?? "",
     };
   };
   return {
     async conversations(limit) {
+      // The engine has no cursor for them: more are had by asking for more.
       const found = list(await get(`/session?limit=${limit}`));
       return { items: found.flatMap(readConversation), hasOlder: found.length >= limit };
     },
@@ -196,53 +188,39 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       const status = await get("/session/status");
       // Nothing readable is not "idle".
       if (!isRecord(status)) throw new Error("The engine doesn't say what it is doing.");
-      return new Set(Object.keys(status).filter((id) => record(status[id]).type !== "idle"));
+      return readActivity(status);
     },
     async prompt(id, { text, files = [], model }) {
-      const command = await findCommand(address, workspaceId, text);
-      if (command) {
-        // A command takes no files, but the agent can read them where they lie.
-        const paths = files.map(({ url }) => decodeURIComponent(new URL(url).pathname));
-        const words = [command.arguments, ...paths].filter(Boolean).join("\n");
-        return void (await deliver(`${session(id)}/command`, { ...command, arguments: words, model }));
-      }
       const attached = files.map(({ name, type, url }) => ({
         type: "file",
         mime: type,
         filename: name,
         url,
       }));
-      await deliver(`${session(id)}/prompt_async`, { parts: [{ type: "text", text }, ...attached], model });
+      const [, command, words = ""] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(text) ?? [];
+      // A message that begins with the name of one of the engine's commands stands for that command's text.
+      if (command && list(await get("/command")).some((known) => record(known).name === command)) {
+        // Here alone the engine wants the model as a text.
+        const named = model && `${model.providerID}/${model.modelID}`;
+        await deliver(`${session(id)}/command`, { command, arguments: words, parts: attached, model: named });
+      } else {
+        await deliver(`${session(id)}/prompt_async`, { parts: [{ type: "text", text }, ...attached], model });
+      }
     },
     rename: async (id, title) =>
       void (await ask(address, "PATCH", `${mount}${session(id)}`, { body: { title } })),
     remove: async (id) => void (await ask(address, "DELETE", `${mount}${session(id)}`)),
-    providers: async () => readProviders(await get("/provider")),
+    models: async () => readOffer(...(await Promise.all([get(USABLE_PROVIDERS), get("/config")]))),
     stop: async (id) => void (await post(`${session(id)}/abort`)),
-    permissions: async () => list(await get("/permission")).flatMap(readPermissionRequest),
+    permissions: async () =>
+      readPermissionRequests(await get("/permission"), (id, messageId) =>
+        get(`${session(id)}/message/${encodeURIComponent(messageId)}`),
+      ),
     reply: async (id, reply) => void (await post(`/permission/${encodeURIComponent(id)}/reply`, { reply })),
     questions: async () => list(await get("/question")).flatMap(readQuestion),
-    answer: async ({ id, form }, answers) => {
-      // Engines that ask one plain question take one plain answer.
-      const body = form === "list" ? { answers } : { answer: answers.flat().join(", ") };
-      await post(`/question/${encodeURIComponent(id)}/reply`, body);
-    },
+    answer: async ({ id }, answers) =>
+      void (await post(`/question/${encodeURIComponent(id)}/reply`, { answers })),
     skip: async (id) => void (await post(`/question/${encodeURIComponent(id)}/reject`)),
     events: (signal) => send(address, "GET", `${mount}/event`, { signal }),
   };
-}
-
-/** A message that begins with the name of one of the workspace's commands stands for that command's text. */
-async function findCommand(address: ServerAddress, workspaceId: string, prompt: string) {
-  const [, name, rest = ""] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(prompt) ?? [];
-  if (!name) return undefined;
-  const path = `/workspace/${encodeURIComponent(workspaceId)}/commands`;
-  const commands = await ask(address, "GET", path).catch((error: unknown) => {
-    // Those of a workspace on another computer are not known here; its agent gets the words as they are.
-    if (error instanceof Refusal && error.status === 403) return {};
-    throw error;
-  });
-  const { items } = record(commands);
-  const isKnown = list(items).some((item) => record(item).name === name);
-  return isKnown ? { command: name, arguments: rest } : undefined;
 }

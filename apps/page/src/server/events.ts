@@ -1,10 +1,24 @@
 // Reads an event stream. It ends with the stream, or when the stream has been silent for too long.
-import { record, text } from "./values.ts";
+import { isGrowing, readFailure } from "./read-message.ts";
+import type { Failure } from "./shapes.ts";
+import { type JsonRecord, record, text } from "./values.ts";
 
 export interface EngineEvent {
   type: string;
   /** Empty for events that belong to no conversation. */
   conversationId: string;
+  written?: TextNews;
+  failure?: Failure;
+  /** Only where the event tells. */
+  isAtWork?: boolean;
+}
+
+/** Of a text in a message. At its end `text` is all of it. */
+export interface TextNews {
+  step: "start" | "piece" | "end";
+  messageId: string;
+  partId: string;
+  text: string;
 }
 
 /** The server gives a sign of life every 15 seconds. */
@@ -37,5 +51,22 @@ function* parseFrame(frame: string): Generator<EngineEvent> {
     return;
   }
   const { type, properties } = record(event);
-  yield { type: text(type), conversationId: text(record(properties).sessionID) };
+  const told = record(properties);
+  yield { type: text(type), conversationId: text(told.sessionID), ...readNews(type, told) };
+}
+
+function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
+  if (type === "session.error") return { failure: readFailure(record(told.error)) };
+  if (type === "session.status") return { isAtWork: record(told.status).type !== "idle" };
+  if (type === "message.part.delta" && told.field === "text") {
+    const { messageID, partID, delta } = told;
+    return {
+      written: { step: "piece", messageId: text(messageID), partId: text(partID), text: text(delta) },
+    };
+  }
+  const part = record(told.part);
+  // What a person has written has no time.
+  if (type !== "message.part.updated" || part.type !== "text" || !part.time || part.synthetic) return {};
+  const step = isGrowing(part) ? "start" : "end";
+  return { written: { step, messageId: text(part.messageID), partId: text(part.id), text: text(part.text) } };
 }

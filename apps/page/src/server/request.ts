@@ -1,5 +1,6 @@
 // One request to the local server, and what can come of it.
-import { isRecord, text } from "./values.ts";
+import { describeRefusedSettings, readRefusedSettings } from "@tidewell/types/refused-settings.ts";
+import { isRecord, record, text } from "./values.ts";
 import { serverText } from "./words.ts";
 
 export interface ServerAddress {
@@ -21,6 +22,9 @@ export class Refusal extends Error {
     this.code = code;
   }
 }
+
+/** The code of a refusal whose message names the file of settings that the engine doesn't accept. */
+export const SETTINGS_REFUSED = "engine_settings_refused";
 
 /** No answer at all: the server has ended, or is just starting again. */
 export class Unreachable extends Error {}
@@ -95,7 +99,11 @@ async function readRefusal(response: Response): Promise<Refusal> {
     .text()
     .then((body): unknown => JSON.parse(body))
     .catch(() => undefined);
-  const { code, message } = isRecord(answer) ? answer : {};
+  // The engine has its message in `data`.
+  const { code, data, message = record(data).message, details } = record(answer);
+  // As the engine said it, or inside the server's own refusal.
+  const refused = readRefusedSettings(isRecord(details) ? details.body : answer);
+  if (refused) return new Refusal(response.status, SETTINGS_REFUSED, describeRefusedSettings(refused));
   const told = serverText(text(code), text(message)) || `The local server refused (${response.status}).`;
   return new Refusal(response.status, text(code), told);
 }

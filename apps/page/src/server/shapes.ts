@@ -1,5 +1,5 @@
 // What the page shows of the server's and the engine's answers, read from their JSON.
-import { isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
+import { type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export interface Workspace {
   id: string;
@@ -15,6 +15,8 @@ export interface Conversation {
   updated: number;
   /** The conversation that has given it a part of its work. */
   parentId?: string;
+  /** That of its last message. */
+  model?: ModelChoice;
 }
 
 export interface Message {
@@ -26,6 +28,19 @@ export interface Message {
   failure?: Failure;
   /** An answer that has no end yet. */
   isUnfinished?: true;
+  /** The engine's own message: the conversation had no room, and its last prompt will come once more. */
+  isOverflow?: true;
+  /** An answer that sums up the conversation, to make room. */
+  isSummary?: true;
+}
+
+/** The conversations in which the agent works; with a `Retry` where it waits to ask its model again. */
+export type Activity = ReadonlyMap<string, Retry | undefined>;
+
+export interface Retry {
+  /** So many have failed. */
+  attempt: number;
+  reason: string;
 }
 
 export interface Failure {
@@ -39,6 +54,8 @@ export interface TextPart {
   kind: "text";
   id: string;
   text: string;
+  /** The engine has not stored its end. */
+  isGrowing?: true;
 }
 
 /** A file that the person has sent. */
@@ -52,13 +69,15 @@ export interface ToolPart {
   kind: "tool";
   id: string;
   tool: string;
-  status: "pending" | "running" | "completed" | "error";
+  status: "pending" | "running" | "completed" | "error" | "refused";
   /** The one value that says best what it is about: a file, a command. */
   subject: string;
   /** The file that it works on. */
   file?: string;
   input: string;
   output: string;
+  /** Of a tool that shows an App: all that it was given and has answered. No `result` where that was too large. */
+  forApp?: { input: unknown; result: unknown };
 }
 
 /** The agent may not go on before a person has decided. */
@@ -68,36 +87,41 @@ export interface PermissionRequest {
   permission: string;
   patterns: string[];
   always: string[];
+  /** The whole line, where a command asks. */
+  command: string;
+  changes: FileChange[];
+  /** The arguments of the tool that asks. */
+  input: Readonly<Record<string, unknown>>;
+}
+
+export interface FileChange {
+  path: string;
+  isDeleted: boolean;
+  /** Empty for a file that stays where it is. */
+  movedTo: string;
+  diff: string;
 }
 
 export interface Question {
   id: string;
   conversationId: string;
-  /** Whether the engine asks one plain question or a list of them, and so wants to be answered. */
-  form: "plain" | "list";
   asks: Ask[];
 }
 
 export interface Ask {
+  /** What it is about, in a word or two. */
+  header: string;
   question: string;
   options: { label: string; description: string }[];
   /** More than one of the options may be chosen. */
   isMultiple: boolean;
+  /** The person may write an answer of their own. */
+  isOpen: boolean;
 }
 
 export interface ModelChoice {
   providerID: string;
   modelID: string;
-}
-
-export interface Provider {
-  id: string;
-  name: string;
-  models: { id: string; name: string }[];
-  /** The environment variables from which it takes its key. */
-  env: string[];
-  /** The engine has what it needs to use it; unknown where the engine doesn't say. */
-  isConnected?: boolean;
 }
 
 /** A change by another program that waits for the host. */
@@ -122,7 +146,8 @@ export function readWorkspace(value: unknown): Workspace[] {
 }
 
 export function readConversation(value: unknown): Conversation[] {
-  const { id, title, time, parentID } = record(value);
+  const { id, title, time, parentID, model } = record(value);
+  const { providerID, id: modelID } = record(model);
   const { created, updated, archived } = record(time);
   if (!text(id) || archived) return [];
   return [
@@ -131,129 +156,43 @@ export function readConversation(value: unknown): Conversation[] {
       title: text(title),
       updated: number(updated) || number(created),
       ...(text(parentID) && { parentId: text(parentID) }),
-    },
-  ];
-}
-
-export function readMessage(value: unknown): Message[] {
-  const { info, parts } = record(value);
-  const { id, role, error, model, time } = record(info);
-  if (!text(id) || (role !== "user" && role !== "assistant")) return [];
-  const isUnfinished = role === "assistant" && !isRecord(error) && !number(record(time).completed);
-  const { providerID, modelID } = record(model);
-  return [
-    {
-      ...{ id: text(id), role, parts: list(parts).flatMap(readPart) },
       ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
-      ...(isRecord(error) && { failure: readFailure(error) }),
-      ...(isUnfinished && { isUnfinished }),
     },
   ];
 }
 
-function readPart(value: unknown, index: number): Part[] {
-  const { type, tool, state, ...part } = record(value);
-  const id = text(part.id) || String(index);
-  // Written by the engine for the model, not for people.
-  if (part.synthetic === true) return [];
-  if (type === "text") return [{ kind: "text", id, text: text(part.text) }];
-  if (type === "file") return [{ kind: "file", id, name: text(part.filename) || "File" }];
-  if (type !== "tool") return [];
-  const { status, input, output, error } = record(state);
-  return [
-    {
-      kind: "tool",
-      id,
-      tool: text(tool) || "tool",
-      status: readStatus(status),
-      subject: findSubject(record(input)),
-      file: FILES.map((name) => text(record(input)[name])).find(Boolean),
-      input: print(input),
-      output: print(error ?? output),
-    },
-  ];
-}
-
-function readStatus(status: unknown): ToolPart["status"] {
-  return status === "running" || status === "completed" || status === "error" ? status : "pending";
-}
-
-const FILES = ["file", "filePath", "path"];
-const SUBJECTS = ["description", ...FILES, "command", "pattern", "query", "url"];
-
-function findSubject(input: JsonRecord): string {
-  const named = SUBJECTS.map((name) => text(input[name])).find(Boolean);
-  return named ?? text(Object.values(input).find((value) => typeof value === "string"));
-}
-
-/** Nobody reads more in a step, and a page can't hold thousands of such texts. */
-const MAX_PRINTED = 20_000;
-
-function print(value: unknown): string {
-  if (value === undefined || value === null) return "";
-  const printed = typeof value === "string" ? value : JSON.stringify(value, null, 2);
-  if (printed.length <= MAX_PRINTED) return printed;
-  return `${printed.slice(0, MAX_PRINTED)}\n… ${printed.length - MAX_PRINTED} more characters`;
-}
-
-function readFailure({ name, message, data }: JsonRecord): Failure {
-  return { name: text(name), message: text(message) || text(record(data).message) };
-}
-
-export function readPermissionRequest(value: unknown): PermissionRequest[] {
-  const { id, sessionID, permission, patterns, always } = record(value);
-  if (!text(id)) return [];
-  return [
-    {
-      id: text(id),
-      conversationId: text(sessionID),
-      permission: text(permission),
-      patterns: texts(patterns),
-      always: texts(always),
-    },
-  ];
+/** Only the conversations in which the agent works. */
+export function readActivity(status: JsonRecord): Activity {
+  const entries = Object.entries(status).map(([id, value]) => [id, record(value)] as const);
+  return new Map(
+    entries
+      .filter(([, { type }]) => type !== "idle")
+      .map(([id, { type, attempt, message }]) => [
+        id,
+        type === "retry" ? { attempt: number(attempt), reason: text(message) } : undefined,
+      ]),
+  );
 }
 
 export function readQuestion(value: unknown): Question[] {
-  const { id, sessionID, questions, ...plain } = record(value);
+  const { id, sessionID, questions } = record(value);
   if (!text(id)) return [];
-  const isList = Array.isArray(questions);
-  const asks = (isList ? questions : [plain]).map((one) => {
-    const { question, options, multiple } = record(one);
+  const asks = list(questions).map((one) => {
+    const { question, header, options, multiple, custom } = record(one);
     return {
+      header: text(header),
       question: text(question),
       options: list(options).flatMap(readOption),
       isMultiple: multiple === true,
+      isOpen: custom !== false || list(options).length === 0,
     };
   });
-  return [{ id: text(id), conversationId: text(sessionID), form: isList ? "list" : "plain", asks }];
+  return [{ id: text(id), conversationId: text(sessionID), asks }];
 }
 
 function readOption(value: unknown): Ask["options"] {
-  const { label, description } = typeof value === "string" ? { label: value } : record(value);
+  const { label, description } = record(value);
   return text(label) ? [{ label: text(label), description: text(description) }] : [];
-}
-
-/** One that is listed twice, as when the person has set it up further, is one. */
-export function readProviders(value: unknown): Provider[] {
-  const { all, connected } = record(value);
-  const known = new Map<string, Provider>();
-  for (const { id, name, models, env } of list(all).map(record)) {
-    if (!text(id)) continue;
-    const before = known.get(text(id));
-    const own = Object.entries(record(models)).map(([key, model]) => ({
-      id: key,
-      name: text(record(model).name) || key,
-    }));
-    known.set(text(id), {
-      id: text(id),
-      name: text(name) || text(id),
-      models: [...(before?.models ?? []), ...own],
-      env: texts(env).length > 0 ? texts(env) : (before?.env ?? []),
-      ...(Array.isArray(connected) && { isConnected: connected.includes(id) }),
-    });
-  }
-  return [...known.values()];
 }
 
 export function readApproval(value: unknown): Approval[] {

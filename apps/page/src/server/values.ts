@@ -21,7 +21,9 @@ export function number(value: unknown): number {
 
 /** What a person is told of anything that was thrown. */
 export function reason(error: unknown): string {
-  return (error instanceof Error ? error.message : String(error)) || "Something went wrong.";
+  const told = error instanceof Error ? error.message : String(error);
+  // The desktop app puts the name of an error's class before its message.
+  return told.replace(/^\w+Error: /, "") || "Something went wrong.";
 }
 
 /** The address of a file on the server's computer, whichever system that has. */

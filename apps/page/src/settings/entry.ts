@@ -47,7 +47,7 @@ export interface Entry {
 export function createSettings(parts: PageParts): SettingsNeeds {
   const { store, workbench } = parts;
   const server = createSettingsClient(
-    () => workbench.address,
+    () => workbench.connection.address,
     () => store.get().isOwner,
   );
   return { ...parts, server, present: new Map() };

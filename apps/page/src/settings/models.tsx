@@ -1,17 +1,18 @@
 // Keys of model providers, and those that tools of the agent use. They are kept by the server, not by this page.
 import { useState } from "preact/hooks";
 import { distinctNames } from "../model/provider-names.ts";
+import { isReal, type Provider, readUsableProviders, USABLE_PROVIDERS } from "../server/providers.ts";
 import type { SettingsClient } from "../server/settings-client.ts";
-import type { Provider } from "../server/shapes.ts";
-import { readProviders } from "../server/shapes.ts";
 import { record, text, texts } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { readOrganisationModels } from "./organisation/models-of.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
+import { ProviderKeyForm } from "./provider-key-form.tsx";
 import { useAnswer, useTask, useWatch } from "./tasks.ts";
 
 interface Keys {
-  providers: Provider[];
+  /** Providers whose key lies in the environment or with the engine, or that need none. */
+  setUpElsewhere: Provider[];
   /** Providers whose key the person has entered, with the names under which the keys are stored. */
   own: Map<string, string[]>;
   /** Stored names that belong to no provider. */
@@ -24,7 +25,7 @@ interface Keys {
 
 async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
   const [engine, configured, stored, organisation] = await Promise.all([
-    server.read(`${base}/opencode/provider`),
+    server.read(`${base}/opencode${USABLE_PROVIDERS}`),
     server.asHost("GET", "/runtime-config/providers"),
     server.asHost("GET", "/env/keys"),
     readOrganisationModels(server),
@@ -32,7 +33,7 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
   const variables = texts(record(stored).keys);
   const fromOrganisation = new Set(organisation.providers.map(({ id }) => id));
   const entries = Object.entries(record(record(configured).provider));
-  const providers = readProviders(engine);
+  const providers = readUsableProviders(engine).filter(isReal);
   const known = new Map([
     ...entries.map(([id, entry]) => [id, text(record(entry).name) || id] as const),
     ...providers.map(({ id, name }) => [id, name] as const),
@@ -47,33 +48,33 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
   const taken = new Set([...used.values()].flat());
   const others = variables.filter((name) => !taken.has(name));
   const names = distinctNames([...known].map(([id, name]) => ({ id, name })));
-  return { providers, names, own, others, fromOrganisation };
+  const setUpElsewhere = providers.filter(({ id }) => !own.has(id) && !fromOrganisation.has(id));
+  return { setUpElsewhere, names, own, others, fromOrganisation };
 }
 
-function Models({ needs: { server, workbench }, base }: EntryProps) {
+function Models({ needs: { server }, base }: EntryProps) {
   const keys = useAnswer(() => readKeys(server, base));
   useWatch(keys.reload, false);
   const task = useTask();
   const change = (act: () => Promise<unknown>) =>
     task.run(async () => {
       await act();
-      workbench.prompts.doubtModels();
       await keys.reload();
     });
   return (
     <Read answer={keys} server={server}>
-      {({ providers, names, own, others, fromOrganisation }) => (
+      {({ setUpElsewhere, names, own, others, fromOrganisation }) => (
         <>
           <Group hint="With a provider's key its models can be chosen below each message field.">
             <ProviderKeyForm
-              providers={providers}
+              base={base}
               isTaken={(id) => fromOrganisation.has(id)}
               server={server}
               done={keys.reload}
             />
           </Group>
           <Problem of={task} server={server} />
-          <Group title="Providers with a key">
+          <Group title="Your providers">
             <Items empty="None yet.">
               {[...own].map(([id, variables]) => (
                 <Item key={id} name={names.get(id) ?? id} detail={variables.join(", ")}>
@@ -86,6 +87,9 @@ function Models({ needs: { server, workbench }, base }: EntryProps) {
               ))}
               {[...fromOrganisation].map((id) => (
                 <Item key={id} name={names.get(id) ?? id} state="From your organisation" />
+              ))}
+              {setUpElsewhere.map(({ id, name }) => (
+                <Item key={id} name={names.get(id) ?? name} state="Set up elsewhere" />
               ))}
             </Items>
           </Group>
@@ -106,46 +110,6 @@ function Models({ needs: { server, workbench }, base }: EntryProps) {
         </>
       )}
     </Read>
-  );
-}
-
-interface ProviderFormProps {
-  providers: readonly Provider[];
-  isTaken: (id: string) => boolean;
-  server: SettingsClient;
-  done: () => Promise<void>;
-}
-
-function ProviderKeyForm({ providers, isTaken, server, done }: ProviderFormProps) {
-  const free = providers
-    .filter(({ id }) => !isTaken(id))
-    .sort((one, other) => one.name.localeCompare(other.name));
-  const [id, setId] = useState(free[0]?.id ?? "");
-  const [key, setKey] = useState("");
-  const task = useTask();
-  const provider = free.find((one) => one.id === id);
-  const save = async () => {
-    if (!provider) return;
-    if (await task.run(() => saveProviderKey(server, provider, key.trim()))) setKey("");
-    await done();
-  };
-  return (
-    <>
-      <Form action="Save" isComplete={Boolean(provider && key.trim())} task={task} submit={() => void save()}>
-        <div class="field">
-          <label for="provider">Provider</label>
-          <select id="provider" value={id} onChange={({ currentTarget }) => setId(currentTarget.value)}>
-            {free.map((one) => (
-              <option key={one.id} value={one.id}>
-                {one.name}
-              </option>
-            ))}
-          </select>
-        </div>
-        <Field label="Key" value={key} change={setKey} isSecret />
-      </Form>
-      <Problem of={task} server={server} />
-    </>
   );
 }
 
@@ -174,22 +138,6 @@ function ToolKeyForm({ server, done }: { server: SettingsClient; done: () => Pro
       <Problem of={task} server={server} />
     </>
   );
-}
-
-/** The key first: storing the provider makes the engine read both. */
-async function saveProviderKey(
-  server: SettingsClient,
-  { id, name, env }: Provider,
-  key: string,
-): Promise<void> {
-  const variable =
-    env.find((one) => /KEY|TOKEN/.test(one)) ?? env[0] ?? `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
-  // Some organisations allow only their own providers. Their no comes before anything is stored.
-  await server.ask("POST", "/managed-policy/evaluate", { action: "provider", input: { providerID: id } });
-  await server.asHost("PUT", "/env", { key: variable, value: key });
-  await server.asHost("PATCH", "/runtime-config/providers", {
-    provider: { [id]: { name, env: [variable] } },
-  });
 }
 
 async function removeProviderKey(

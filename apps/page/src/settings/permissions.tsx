@@ -11,15 +11,27 @@ const MODES = [
   {
     id: "default",
     name: "As usual",
-    hint: "It asks before it changes files, runs commands or leaves the folder.",
+    hint: "It changes files and runs commands without asking. It asks before it reads a .env file or names a place outside the folder.",
   },
-  { id: "approve", name: "Ask before everything", hint: "It asks before each use of a tool." },
+  {
+    id: "approve",
+    name: "Ask before everything",
+    hint: "It asks before it reads, searches or changes files, runs a command, reads the web or uses an MCP server.",
+  },
   {
     id: "run-everything",
     name: "Don't ask",
-    hint: "It changes files and runs commands at its own judgement. For folders in which nothing can be lost.",
+    hint: "It doesn't even ask before it reads a .env file or works outside the folder. For computers on which nothing can be lost.",
   },
 ] as const;
+
+const LIMITS = [
+  "Tools of plugins, the app's own among them, are used without such a question.",
+  'A command can do all that you can, also outside the folder. A line that only redirects, such as "> notes.md", empties that file without a question.',
+  "In plan mode the agent has no tools to change files, but it can run commands.",
+  '"Always allow" holds for all conversations of the workspace.',
+  "Narrower rules in the engine's settings come before the choice.",
+];
 
 const SUBJECTS = new Map([
   ["shell", "Run commands"],
@@ -69,6 +81,13 @@ function Permissions({ needs: { server }, base }: EntryProps) {
             </ul>
           )}
         </Read>
+      </Group>
+      <Group title="What no choice covers">
+        <ul class="limits">
+          {LIMITS.map((limit) => (
+            <li key={limit}>{limit}</li>
+          ))}
+        </ul>
       </Group>
       <Folders server={server} base={base} />
     </>
@@ -125,6 +144,7 @@ function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
                   </span>
                 </label>
               ))}
+              {task.isBusy && <p class="hint">The change isn't in force yet.</p>}
               {why && <p class="hint">{why}</p>}
               {refreshPending === true && <p class="hint">It holds once the agent has finished its work.</p>}
             </fieldset>

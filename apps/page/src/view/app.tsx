@@ -14,6 +14,7 @@ import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { SettingsNeeds } from "../settings/entry.ts";
 import { SignInGate } from "../settings/organisation/gate.tsx";
+import { RunModeNote } from "../settings/run-mode-note.tsx";
 import { SettingsPage } from "../settings/settings-page.tsx";
 import { TerminalPanel, useTerminalPanel } from "../terminal/panel.tsx";
 import type { Terminals } from "../terminal/terminals.ts";
@@ -70,7 +71,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
 
   const openConversation = (id: string) => {
     hideNarrowSidebar();
-    void workbench.openConversation(id);
+    void workbench.conversations.open(id);
     // It may be open already.
     returnToComposer();
   };
@@ -88,7 +89,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
     );
   }
 
-  const isEmpty = !conversationId && !sending;
+  const isEmpty = !conversationId && !sending.some((one) => !one.conversationId);
   const title = conversations.find(({ id }) => id === conversationId)?.title;
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const draftName = draftOf(workspaceId, conversationId);
@@ -141,6 +142,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
             workbench={workbench}
             openSettings={openSettings}
           />
+          {isEmpty && <RunModeNote needs={settings} state={state} />}
         </div>
         {shells && workspace && isTerminalOpen && (
           <TerminalPanel terminals={shells} workspace={workspace} close={toggleTerminal} />

@@ -5,7 +5,7 @@ import type { Memory } from "../model/memory.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { AttachButton, AttachmentList, useDrop } from "./attachments.tsx";
-import { ModelPicker, useModelChoice } from "./model-picker.tsx";
+import { ModelPicker } from "./model-picker.tsx";
 
 /** In characters. A large table would take minutes in the message field, and again at each start. */
 const LONGEST_PASTE = 200_000;
@@ -20,11 +20,10 @@ interface Props {
 }
 
 export function Composer({ draftName, state, memory, workbench, openSettings }: Props) {
-  const { phase, signIn, workspaceId, busy, conversationId, sending, changedDrafts } = state;
+  const { phase, signIn, busy, conversationId, sending, changedDrafts } = state;
   const { attachments } = workbench;
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
-  const { choice, choose } = useModelChoice({ memory, draftName, workbench, state });
   useLayoutEffect(() => {
     // A conversation also comes by itself, once its first message has arrived; by then the person may be elsewhere.
     if (document.activeElement === document.body) field.current?.focus();
@@ -62,7 +61,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     write("");
     attachments.remove(files);
     const takeBack = () => workbench.prompts.takeBack(draftName, text, files);
-    const prompt = { text, files: files.flatMap(({ file }) => file ?? []), model: choice };
+    const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
     if (!(await workbench.prompts.send(prompt, takeBack))) takeBack();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -85,9 +84,9 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     add(pasted);
   };
   const isAwaiting = awaited !== undefined;
-  const isWorking = busy.has(conversationId) || sending?.conversationId === conversationId;
+  const isWorking = busy.has(conversationId) || sending.some((one) => one.conversationId === conversationId);
   const stop = () => {
-    void workbench.stop();
+    void workbench.conversations.stop();
     field.current?.focus();
   };
   return (
@@ -123,9 +122,10 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       <div class="composer-bar">
         <AttachButton add={add} />
         <ModelPicker
-          choice={choice}
-          choose={choose}
-          load={async () => (await workbench.engineOf(workspaceId)?.providers()) ?? []}
+          models={workbench.models}
+          draftName={draftName}
+          state={state}
+          isWriting={!isEmpty}
           openSettings={() => openSettings("models")}
         />
         {isWorking && (

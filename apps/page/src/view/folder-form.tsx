@@ -4,10 +4,11 @@ import { Icon } from "../cards/icons.tsx";
 import type { Workbench } from "../model/workbench.ts";
 
 export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone?: () => void }) {
-  const [canPick, setCanPick] = useState(workbench.canPickFolder);
-  if (!canPick) return <PathForm workbench={workbench} onDone={onDone} isAsked={workbench.canPickFolder} />;
+  const [canPick, setCanPick] = useState(workbench.workspaces.canPickFolder);
+  if (!canPick)
+    return <PathForm workbench={workbench} onDone={onDone} isAsked={workbench.workspaces.canPickFolder} />;
   const pick = async () => {
-    if (await workbench.pickFolder()) onDone?.();
+    if (await workbench.workspaces.pickFolder()) onDone?.();
     else setCanPick(false);
   };
   return (
@@ -37,7 +38,7 @@ function PathForm({ workbench, onDone, isAsked }: PathProps) {
     if (!path.trim()) return;
     onDone?.();
     lastPath = path;
-    if (!(await workbench.openFolder(path.trim()))) return;
+    if (!(await workbench.workspaces.openFolder(path.trim()))) return;
     lastPath = "";
     setPath("");
   };

@@ -3,11 +3,15 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
+import { failureText, INTERRUPTED } from "../model/failure-words.ts";
+import { STOPPED } from "../server/read-message.ts";
 import type { Failure, Message, Part } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
-import { failureText, INTERRUPTED, STOPPED } from "./failure-words.ts";
 import { LongText } from "./long-text.tsx";
 import { ToolStep } from "./tool-step.tsx";
+
+const SUMMING_UP = "The conversation has become long. The agent sums it up, to make room.";
+const SUMMED_UP = "From here on the agent works with a summary of what stands above.";
 
 interface Props {
   message: Message;
@@ -23,6 +27,10 @@ export function MessageView({ message, isOver }: Props) {
     const files = parts.flatMap((part) => (part.kind === "file" ? [part.name] : []));
     return <UserMessage text={texts.join("\n")} files={files} />;
   }
+  if (message.isSummary && !failure) {
+    return <p class="stopped">{isUnfinished ? SUMMING_UP : SUMMED_UP}</p>;
+  }
+  if (parts.length === 0 && !failure) return null;
   return (
     <article class="answer" aria-label="The agent">
       {parts.map((part) => (

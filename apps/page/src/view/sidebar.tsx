@@ -59,7 +59,7 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
         ))}
         {state.hasOlderConversations && (
           <li>
-            <button type="button" onClick={() => void workbench.showOlderConversations()}>
+            <button type="button" onClick={() => void workbench.conversations.showOlder()}>
               Show older conversations
             </button>
           </li>
@@ -88,7 +88,7 @@ function Row({ conversation, isOpen, badge, isNamed, setNamed, workbench, open }
   const { id, title } = conversation;
   const rename = (title: string) => {
     setNamed("");
-    if (title) void workbench.renameConversation(id, title);
+    if (title) void workbench.conversations.rename(id, title);
   };
   return useMemo(
     () => (
@@ -141,7 +141,7 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
     act();
   };
   const remove = () => {
-    void workbench.removeConversation(id);
+    void workbench.conversations.remove(id);
     returnToComposer();
   };
   return (

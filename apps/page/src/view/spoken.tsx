@@ -1,8 +1,8 @@
 // What a screen reader says of the conversation: each new sentence of the agent, once. The conversation itself is no
 // live region, as that would read out all of it when it is opened, and a paragraph anew with each word.
 import { useRef } from "preact/hooks";
+import { failureText } from "../model/failure-words.ts";
 import type { Message } from "../server/shapes.ts";
-import { failureText } from "./failure-words.ts";
 
 const SENTENCES = /[\s\S]*(?:[.!?:…][)"*_]*\s|\n)/;
 /** What was said long ago can go. */

@@ -9,6 +9,7 @@ const STATES: Record<ToolPart["status"], string> = {
   running: "working",
   completed: "done",
   error: "failed",
+  refused: "not allowed",
 };
 
 /** `isCut`: it has no end, and nobody is at it any more. */
@@ -42,6 +43,6 @@ export function ToolStep({ part, isCut }: { part: ToolPart; isCut: boolean }) {
 
 function StepMark({ status }: { status: ToolPart["status"] }) {
   if (status === "completed") return <Icon name="check" />;
-  if (status === "error") return <Icon name="cross" />;
+  if (status === "error" || status === "refused") return <Icon name="cross" />;
   return <span class="working-dot" aria-hidden="true" />;
 }

@@ -3,18 +3,17 @@ import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { requestsHere } from "../model/requests.ts";
+import { notYetThere } from "../model/sending.ts";
 import type { State } from "../model/state.ts";
+import { forPeople } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Message } from "../server/shapes.ts";
-import { INTERRUPTED } from "./failure-words.ts";
+import { Ending, Working } from "./ending.tsx";
 import { MessageView, UserMessage } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 import { Spoken } from "./spoken.tsx";
 
 const AT_END_PX = 60;
-
-/** The engine ended before it had the last prompt. */
-const LOST = "PromptLostError";
 
 interface Props {
   state: State;
@@ -23,7 +22,9 @@ interface Props {
 
 /** One for each conversation. */
 export function Transcript({ state, workbench }: Props) {
-  const { phase, workspaceId, conversationId, messages, hasEarlier, sending, busy } = state;
+  const { phase, workspaceId, conversationId, hasEarlier, busy } = state;
+  const messages = useMemo(() => forPeople(state.messages), [state.messages]);
+  const sending = state.sending.filter((one) => one.conversationId === conversationId);
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLElement>(null);
   const isFollowing = useRef(true);
@@ -39,7 +40,7 @@ export function Transcript({ state, workbench }: Props) {
   useLayoutEffect(() => {
     isFollowing.current = true;
     toEnd();
-  }, [sending !== undefined]);
+  }, [sending.at(-1)?.id]);
   useLayoutEffect(() => {
     if (!content.current || !scroller.current) return;
     const watcher = new ResizeObserver(() => isFollowing.current && toEnd());
@@ -67,10 +68,10 @@ export function Transcript({ state, workbench }: Props) {
     isFollowing.current = false;
     heldFromEnd.current = scroller.current.scrollHeight - scroller.current.scrollTop;
     if (isCut) grow();
-    else void workbench.showEarlier();
+    else void workbench.conversations.showEarlierMessages();
   };
 
-  const { address } = workbench;
+  const { address } = workbench.connection;
   const apps = useMemo(
     () =>
       address && {
@@ -81,10 +82,9 @@ export function Transcript({ state, workbench }: Props) {
   );
   const isWaiting = requestsHere([...state.permissions, ...state.questions], state).length > 0;
   const isBusy = phase.name === "ready" && busy.has(conversationId) && !isWaiting;
-  const isWorking = sending?.conversationId === conversationId || isBusy;
+  const isWorking = sending.length > 0 || isBusy;
   const answer = messages.findLast(({ role }) => role === "assistant");
   const isStandingStill = answer !== undefined && answer.id === state.standstill && !busy.has(conversationId);
-  const failure = isStandingStill ? INTERRUPTED : messages.at(-1)?.failure?.name;
   return (
     <div class="transcript" ref={scroller} onScroll={noteScroll} data-session-surface-id={conversationId}>
       <section class="column" ref={content} aria-label="Conversation">
@@ -98,14 +98,12 @@ export function Transcript({ state, workbench }: Props) {
             <Entry key={message.id} message={message} isOver={isStandingStill || message.id !== answer?.id} />
           ))}
         </AppsPlace.Provider>
-        {sending?.conversationId === conversationId && !hasArrived(sending.after, messages) && (
-          <UserMessage text={sending.text} files={sending.files} />
-        )}
-        {!isWorking && <TryAgain failure={failure} workbench={workbench} />}
-        {isWorking && (
-          <p class="working">
-            <span class="working-dot" aria-hidden="true" /> Working
-          </p>
+        {notYetThere(sending, state.messages).map(({ id, text, files }) => (
+          <UserMessage key={id} text={text} files={files} />
+        ))}
+        {isWorking && <Working retry={busy.get(conversationId)} />}
+        {!isWorking && !isWaiting && (
+          <Ending state={state} workbench={workbench} isStandingStill={isStandingStill} />
         )}
       </section>
       <Spoken messages={messages} isNew={state.hasBegunHere} />
@@ -115,28 +113,6 @@ export function Transcript({ state, workbench }: Props) {
         </button>
       )}
     </div>
-  );
-}
-
-/** The prompt on its way is among the messages by now. */
-function hasArrived(after: string, messages: readonly Message[]): boolean {
-  const seam = messages.findIndex(({ id }) => id === after);
-  return messages.slice(seam + 1).some(({ role }) => role === "user");
-}
-
-function TryAgain({ failure, workbench }: { failure: string | undefined; workbench: Workbench }) {
-  const { lastSent } = workbench.prompts;
-  const act =
-    failure === INTERRUPTED
-      ? () => workbench.prompts.resume()
-      : failure === LOST && lastSent
-        ? () => workbench.prompts.sendAgain(lastSent)
-        : undefined;
-  if (!act) return null;
-  return (
-    <button type="button" class="try-again" onClick={() => void act()}>
-      Try again
-    </button>
   );
 }
 

@@ -19,8 +19,11 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop
     case "no-folder":
       return (
         <Panel title={`Welcome to ${appName}`}>
-          <p>Choose a folder, and the agent works in it with you.</p>
-          {workbench.canPickFolder || isOwner ? (
+          <p>
+            Choose a folder, and the agent works in it with you. It changes files and runs commands there
+            without asking, unless you tell it to ask.
+          </p>
+          {workbench.workspaces.canPickFolder || isOwner ? (
             <FolderForm workbench={workbench} />
           ) : (
             <p class="quiet-text">This server has no workspace yet. Its owner can add one.</p>
@@ -46,10 +49,10 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop
         <Panel title={`${appName} could not start`}>
           <StartFailure reason={phase.reason} />
           <div class="buttons">
-            <button type="button" class="primary" onClick={() => void workbench.restart()}>
+            <button type="button" class="primary" onClick={() => void workbench.connection.restart()}>
               Try again
             </button>
-            {workbench.canPickFolder && <FolderForm workbench={workbench} />}
+            {workbench.workspaces.canPickFolder && <FolderForm workbench={workbench} />}
             {desktop && <PreviousVersion desktop={desktop} />}
           </div>
         </Panel>
@@ -97,7 +100,7 @@ function TokenForm({ workbench }: { workbench: Workbench }) {
       class="line-form"
       onSubmit={(event) => {
         event.preventDefault();
-        if (token.trim()) workbench.signIn(token.trim());
+        if (token.trim()) workbench.connection.signIn(token.trim());
       }}
     >
       <input

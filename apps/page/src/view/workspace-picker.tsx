@@ -33,7 +33,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
               aria-current={workspace.id === workspaceId ? "true" : undefined}
               onClick={() => {
                 leave();
-                if (workspace.id !== workspaceId) workbench.selectWorkspace(workspace.id);
+                if (workspace.id !== workspaceId) workbench.workspaces.select(workspace.id);
               }}
             >
               <span class="title">{workspace.name}</span>
@@ -44,7 +44,9 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
           </div>
         ))}
         {/* In the app also while no server runs: the only workspace may be gone. */}
-        {(workbench.canPickFolder || isOwner) && <FolderForm workbench={workbench} onDone={leave} />}
+        {(workbench.workspaces.canPickFolder || isOwner) && (
+          <FolderForm workbench={workbench} onDone={leave} />
+        )}
       </div>
     </>
   );
@@ -77,7 +79,7 @@ function RemoveButton({ workspace, workbench }: { workspace: Workspace; workbenc
       title="The folder stays as it is"
       ref={button}
       onBlur={() => setSure(false)}
-      onClick={() => void workbench.removeWorkspace(workspace.id)}
+      onClick={() => void workbench.workspaces.remove(workspace.id)}
     >
       Take from the list
     </button>

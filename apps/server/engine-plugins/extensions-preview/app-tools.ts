@@ -9,7 +9,6 @@ import { defineTool, type PluginTool } from "../plugin-host.ts";
 const ANSWER_MS = 10_000;
 /** An operation such as sending a prompt ends only when its work is done. */
 const OPERATION_MS = 120_000;
-const MAX_CHARACTERS = 60_000;
 
 /** What the server can be asked, by the id that the agent gives. */
 const SERVER_READS = new Map([
@@ -68,7 +67,4 @@ async function folderInApp(directory: string, question: Question): Promise<strin
   return paths[places.indexOf(directory)] ?? directory;
 }
 
-function show(answer: unknown): string {
-  const text = JSON.stringify(answer ?? null);
-  return text.length > MAX_CHARACTERS ? `${text.slice(0, MAX_CHARACTERS)}… (cut off)` : text;
-}
+const show = (answer: unknown): string => JSON.stringify(answer ?? null);

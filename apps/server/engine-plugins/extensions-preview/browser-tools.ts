@@ -1,10 +1,10 @@
 // The built-in browser, one tool for each of its operations. The browser itself asks the user and keeps the limits.
 
-import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import type { BrowserOperation } from "@tidewell/types";
 import * as z from "zod";
 import { askApp, hasApp } from "../local-service.ts";
-import { defineTool, type PluginTool } from "../plugin-host.ts";
+import { defineTool, MAX_ANSWER_BYTES, type PluginTool } from "../plugin-host.ts";
 
 /** The browser's own limits are paused while the user thinks about a question. */
 const ANSWER_MS = 5 * 60_000;
@@ -21,10 +21,13 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
     { url: z.string().optional(), to: z.enum(["back", "forward", "reload"]).optional(), tabId },
   ],
   observe: [
-    "Shows what a person can see and use on the page.",
+    'Shows what a person can see and use on the page. Code and fields of several lines stand line by line behind "| ", exactly as they are.',
     {
       tabId,
-      maxCharacters: z.int().max(100_000).optional(),
+      maxCharacters: z
+        .int()
+        .optional()
+        .describe("How much to show at most; `next` says where the rest begins"),
       from: z
         .union([z.int(), z.string()])
         .optional()
@@ -33,8 +36,14 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
   ],
   click: ["Clicks on an element.", { ref, observation, tabId }],
   type: [
-    "Writes text into a field.",
-    { ref, observation, text: z.string(), submit: z.boolean().optional().describe("Press Enter afterwards") },
+    "Writes text into a field, in place of all that it holds: read a long one to its end first. In an editor of formatted text it replaces what is marked, or else adds at the end.",
+    {
+      ref,
+      observation,
+      text: z.string(),
+      submit: z.boolean().optional().describe("Press Enter afterwards"),
+      tabId,
+    },
   ],
   press: ['Presses a key such as "Enter" or "Control+A".', { key: z.string(), tabId }],
   close: ["Closes a tab.", { tabId: z.string() }],
@@ -53,12 +62,25 @@ export function browserTools(): Record<string, PluginTool> {
       args,
       async run(input, { sessionID, signal }) {
         const body = { sessionId: sessionID, operation, args: input };
-        const answer = await askApp("/browser/task", { body, ms: ANSWER_MS, signal });
-        const isMissing = ensurePlainObject(answer).code === "browser_unavailable";
-        return isMissing ? "The built-in browser is not available." : JSON.stringify(answer);
+        const answer = ensurePlainObject(await askApp("/browser/task", { body, ms: ANSWER_MS, signal }));
+        if (answer.code === "browser_unavailable") return "The built-in browser is not available.";
+        return showAnswer(answer, Math.max(0, Math.trunc(Number(input.from) || 0)));
       },
     });
     return [`tidewell_browser_${operation}`, tool] as const;
   });
   return Object.fromEntries(tools);
+}
+
+/**
+ * A page's text that is too long ends earlier, and `next` with it. Whatever else is too long loses its end, so the
+ * warning about whose words they are comes first.
+ */
+function showAnswer(answer: JsonRecord, from: number): string {
+  const shown = JSON.stringify({ trust: answer.trust, ...answer });
+  const bytes = Buffer.byteLength(shown);
+  const text = asText(answer.text);
+  if (bytes <= MAX_ANSWER_BYTES || !text || !("next" in answer)) return shown;
+  const length = Math.floor((text.length * MAX_ANSWER_BYTES * 0.95) / bytes);
+  return showAnswer({ ...answer, text: text.slice(0, length), next: from + length }, from);
 }

@@ -10,7 +10,7 @@ export interface ActionCall {
   action: string;
   args: JsonRecord;
   /** Where relative paths begin, and in which workspace results are put. */
-  context: { directory: string; worktree: string };
+  context: { directory: string };
 }
 
 export function callAction(call: ActionCall, signal?: AbortSignal): Promise<unknown> {

@@ -11,27 +11,29 @@ import { DRAFT_ACTION, type GmailDrafts } from "./gmail-drafts.ts";
 const LIST_MS = 2000;
 
 /** Without a server there are none; the next reload of the engine asks again. */
-export async function actionTools(drafts: GmailDrafts): Promise<Record<string, PluginTool>> {
+export async function actionTools(
+  directory: string,
+  drafts: GmailDrafts,
+): Promise<Record<string, PluginTool>> {
   const answer = await askServer("/experimental/extensions/actions", { ms: LIST_MS }).catch(() => undefined);
   const { actions } = ensurePlainObject(answer);
   const listed = Array.isArray(actions) ? actions.filter(isRecord) : [];
   return Object.fromEntries(
-    listed.map((one) => [`${one.extensionId}_${one.action}`, actionTool(one, drafts)]),
+    listed.map((one) => [`${one.extensionId}_${one.action}`, actionTool(one, directory, drafts)]),
   );
 }
 
-function actionTool(listed: JsonRecord, drafts: GmailDrafts): PluginTool {
+function actionTool(listed: JsonRecord, directory: string, drafts: GmailDrafts): PluginTool {
   const [extensionId, action] = [asText(listed.extensionId), asText(listed.action)];
   return {
     description: asText(listed.description),
     args: argsOf(listed.inputSchema),
-    async run(given, { sessionID, directory, worktree, signal }) {
+    async run(given, { sessionID, signal }) {
       const args = ensurePlainObject(given);
-      const context = { directory, worktree };
       const answer =
         action === DRAFT_ACTION
-          ? drafts.create(sessionID, args, context)
-          : callAction({ extensionId, action, args, context }, signal);
+          ? drafts.create(sessionID, args)
+          : callAction({ extensionId, action, args, context: { directory } }, signal);
       return JSON.stringify(await answer);
     },
   };

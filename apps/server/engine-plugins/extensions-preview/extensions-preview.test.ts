@@ -108,11 +108,7 @@ test("the app's window and browser are driven for the conversation that asks, un
   await expect(engine.run("tidewell_browser_open", {})).rejects.toThrow();
 
   const stop = new AbortController();
-  const click = engine.run(
-    "tidewell_browser_click",
-    { ref: "e1", observation: "o1" },
-    { sessionID: "ses_1", abort: stop.signal },
-  );
+  const click = engine.run("tidewell_browser_click", { ref: "e1", observation: "o1" }, stop.signal);
   await until(() => calls.at(-1)?.body.operation === "click");
   stop.abort();
   await expect(click).rejects.toThrow(/abort/i);
@@ -161,6 +157,8 @@ interface Draft {
   answer?: object;
 }
 
+const actionCalls = () => calls.filter(({ path }) => path.endsWith("/call"));
+
 /** The cloud's tool has answered a call for a draft. */
 function finishDraft(engine: Awaited<ReturnType<typeof startPlugin>>, draft: Draft = {}) {
   const { sessionID = "ses_1", callID = "call_1" } = draft;
@@ -170,12 +168,9 @@ function finishDraft(engine: Awaited<ReturnType<typeof startPlugin>>, draft: Dra
     body: { to: ["a@b.example", "c@d.example"], subject: "Plan", attachments: [{ path: "plan.txt" }] },
     ...draft.args,
   };
-  const call = { tool: CAPABILITY, sessionID, callID };
+  const call = { tool: CAPABILITY, sessionID, callID, args };
   const output = { content: [{ type: "text", text: JSON.stringify(answer) }] };
-  return engine
-    .trigger("tool.execute.before", call, { args })
-    .then(() => engine.trigger("tool.execute.after", call, output))
-    .then(() => output.content[0]?.text);
+  return engine.trigger("tool.execute.after", call, output).then(() => output.content[0]?.text);
 }
 
 test("a Gmail draft with files is made by the server, once", async () => {
@@ -192,12 +187,11 @@ test("a Gmail draft with files is made by the server, once", async () => {
       paths: ["plan.txt"],
     },
   });
-  const made = calls.length;
   await expect(finishDraft(engine)).rejects.toThrow("already attempted");
   await expect(finishDraft(engine, { callID: "call_2" })).rejects.toThrow("already attempted");
-  await engine.trigger("event", { event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
+  await engine.endTurn();
   await expect(finishDraft(engine)).rejects.toThrow("already attempted");
-  expect(calls).toHaveLength(made);
+  expect(actionCalls()).toHaveLength(1);
   // The user wants the same draft again.
   expect(await finishDraft(engine, { callID: "call_3" })).toContain("draft_1");
 });
@@ -210,14 +204,14 @@ test.each<[string, Draft]>([
 ])("no draft is made when %s", async (_, draft) => {
   await withServer(() => ({}));
   const engine = await startPlugin(plugin);
-  const made = calls.length;
   await finishDraft(engine, draft);
-  expect(calls).toHaveLength(made);
+  expect(actionCalls()).toEqual([]);
 });
 
 test("a draft that was stopped may exist; one that was refused does not", async () => {
   let refusal: { status: number; code: string; message: string; details?: object } | undefined;
-  await withServer((_call, response) => {
+  await withServer(({ path }, response) => {
+    if (!path.endsWith("/call")) return {};
     if (!refusal) return undefined;
     response.statusCode = refusal.status;
     return refusal;
@@ -226,8 +220,7 @@ test("a draft that was stopped may exist; one that was refused does not", async 
   const stopped = finishDraft(engine);
   const outcome = expect(stopped).rejects.toThrow("creation outcome unknown; verify drafts before retrying");
   await until(() => calls.at(-1)?.path.endsWith("/call"));
-  const idle = { type: "session.status", properties: { sessionID: "ses_1", status: { type: "idle" } } };
-  await engine.trigger("event", { event: idle });
+  await engine.endTurn();
   await outcome;
 
   refusal = { status: 409, code: "cloud_not_connected", message: "Connect first" };
@@ -239,4 +232,19 @@ test("a draft that was stopped may exist; one that was refused does not", async 
   refusal = { ...failed, status: 504 };
   await expect(finishDraft(engine, { callID: "call_5" })).rejects.toThrow("outcome unknown");
   await expect(finishDraft(engine, { callID: "call_6" })).rejects.toThrow("already attempted");
+});
+
+test("a whole result is stored only for an App, and only up to a size", async () => {
+  await withServer(() => ({ showing: ["shop_chart"], hidden: [] }));
+  const { trigger } = await startPlugin(plugin);
+  const stored = async (tool: string, text: string) => {
+    const output = { content: [], _meta: { text }, metadata: undefined };
+    await trigger("tool.execute.after", { tool }, output);
+    return output.metadata;
+  };
+  expect(await stored("shop_chart", "a")).toEqual({
+    mcpApp: { result: { content: [], _meta: { text: "a" } } },
+  });
+  expect(await stored("shop_chart", "ä".repeat(600_000))).toEqual({ mcpApp: { isTooLarge: true } });
+  expect(await stored("shop_search", "a")).toBeUndefined();
 });

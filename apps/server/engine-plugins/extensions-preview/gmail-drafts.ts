@@ -25,17 +25,22 @@ export class GmailDrafts {
   readonly #calls = new Set<string>();
 
   constructor(directory: string) {
-    this.#context = { directory, worktree: directory };
+    this.#context = { directory };
   }
 
   /** Fails when the same draft was already attempted in this turn. */
-  async create(sessionID: string, args: JsonRecord, context = this.#context): Promise<unknown> {
+  async create(sessionID: string, args: JsonRecord): Promise<unknown> {
     const turn = this.#turns.get(sessionID) ?? { drafts: new Set(), stop: new AbortController() };
     this.#turns.set(sessionID, turn);
     const draft = JSON.stringify(args);
     if (turn.drafts.has(draft)) throw alreadyAttempted();
     turn.drafts.add(draft);
-    const call = { extensionId: "tidewell-cloud-uploads", action: DRAFT_ACTION, args, context };
+    const call = {
+      extensionId: "tidewell-cloud-uploads",
+      action: DRAFT_ACTION,
+      args,
+      context: this.#context,
+    };
     return callAction(call, turn.stop.signal).catch((error) => {
       if (!wasRefused(error)) {
         throw new Error("Gmail draft creation outcome unknown; verify drafts before retrying.", {

@@ -32,6 +32,11 @@ export class Guidance {
     return parts.filter((part) => part !== "").join("\n\n");
   }
 
+  /** The person may sign in or out before the next turn. */
+  forget(): void {
+    this.#state = undefined;
+  }
+
   #connection(): Promise<string> {
     if (!this.#state || this.#state.until < Date.now()) {
       this.#state = { until: Date.now() + STATE_MS, text: describeConnection(this.#directory) };

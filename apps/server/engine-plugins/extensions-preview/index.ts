@@ -5,14 +5,19 @@ import { browserTools } from "./browser-tools.ts";
 import { actionTools } from "./extension-actions.ts";
 import { GmailDrafts } from "./gmail-drafts.ts";
 import { Guidance } from "./guidance.ts";
+import { mcpApps } from "./mcp-apps.ts";
 
 export default definePlugin(async ({ directory }) => {
   const drafts = new GmailDrafts(directory);
   const guidance = new Guidance(directory);
   return {
-    tools: { ...appTools(directory), ...browserTools(), ...(await actionTools(drafts)) },
+    tools: { ...appTools(directory), ...browserTools(), ...(await actionTools(directory, drafts)) },
     guidance: () => guidance.text(),
     afterTool: drafts.afterTool,
-    onIdle: (sessionID) => drafts.end(sessionID),
+    ...mcpApps(directory),
+    onIdle(sessionID) {
+      drafts.end(sessionID);
+      guidance.forget();
+    },
   };
 });

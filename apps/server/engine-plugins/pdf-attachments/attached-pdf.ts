@@ -1,4 +1,4 @@
-// One PDF that the user attached to a prompt, as the model gets it: its text marked by page, and images of its pages.
+// One PDF that the user attached or a tool gave, as the model gets it: its text marked by page, and images of its pages.
 import {
   type DerivedPdf,
   derivePdf,
@@ -11,11 +11,20 @@ import {
 
 export const PAGE_TOOL = "tidewell_pdf_pages";
 
-/** A longer text would leave most models no room to think, and the conversation no way on. */
-const MAX_CHARACTERS = 300_000;
+export type Origin = "user" | "tool";
+
+/**
+ * How much the model gets unasked. A longer text would leave most models no room to think, and the conversation no way
+ * on; and the agent may read a whole folder of documents.
+ */
+const SHARES: Record<Origin, { characters: number; images: number; opening: string }> = {
+  user: { characters: 300_000, images: EAGER_RENDERED_PAGES, opening: "The user attached" },
+  tool: { characters: 48_000, images: 3, opening: "This is" },
+};
 
 export interface AttachedPdf {
   name: string;
+  origin: Origin;
   bytes: Uint8Array;
   /** Where copies for people are kept; null when there is no place for them. */
   root: string | null;
@@ -32,57 +41,64 @@ export interface PageImage {
   url: string;
 }
 
-/** A workspace that can't take the copies, or a page that can't be drawn, still leaves the text. */
+/**
+ * A workspace that can't take the copies, or a page that can't be drawn, still leaves the text. Of what the agent merely
+ * looks at nobody needs copies, nor more images than are shown.
+ */
 export async function openPdf(
-  name: string,
-  bytes: Uint8Array,
+  file: Pick<AttachedPdf, "name" | "origin" | "bytes">,
   folder: string,
   canSeeImages: boolean,
 ): Promise<Omit<AttachedPdf, "late">> {
+  const isAttached = file.origin === "user";
   const open = async (root: string | null, hasImages: boolean) => {
-    const derived = await derivePdf(root, name, bytes, { renderPages: hasImages });
-    return { name, bytes, root, hasImages, derived };
+    const derived = await derivePdf(root, file.name, file.bytes, { renderPages: hasImages && isAttached });
+    return { ...file, root, hasImages, derived };
   };
-  return open(folder || null, canSeeImages)
+  return open((isAttached && folder) || null, canSeeImages)
     .catch(() => open(null, canSeeImages))
     .catch(() => open(null, false));
 }
 
 /** The document in words; `shown` are the pages whose images follow. */
-export function describePdf({ name, hasImages, derived }: AttachedPdf, shown: readonly number[]): string {
-  const { loadError, pageCount, pagesWithoutText, renderedPages, text } = derived;
-  if (loadError !== null) return `The user attached "${name}", which can't be read. ${loadError}`;
-  const isRendered = (number: number) => renderedPages.some(({ page }) => page === number);
-  const lines = [`The user attached the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
+export function describePdf(pdf: AttachedPdf, shown: readonly number[]): string {
+  const { name, origin, hasImages, derived, late } = pdf;
+  const { characters, images, opening } = SHARES[origin];
+  const { loadError, pageCount, pagesWithoutText, text } = derived;
+  if (loadError !== null) return `${opening} "${name}", which can't be read. ${loadError}`;
+  const lines = [`${opening} the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
   if (shown.length > 0) lines.push(`Images of ${listPages(shown)} follow its text.`);
-  const missing = hasImages ? firstPageNumbers(pageCount).filter((page) => !isRendered(page)) : [];
+  const drawn = firstPages(pdf).filter((page) => !late.has(page));
+  const missing = shareOfPages(pdf).filter((page) => !drawn.includes(page));
   if (missing.length > 0)
     lines.push(`The image of ${listPages(missing)} is missing: it could not be drawn in time.`);
-  if (hasImages && pageCount > EAGER_RENDERED_PAGES) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
+  if (hasImages && pageCount > images) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
   if (pagesWithoutText.length > 0) {
     const advice = hasImages ? "look at the image" : "you can't read it, so say that";
     lines.push(`There is no text on ${listPages(pagesWithoutText)}: ${advice}.`);
   }
-  const end = text.length > MAX_CHARACTERS ? text.lastIndexOf("\n--- page ", MAX_CHARACTERS) : text.length;
+  const end = text.length > characters ? text.lastIndexOf("\n--- page ", characters) : text.length;
   if (end < text.length)
     lines.push(`Its text is cut off; call ${PAGE_TOOL} for the pages after the last one here.`);
   return `${lines.join(" ")}\n\n${text.slice(0, end)}`;
 }
 
-function firstPageNumbers(pageCount: number): number[] {
-  return Array.from({ length: Math.min(pageCount, EAGER_RENDERED_PAGES) }, (_, index) => index + 1);
+/** The pages that come with the document itself. Those of an attached one have had their time already. */
+export function firstPages(pdf: AttachedPdf): number[] {
+  const rendered = pdf.derived.renderedPages.map(({ page }) => page);
+  return shareOfPages(pdf).filter((page) => pdf.origin === "tool" || rendered.includes(page));
 }
 
-/** The pages that come with the document itself. */
-export function firstPages({ derived }: AttachedPdf): number[] {
-  return derived.renderedPages.map(({ page }) => page).filter((page) => page <= EAGER_RENDERED_PAGES);
+function shareOfPages({ derived, origin, hasImages }: AttachedPdf): number[] {
+  const length = hasImages ? Math.min(derived.pageCount, SHARES[origin].images) : 0;
+  return Array.from({ length }, (_, index) => index + 1);
 }
 
 /** Those that are not at hand are rendered; one that takes too long is missing. */
 export async function imagesOf(pdf: AttachedPdf, pages: readonly number[]): Promise<PageImage[]> {
   const wanted = pages.filter((page) => !pdf.late.has(page));
   if (!pdf.hasImages || wanted.length === 0) return [];
-  const derived = await renderPdfPages(pdf.root, pdf.derived, pdf.bytes, wanted);
+  const derived = await renderPdfPages(pdf.root, pdf.derived, pdf.bytes, wanted).catch(() => pdf.derived);
   const images = derived.renderedPages.flatMap((rendered) => {
     const { page, mime } = rendered;
     const image = wanted.includes(page) && pageImageOf(derived, rendered);

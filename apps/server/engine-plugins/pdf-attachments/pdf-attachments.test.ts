@@ -1,4 +1,4 @@
-import { symlink } from "node:fs/promises";
+import { readdir, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { type FixturePage, makePdf } from "../../../../packages/pdf-attachments/pdf.fixture.ts";
@@ -45,10 +45,29 @@ test("a page that takes far too long is waited for once, not at every step", asy
   expect(parts[0]).toContain("The image of page 2 is missing");
   expect(parts[0]).not.toContain("other pages");
   expect(await engine.run("tidewell_pdf_pages", { pages: [2] })).toContain("could not be drawn in time");
-  await engine.trigger("event", { event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
+  await engine.endTurn();
   const start = performance.now();
   expect((await promptWith(engine, pdf, { pages: [2] })).attached).toEqual([[]]);
   expect(performance.now() - start).toBeLessThan(LIMITS.RENDER_TIME_BUDGET_MS + LIMITS.PAGE_GRACE_MS);
+});
+
+test("a page that was asked for stays that of its document when the agent reads another", async () => {
+  const folder = await temporaryFolder();
+  const engine = await startPlugin(plugin, folder);
+  const done = (tool: string, input: object, attachments: object[] = []) => ({
+    ...{ type: "tool", tool },
+    state: { status: "completed", input, output: "Done", attachments },
+  });
+  const read = (name: string, length: number) => {
+    const pdf = makePdf(Array.from({ length }, (): FixturePage => ({ lines: [name], size: [200, 800] })));
+    const url = `data:application/pdf;base64,${pdf.toString("base64")}`;
+    return done("read", { filePath: `/data/${name}` }, [{ id: name, type: "file", url }]);
+  };
+  const parts = [read("long.pdf", 5), done("tidewell_pdf_pages", { pages: [5] }), read("short.pdf", 1)];
+  await engine.trigger("experimental.chat.messages.transform", {}, { messages: [{ info: {}, parts }] });
+  expect(parts.map(({ state }) => state.attachments.length)).toEqual([3, 1, 1]);
+  expect(parts[2]?.state.output).toContain('the PDF "short.pdf" with 1 page');
+  expect(await readdir(folder)).toEqual([]);
 });
 
 test("a long text is cut between two pages", async () => {

@@ -4,6 +4,11 @@ import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { parseJsonOrNothing } from "@tidewell/base/values.ts";
+import {
+  type RefusedSettings,
+  readRefusedSettings,
+  withoutQuotedSettings,
+} from "@tidewell/types/refused-settings.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
@@ -48,7 +53,20 @@ export interface EngineAnswer {
   text: string | null;
 }
 
+/** The engine serves nothing in the folder, so nothing runs or waits there. */
+export class RefusedSettingsError extends Error {
+  readonly refused: RefusedSettings;
+
+  constructor(refused: RefusedSettings) {
+    super(`The engine refuses the settings in ${refused.file}`);
+    this.refused = refused;
+  }
+}
+
 const DEFAULT_MAX_BYTES = 64 * 1024;
+
+/** The limits of a call about what runs and waits in an engine. The first one about a folder takes many seconds. */
+export const ACTIVITY_PROBE = { timeoutMs: 15_000, maxBytes: 16 * 1024 * 1024 };
 
 /** The address of an engine process, for calls about a folder. */
 export function engineAddress(
@@ -94,7 +112,12 @@ export async function readEngineJson(
   path: string,
   call: EngineCall = {},
 ): Promise<unknown> {
-  const { ok, status, text } = await callEngine(address, path, call);
+  return jsonOfAnswer(await callEngine(address, path, call), path);
+}
+
+export function jsonOfAnswer({ ok, status, text }: EngineAnswer, path: string): unknown {
+  const refused = ok ? undefined : readRefusedSettings(parseJsonOrNothing(text ?? ""));
+  if (refused) throw new RefusedSettingsError(refused);
   if (!ok) throw new Error(`The engine answered ${path} with status ${status}`);
   if (text === null) throw new Error(`The engine's answer to ${path} cannot be read`);
   return JSON.parse(text);
@@ -103,7 +126,8 @@ export async function readEngineJson(
 /** What an engine gave as the reason of a refusal: its JSON value, else its text. It may repeat a credential. */
 export function errorBody(text: string | null): unknown {
   const trimmed = text?.trim() || null;
-  return sanitizeDiagnosticValue(trimmed && (parseJsonOrNothing(trimmed) ?? trimmed));
+  const body = trimmed && (parseJsonOrNothing(trimmed) ?? trimmed);
+  return sanitizeDiagnosticValue(withoutQuotedSettings(body) ?? body);
 }
 
 /** As soon as the engine has answered with headers; the signal then still ends the body. */

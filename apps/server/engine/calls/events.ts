@@ -1,7 +1,8 @@
 // The engine's own stream of events from all folders, for readers inside the server.
 import { sleep } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
-import { BoundedSseFrameBuffer } from "../../platform/http/sse-frame-buffer.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import { type EngineAddress, sendCall } from "./call.ts";
 import { chunksOf, discardBody } from "./request.ts";
 
@@ -24,6 +25,21 @@ export async function followEngineEvents(follower: EngineEventFollower): Promise
     await readStream(follower).catch(() => {});
     await sleep(reconnectMs(), signal);
   }
+}
+
+export interface EngineEvent {
+  directory: string;
+  type: string;
+  properties: JsonRecord;
+}
+
+export function parseEngineEvent(frame: string): EngineEvent | undefined {
+  const event = parseSsePayload(frame);
+  if (!isRecord(event) || !isRecord(event.payload) || !isRecord(event.payload.properties)) return undefined;
+  const { directory } = event;
+  const { type, properties } = event.payload;
+  if (typeof directory !== "string" || typeof type !== "string") return undefined;
+  return { directory, type, properties };
 }
 
 async function readStream({ address, onFrame, signal, fetch }: EngineEventFollower): Promise<void> {

@@ -1,11 +1,13 @@
 // Which headers travel to an engine, and how a request is pinned to one workspace's folder.
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
+import { isMisreadByEngine } from "../../platform/model/engine-directory.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 
 /** By lower-case name. */
 export type EngineHeaders = Map<string, string>;
 
 const DIRECTORY_HEADER = "x-opencode-directory";
+const WORKSPACE_HEADER = "x-opencode-workspace";
 
 /** The client's business with this server, or true of its connection only. */
 const DROPPED_HEADERS = new Set([
@@ -47,13 +49,20 @@ export function scopeWorkspaceOpencodeRequest(
 ): { headers: EngineHeaders; search: string } {
   const scoped = new Map(headers);
   scoped.delete(DIRECTORY_HEADER);
-  const query = new URLSearchParams(search);
-  query.delete("directory");
+  scoped.delete(WORKSPACE_HEADER);
+  const query = new URLSearchParams([...new URLSearchParams(search)].filter(([name]) => !namesFolder(name)));
   if (directory !== null) {
-    scoped.set(DIRECTORY_HEADER, buildOpencodeDirectoryHeader(directory));
-    query.append("directory", directory);
+    // Clients are refused such a folder. Escaped, the server's own calls about it at least reach no other one.
+    const named = isMisreadByEngine(directory) ? encodeURIComponent(directory) : directory;
+    scoped.set(DIRECTORY_HEADER, buildOpencodeDirectoryHeader(named));
+    query.append("directory", named);
   }
   return { headers: scoped, search: query.size > 0 ? `?${query}` : "" };
+}
+
+/** Below "/api", `location[directory]` wins over `directory` and the header; `workspace` is a place that the engine keeps. */
+export function namesFolder(parameter: string): boolean {
+  return /^(?:directory|location|workspace)(?:$|\[)/.test(parameter);
 }
 
 /** Headers carry ASCII only. */

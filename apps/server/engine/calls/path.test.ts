@@ -12,6 +12,14 @@ test.each([
   ["/opencode2/api/experimental/session/a/x", { isExperimental: true, sessionId: "a", rest: ["x"] }],
   ["/opencode/session/a/%2E%2E%2Fb", { isAmbiguous: true }],
   ["/opencode/session/a%2Fb", { isAmbiguous: true }],
+  ["/opencode//Session/a%2F..%2Fb", { isAmbiguous: true }],
+  ["/opencode/Global/%43onfig/", { plain: "/global/config" }],
+  ["/opencode/s%E2%84%AAill", { plain: "/skill" }],
+  [
+    "/opencode/API/Session/ses_Ab/PERMISSION/per_Cd/Reply",
+    { sessionId: "ses_Ab", rest: ["permission", "per_Cd", "reply"] },
+  ],
+  ["/opencode/session/session/Abort", { sessionId: "session", rest: ["abort"] }],
   ["/opencode/session/a/%2E%2E%2Fstatus", { isAmbiguous: true }],
 ])("%s names %o", (path, facts) => {
   expect(readEnginePath(path)).toMatchObject(facts);

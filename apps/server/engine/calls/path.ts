@@ -1,12 +1,13 @@
 // What a path below an engine mount names. Everybody who tells requests apart asks here: access depends on it.
 
 import { posix } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 
 export interface EnginePath {
   /** The engine's own path without closing slashes, with its escapes as received. */
   text: string;
-  /** The same as the most lenient engine could read it: no escape and no repeated slash hides a name. */
+  /** The same as the most lenient engine could read it: one spelling for all that reach the same route. */
   plain: string;
   /** Below "/api". */
   isScoped: boolean;
@@ -21,6 +22,9 @@ export interface EnginePath {
 
 const MOUNT = /^\/opencode(?:2(?=\/|$))?/;
 
+/** What follows one of these is an id, whose letter case counts. */
+const BEFORE_ID = new Set(["session", "message", "permission", "question", "form", "auth", "provider"]);
+
 /** One request asks several times. */
 let last = readPath("");
 
@@ -28,6 +32,11 @@ let last = readPath("");
 export function readEnginePath(proxyPath: string): EnginePath {
   if (proxyPath !== last.proxyPath) last = readPath(proxyPath);
   return last;
+}
+
+/** The engine reads ";" as "?": what follows would be parameters that nobody has seen, and swallow the folder's. */
+export function assertOnlyPath(proxyPath: string): void {
+  if (proxyPath.includes(";")) throw new ApiError(400, "invalid_path", "Invalid URL path");
 }
 
 /** The engine's own path, to be sent as received. */
@@ -51,18 +60,25 @@ function readPath(proxyPath: string): EnginePath & { proxyPath: string } {
   return { proxyPath, text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous };
 }
 
-/** Malformed escapes stay as they are. */
+/** The engine decodes a path, skips repeated slashes and finds its routes in any letter case. */
 function plainPath(text: string): string {
-  if (!text.includes("%") && !text.includes("//")) return text;
-  return posix.normalize(decoded(text)).replace(/(?<=.)\/+$/, "");
+  const path = text.includes("%") || text.includes("//") ? posix.normalize(decoded(text)) : text;
+  let isId = false;
+  const names = (withoutTrailingSlashes(path) || "/").split("/").map((segment) => {
+    const name = isId ? segment : segment.toLowerCase();
+    isId = !isId && BEFORE_ID.has(name);
+    return name;
+  });
+  return names.join("/");
 }
 
 /** As an engine reads it that splits the path first and decodes the id afterwards. */
 function literalSessionId(text: string): string | undefined {
-  const id = /^\/(?:api\/(?:experimental\/)?)?session\/([^/]+)/.exec(text)?.[1];
+  const id = /^\/+(?:api\/+(?:experimental\/+)?)?session\/+([^/]+)/i.exec(text)?.[1];
   return id && decoded(id);
 }
 
+/** Malformed escapes stay as they are. */
 function decoded(text: string): string {
   return text.replace(/(?:%[0-9a-f]{2})+/gi, (escapes) => {
     try {

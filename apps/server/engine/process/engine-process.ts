@@ -8,6 +8,20 @@ import { createManagedProcessClose, type ManagedProcessClose } from "./process-c
 /** A program that the engine started may hold its output pipes open after its end. */
 const LAST_OUTPUT_MS = 1000;
 
+/** The process ids of the living engines that lead a group of their own. */
+const ownGroups = new Set<number>();
+
+/** For a server that ends without having closed them: what the terminal would have done in one group. */
+export function endOwnGroups(): void {
+  for (const pid of ownGroups) {
+    try {
+      process.kill(-pid, "SIGTERM");
+    } catch {
+      // It may have ended at this very moment.
+    }
+  }
+}
+
 export interface EngineProcessOptions {
   command: string;
   args: string[];
@@ -19,6 +33,8 @@ export interface EngineProcessOptions {
   record?: EngineRecord;
   /** Matches the line of standard output that names the engine's address. Standard error is not believed. */
   announcement: RegExp;
+  /** Keeps Ctrl+C in the server's terminal from it, which would end it before the server can wind it down. */
+  ownGroup?: boolean;
   termTimeoutMs?: number;
   killTimeoutMs?: number;
 }
@@ -49,8 +65,20 @@ export class EngineProcess implements ManagedProcessClose {
   constructor(options: EngineProcessOptions) {
     const { command, args, cwd, env, url, authProbe, record } = options;
     record?.expect(url, authProbe);
-    const child = spawn(command, args, { cwd, env, stdio: ["ignore", "pipe", "pipe"], windowsHide: true });
-    record?.started(child.pid);
+    const detached = options.ownGroup === true && process.platform !== "win32";
+    const child = spawn(command, args, {
+      cwd,
+      env,
+      detached,
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    const { pid } = child;
+    record?.started(pid);
+    if (detached && pid !== undefined) {
+      ownGroups.add(pid);
+      child.once("exit", () => ownGroups.delete(pid));
+    }
     this.#child = child;
     this.#finished = new Promise((resolve, reject) => {
       // `on` and not `once`: a later error without a listener would end the server.

@@ -1,7 +1,10 @@
+import { spawnSync } from "node:child_process";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
-import { tmpdir } from "node:os";
-import { delimiter, dirname, relative } from "node:path";
+import { hostname, tmpdir } from "node:os";
+import { delimiter, dirname, join, relative } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "./engine-output.ts";
 import { findFreePort } from "./free-port.ts";
@@ -89,7 +92,27 @@ describe("a started engine", () => {
     expect(await home.log<ReceivedSignal>("signals")).toMatchObject([{ signal: "SIGTERM" }]);
   });
 
+  it("waits for no lock that an ended engine has left, and leaves none", async () => {
+    const state = await temporaryFolder();
+    const locks = join(state, "opencode", "locks");
+    const lock = async (name: string, pid: number | null, host = hostname()) => {
+      await mkdir(join(locks, name), { recursive: true });
+      await writeFile(join(locks, name, "meta.json"), JSON.stringify({ pid, hostname: host }));
+    };
+    const ended = spawnSync("true").pid;
+    await lock("left.lock", ended);
+    await lock("held.lock", process.pid);
+    await lock("elsewhere.lock", ended, "another-computer");
+    const engine = await start([], { env: { XDG_STATE_HOME: state } });
+    expect(await readdir(locks)).toEqual(["elsewhere.lock", "held.lock"]);
+    await lock("own.lock", engine.pid);
+    await engine.close();
+    expect(await readdir(locks)).toEqual(["elsewhere.lock", "held.lock"]);
+  });
+
   it("gets credentials of its own but none of the server's own secrets", async () => {
+    for (const name of Object.keys(process.env))
+      if (/_proxy$|^npm_config_/i.test(name)) vi.stubEnv(name, undefined);
     vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "key");
     vi.stubEnv("TIDEWELL_HOST_TOKEN", "host");
     vi.stubEnv("TIDEWELL_CONTROL_TOKEN", "control");
@@ -114,9 +137,12 @@ describe("a started engine", () => {
     expect(engine.execution.env).toEqual([
       { name: "DEV_ENGINE_DIR", value: home.path, redacted: false },
       { name: "npm_config_audit", value: "false", redacted: false },
+      { name: "npm_config_fetch_retries", value: "0", redacted: false },
+      { name: "npm_config_fetch_timeout", value: "10000", redacted: false },
       { name: "OPENCODE_CONFIG", value: "/config", redacted: false },
       { name: "OPENCODE_SERVER_PASSWORD", value: "<redacted>", redacted: true },
       { name: "OPENCODE_SERVER_USERNAME", value: "<redacted>", redacted: true },
+      { name: "TIDEWELL_OWN_NPM_SETTINGS", value: expect.any(String), redacted: false },
       { name: "TIDEWELL_SERVER_TOKEN", value: "<redacted>", redacted: true },
     ]);
   });

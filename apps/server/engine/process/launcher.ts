@@ -5,6 +5,8 @@ import { serverUrl } from "@tidewell/base/http-url.ts";
 import { EngineProcess } from "./engine-process.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { findFreePort } from "./free-port.ts";
+import { removeLeftLocks } from "./left-locks.ts";
+import { npmSettings, proxyExceptions } from "./network-environment.ts";
 import type { ManagedProcessClose } from "./process-close.ts";
 import { buildEngineAuthProbeHeader } from "./registry.ts";
 import {
@@ -13,6 +15,7 @@ import {
   ManagedOpencodeExitError,
   ManagedOpencodeTimeoutError,
 } from "./startup.ts";
+import { windDown } from "./wind-down.ts";
 
 export const WARM_START_TIMEOUT_MS = 30_000;
 /** The first start after an installation: the system still scans the program, the engine loads packages. */
@@ -30,6 +33,8 @@ export interface EngineSpawnTemplate {
   runtimeConfigPath: string;
   env: Record<string, string>;
   variables?: EngineVariables;
+  /** The user's own settings for all folders. */
+  globalFiles?: string[];
   /** Ports that a further engine must not take. */
   reservedPorts: () => number[];
   spawnTimeoutMs?: number;
@@ -113,28 +118,40 @@ async function startManagedOpencodeServer(
   const password = randomSecret();
   const command = engineCommand(options.bin);
   const args = ["serve", "--hostname", host, "--port", String(port), "--cors", "*"];
+  const inherited = { ...process.env, ...withOwnSearchPath(await options.variables?.()) };
+  const given = { ...inherited, ...options.env };
   const added = {
-    // The audit of the engine's first package installation can hold its start for minutes.
-    npm_config_audit: "false",
+    ...(await npmSettings(given)),
     ...options.env,
+    ...proxyExceptions(given),
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };
-  const variables = withOwnSearchPath(await options.variables?.());
+  const env = withoutServerSecrets({ ...inherited, ...added });
+  const authHeader = buildEngineAuthProbeHeader(username, password);
+  await removeLeftLocks(env);
   const engine = new EngineProcess({
     command,
     args,
     cwd: options.cwd,
-    env: withoutServerSecrets({ ...process.env, ...variables, ...added }),
+    env,
     url: serverUrl(host, port),
-    authProbe: buildEngineAuthProbeHeader(username, password),
+    authProbe: authHeader,
+    ownGroup: true,
     record: options.record,
     announcement: ENGINE_ANNOUNCEMENT,
   });
   const url = await engineReady(engine, options.timeoutMs ?? WARM_START_TIMEOUT_MS, options.signal);
   const execution = { command, args, cwd: options.cwd, env: describeEnvironment(added) };
-  const { pid = null, isAlive, exited, close } = engine;
-  return { url, username, password, pid, execution, isAlive, exited, close };
+  const { pid = null, isAlive, exited } = engine;
+  const end = async () => {
+    if (isAlive()) await windDown({ baseUrl: url, authHeader });
+    await engine.close();
+    // Another engine may be waiting for them.
+    await removeLeftLocks(env);
+  };
+  let closing: Promise<void> | undefined;
+  return { url, username, password, pid, execution, isAlive, exited, close: () => (closing ??= end()) };
 }
 
 /** A search path among the person's variables comes first, not alone: the engine itself might not be found. */

@@ -8,7 +8,7 @@ import { processAlive } from "@tidewell/base/process-alive.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { callEngine } from "../calls/call.ts";
+import { callEngine, type EngineAddress } from "../calls/call.ts";
 import {
   describeProcess,
   type EngineProcessDescription,
@@ -21,6 +21,7 @@ import {
   readEngineRegistry,
   removeEngineInstances,
 } from "./registry.ts";
+import { windDown } from "./wind-down.ts";
 
 export interface EngineReapOptions {
   engine?: EngineKind;
@@ -55,6 +56,7 @@ export async function reapOrphanEngineInstances(
     const record = await withProcess(written);
     records[await judgeEngine(record, HEALTH_PATHS[engine], probeTimeoutMs)].push(record);
   }
+  if (engine === "v1") await Promise.all(records.killed.map((record) => windDown(addressOf(record))));
   await killEngines(
     records.killed.map(({ pid }) => pid),
     killWaitMs,
@@ -120,13 +122,16 @@ async function probeEngineIdentity(
   timeoutMs: number,
 ): Promise<"ours" | "stranger" | "unreachable"> {
   try {
-    const address = { baseUrl: record.url, authHeader: record.authProbe || undefined };
-    const { ok, status } = await callEngine(address, healthPath, { timeoutMs });
+    const { ok, status } = await callEngine(addressOf(record), healthPath, { timeoutMs });
     if (ok) return "ours";
     return status === 401 || status === 403 ? "stranger" : "unreachable";
   } catch {
     return "unreachable";
   }
+}
+
+function addressOf({ url, authProbe }: EngineRegistryRecord): EngineAddress {
+  return { baseUrl: url, authHeader: authProbe || undefined };
 }
 
 export async function killEngines(pids: number[], waitMs: number): Promise<void> {

@@ -1,4 +1,5 @@
 // The time between an engine's spawn and the line in which it announces its address.
+import { describeRefusedSettings, readRefusedSettingsInOutput } from "@tidewell/types/refused-settings.ts";
 import type { EngineProcess } from "./engine-process.ts";
 
 export const ENGINE_ANNOUNCEMENT = /^opencode server listening/;
@@ -45,7 +46,11 @@ export async function engineReady(
       throw new Error(`Failed to parse Velmora server URL from: ${line}\n${output()}`);
     },
     timedOut: () => new ManagedOpencodeTimeoutError(timeoutMs, engine.stdout.trim() === "", output()),
-    ended: () => new ManagedOpencodeExitError(engine.exitCode, engine.foundAddressInUse, output()),
+    ended() {
+      const refused = readRefusedSettingsInOutput(engine.stderr);
+      if (refused) return new Error(describeRefusedSettings(refused));
+      return new ManagedOpencodeExitError(engine.exitCode, engine.foundAddressInUse, output());
+    },
   });
   engine.releaseOutput();
   return url;

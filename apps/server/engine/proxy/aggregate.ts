@@ -4,8 +4,12 @@ import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
-import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
 import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";
+import { isUnlistable, readListing } from "../calls/heard-requests.ts";
+import { readEnginePath } from "../calls/path.ts";
 import { pendingPayloadItems, REQUEST_ID_KEYS } from "../calls/pending-requests.ts";
 import { discardBody, readText, requestEngine } from "../calls/request.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
@@ -16,6 +20,7 @@ import type { EngineAggregateKind } from "./request-kinds.ts";
 const READ_TIMEOUT_MS = 5000;
 
 export interface FanOutInput {
+  config: ServerConfig;
   pool: EnginePool;
   workspace?: WorkspaceInfo;
   /** The live engines, the primary first. */
@@ -27,7 +32,7 @@ export interface FanOutInput {
 
 interface EngineAnswer {
   connection: EngineConnection;
-  response: Response;
+  refusal?: Response;
   /** Undefined if the engine refused or did not answer with JSON. */
   payload?: unknown;
 }
@@ -47,7 +52,7 @@ export async function proxyEngineAggregateRead(
     if (isReplaced) return proxyEngineAggregateRead({ ...input, connections: serving });
     throw new ApiError(502, "opencode_unreachable", "No OpenCode engine is available");
   }
-  if (!primary.response.ok) return primary.response;
+  if (primary.refusal) return primary.refusal;
   const payloads = answers.map(({ payload }) => payload);
   if (kind === "status") return jsonResponse(mergedStatuses(payloads));
   for (const { connection, payload } of answers) {
@@ -70,16 +75,28 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
       headers: headersForEngineConnection(input.headers, connection),
       signal: deadlineSignal(READ_TIMEOUT_MS),
     });
-    if (response.ok) {
-      return { connection, response, payload: parseJsonOrNothing(await readText(response)) };
-    }
+    if (response.ok) return { connection, payload: parseJsonOrNothing(await readText(response)) };
+    const payload = await listInstead(input, connection, response.status);
     // Only the primary's refusal is passed on.
-    if (connection.role !== "primary") discardBody(response);
-    return { connection, response };
+    if (payload === undefined && connection.role === "primary") return { connection, refusal: response };
+    discardBody(response);
+    return { connection, payload };
   } catch (error) {
     reportFailure(input, connection, error);
     return undefined;
   }
+}
+
+async function listInstead(
+  input: FanOutInput,
+  connection: EngineConnection,
+  status: number,
+): Promise<unknown> {
+  const { config, workspace, proxyPath } = input;
+  const { plain } = readEnginePath(proxyPath);
+  if (!workspace || !isUnlistable(plain, status)) return undefined;
+  const address = engineAddress(connection, resolveOpencodeDirectory(workspace));
+  return readListing(config, address, plain, ACTIVITY_PROBE).catch(() => undefined);
 }
 
 /** A client that only looks on must have a dead engine replaced as well. */

@@ -61,6 +61,7 @@ export function createWorkspaceOpencodeClient(
       const { fetch } = options;
       const request = { method, query, body, signal, reader, maxBytes: MAX_ANSWER_BYTES, fetch };
       const result = await readResult(() => callEngine(target, path, request));
+      if (result.response?.status === 400) enginePoolForConfig(config)?.reportBadRequest(workspace);
       // What an engine could not answer any more, the one that took over can.
       const isCutOff = method === "GET" && !result.response && serving().baseUrl !== target.baseUrl;
       return isCutOff ? call(method)(path, callOptions) : result;

@@ -136,6 +136,9 @@ function isStream({ response }: EngineEventStream): boolean {
   return response.ok && response instanceof DirectResponse;
 }
 
+/** The primary may have to build the folder's instance first, which takes many seconds. */
+const ESTABLISH_MS = { primary: 25_000, draining: 5000 };
+
 /** Only the headers have to come in time; a healthy stream may be quiet for as long as it likes. */
 async function establish(
   input: FanOutInput,
@@ -149,10 +152,11 @@ async function establish(
   };
   try {
     const response = await withDeadline(
-      envNumber("TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS", 5000),
+      envNumber("TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS", ESTABLISH_MS[connection.role]),
       (signal) => requestEngine({ ...request, signal }),
       { signal: leaseSignal, onTimeout: () => new Error("OpenCode event stream establishment timed out") },
     );
+    if (response.status === 400 && input.workspace) input.pool.reportBadRequest(input.workspace);
     return { connection, response };
   } catch (error) {
     reportFailure(input, connection, error);

@@ -19,10 +19,11 @@ beforeEach(async () => {
 afterEach(() => server.stop());
 
 test("the engine gets its own credentials and the workspace's folder, whatever the client says", async () => {
-  const query = "directory=/etc&roots=true&directory=%2fa%2f%2e%2e";
+  const query = "directory=/etc&roots=true&directory=%2fa%2f%2e%2e&location%5Bdirectory]=/etc&workspace=w";
   const response = await server.request(`/workspace/a/opencode/config?${query}`, {
     headers: {
       "x-opencode-directory": "/etc",
+      "x-opencode-workspace": "w",
       "x-tidewell-client-id": "me",
       "x-tidewell-host-token": "secret",
       cookie: "page=1",
@@ -34,15 +35,20 @@ test("the engine gets its own credentials and the workspace's folder, whatever t
 
   const [seen] = engine.requests;
   const directory = join(server.folder, "a");
-  expect(seen?.query.getAll("directory")).toEqual([directory]);
-  expect(seen?.query.get("roots")).toBe("true");
+  expect([...(seen?.query ?? [])].flat()).toEqual(["roots", "true", "directory", directory]);
   expect(seen?.headers).toMatchObject({
     "x-opencode-directory": directory,
     "x-own": "kept",
     "accept-encoding": "identity",
     authorization: `Basic ${Buffer.from("engine:first").toString("base64")}`,
   });
-  for (const name of ["x-tidewell-client-id", "x-tidewell-host-token", "origin", "cookie"]) {
+  for (const name of [
+    "x-tidewell-client-id",
+    "x-tidewell-host-token",
+    "x-opencode-workspace",
+    "origin",
+    "cookie",
+  ]) {
     expect(seen?.headers).not.toHaveProperty(name);
   }
 });
@@ -81,6 +87,17 @@ test("a folder whose name is not ASCII is encoded in the header only", async () 
   expect(engine.requests[0]?.query.get("directory")).toBe("/büro");
 });
 
+test("a folder that the engine would take for another one is refused, and no call of the server goes astray", async () => {
+  const [workspace] = server.config.workspaces;
+  if (!workspace) throw new Error("missing workspace");
+  workspace.directory = "/My%20Files";
+  const refusal = await server.request("/w/a/opencode/config");
+  expect(await refusal.json()).toMatchObject({ message: expect.stringContaining("take it for /My Files") });
+  expect(engine.requests).toEqual([]);
+  await createWorkspaceOpencodeClient(server.config, workspace).get("/config");
+  expect(decodeURIComponent(engine.requests[0]?.query.get("directory") ?? "")).toBe("/My%20Files");
+});
+
 test("without a workspace, or for one without a folder, the caller's folder is dropped all the same", async () => {
   server.config.workspaces.push({
     id: "far",
@@ -97,6 +114,8 @@ test("without a workspace, or for one without a folder, the caller's folder is d
 
   server.config.workspaces = [];
   expect((await server.request("/opencode/config?directory=/etc", init)).status).toBe(400);
+  const { token } = await server.tokens.create("viewer");
+  expect((await server.request("/opencode/api/session", { token })).status).toBe(403);
   expect(engine.requests).toHaveLength(1);
 });
 
@@ -169,6 +188,8 @@ test("what is refused never reaches the engine", async () => {
     ["/workspace/a/opencode/config", { token: "wrong" }, 401, "unauthorized"],
     ["/opencode/config", { token: "host-token" }, 401, "unauthorized"],
     ["/w/a/opencode/permission/p/reply", { ...post, token: viewer }, 403, "forbidden"],
+    ["/opencode/session?limit=1&scope=project", { token: viewer }, 403, "forbidden"],
+    ["/opencode/project", {}, 403, "forbidden"],
     ["/opencode/session", { method: "POST", body: "{" }, 400, "invalid_request"],
     ["/workspace/none/opencode/config", {}, 404, "workspace_not_found"],
     ["/workspace/out/opencode/config", {}, 403, "workspace_unauthorized"],
@@ -183,7 +204,7 @@ test("what is refused never reaches the engine", async () => {
   expect(engine.requests).toEqual([]);
   server.config.readOnly = false;
 
-  expect((await server.request("/opencode/permission", { token: viewer })).status).toBe(200);
+  expect((await server.request("/opencode/permission?directory=/etc", { token: viewer })).status).toBe(200);
   expect((await server.request("/opencode/permission/p/reply", post)).status).toBe(200);
   expect((await server.request("/workspace/rem_a/opencode/config")).status).toBe(200);
 });

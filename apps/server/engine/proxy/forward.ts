@@ -3,7 +3,7 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
 import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
-import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import { assertEngineCanName, resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {
   type EngineHeaders,
@@ -12,6 +12,7 @@ import {
   scopeWorkspaceOpencodeRequest,
 } from "../calls/headers.ts";
 import { discardBody, type EngineRequest, whenRead } from "../calls/request.ts";
+import { notePrompt, notePromptSent, turnBegun } from "../calls/starting-turns.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import { instanceDisposal } from "../process/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
@@ -20,13 +21,21 @@ import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { promptedSession } from "../process/pool/routing.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import { proxyEngineAggregateRead } from "./aggregate.ts";
-import { resolveWorkspaceOpencodeConnection } from "./connection.ts";
+import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
 import { assertNotManaged, engineRequestBody, isEngineRead } from "./gate.ts";
+import {
+  assertAboutOneFolder,
+  ownFolderAnswer,
+  ownFolderSearch,
+  placedSession,
+  placesSession,
+} from "./own-folder.ts";
 import { engineAggregateKind, isEngineEventPath, isSessionCommandProxyRequest } from "./request-kinds.ts";
 import { sendToEngine } from "./send.ts";
 import { acceptSessionCommand } from "./session-command.ts";
+import { lastTurnEnded, sendEndingTurns } from "./turn-ending.ts";
 
 export interface ProxyInput {
   config: ServerConfig;
@@ -61,6 +70,20 @@ interface Forward {
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader">;
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
+  const { url, proxyPath = url.pathname } = input;
+  assertAboutOneFolder(proxyPath);
+  const directory = guardedDirectory(input);
+  if (directory === null) return forwardRequest(input);
+  assertEngineCanName(directory);
+  return ownFolderAnswer(proxyPath, await forwardRequest(input), directory);
+}
+
+/** The folder to which this server keeps a request. Another server of this kind does that for its own. */
+function guardedDirectory({ workspace }: ProxyInput): string | null {
+  return workspace && !isHosted(workspace) ? resolveOpencodeDirectory(workspace) : null;
+}
+
+async function forwardRequest(input: ProxyInput): Promise<Response> {
   const { request, recoverySignal } = input;
   recoverySignal?.throwIfAborted();
   if (!isEngineRead(request.method)) {
@@ -85,19 +108,31 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
 
   const onAnswered = (forward.target && pool?.beginRequest(forward.target, method, proxyPath)) ?? (() => {});
   try {
-    const body = isEngineRead(method) ? undefined : await engineRequestBody(request);
+    const body = isEngineRead(method) ? undefined : await bodyFor(input, forward);
+    const prompted = promptedSession(method, proxyPath);
+    if (prompted !== undefined) notePromptSent(config, prompted);
     if (isSessionCommandProxyRequest(method, proxyPath)) {
       return acceptSessionCommand({ ...forward, url: engineUrl(forward), body, onAnswered });
     }
     // Only reads end with their client: a write that has begun is carried out.
     const reader = method === "GET" ? request : undefined;
-    const response = await relay(forward, { body, signal: recoverySignal, reader });
-    whenRead(response, onAnswered);
+    const send = () => relay(forward, { body, signal: recoverySignal, reader });
+    const response = await sendEndingTurns(forward, send, recoverySignal);
+    // To the pool a prompt that was only accepted is under way until its turn shows.
+    if (prompted !== undefined && response.status === 204 && forward.target && workspace) {
+      void turnBegun(config, prompted, resolveOpencodeDirectory(workspace)).then(onAnswered);
+    } else whenRead(response, onAnswered);
     return response;
   } catch (error) {
     onAnswered();
     throw error;
   }
+}
+
+async function bodyFor(input: ProxyInput, { method, proxyPath }: Forward): Promise<Uint8Array | undefined> {
+  const body = await engineRequestBody(input.request);
+  const directory = placesSession(method, proxyPath) ? guardedDirectory(input) : null;
+  return directory === null ? body : placedSession(body, directory);
 }
 
 function beginsTurn({ request, url, proxyPath = url.pathname }: ProxyInput): boolean {
@@ -106,8 +141,13 @@ function beginsTurn({ request, url, proxyPath = url.pathname }: ProxyInput): boo
 
 async function turnMayBegin(input: ProxyInput): Promise<void> {
   const { config, request, url, workspace, proxyPath = url.pathname } = input;
-  if (workspace?.workspaceType === "remote" || !beginsTurn(input)) return;
-  await enginePoolForConfig(config)?.prepareTurn(request.method.toUpperCase(), proxyPath);
+  const method = request.method.toUpperCase();
+  const sessionId = promptedSession(method, proxyPath);
+  if (sessionId === undefined) return;
+  await lastTurnEnded(config, sessionId);
+  notePrompt(config, sessionId);
+  if (workspace?.workspaceType === "remote") return;
+  await enginePoolForConfig(config)?.prepareTurn(method, proxyPath);
 }
 
 function disposalInTheWay(input: ProxyInput): Promise<void> | undefined {
@@ -133,7 +173,9 @@ function address(input: ProxyInput): Forward {
     throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
   }
   const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
-  const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), url.search, directory);
+  const guarded = guardedDirectory(input);
+  const search = guarded === null ? url.search : ownFolderSearch(proxyPath, url.search, guarded);
+  const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), search, directory);
   if (own?.authHeader) scoped.headers.set("authorization", own.authHeader);
   return {
     config,

@@ -4,37 +4,21 @@ import { isJson } from "@tidewell/base/json-check.ts";
 import { readBody } from "../../platform/http/http.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { readEnginePath } from "../calls/path.ts";
+import { isViewerRead } from "./viewer-reads.ts";
 
 const READS = new Set(["GET", "HEAD"]);
 const WITHOUT_BODY = new Set(["GET", "HEAD", "OPTIONS"]);
 
-/**
- * What viewers may read. The engine also reads out files, and so the credentials that are kept from viewers elsewhere.
- * All of it may stand below "/api" as well.
- */
-const VIEWER_READS = new Set([
-  ...["session", "session/status", "session/active", "event"],
-  ...["permission", "permission/request", "question", "question/request", "form/request"],
-  ...["agent", "command", "config", "config/providers", "mcp", "model", "provider", "skill"],
-  ...["info", "global/config", "global/health"],
-]);
-/** Of one conversation, beside itself. */
-const VIEWER_SESSION_READS = new Set(["children", "context", "diff", "message", "permission", "todo"]);
-
 /** Collaborators may send any write: the app's page, which holds such a token, answers permission requests. */
-export function assertOpencodeProxyAllowed(actor: Actor, method: string, proxyPath: string): void {
+export function assertOpencodeProxyAllowed(
+  actor: Actor,
+  method: string,
+  proxyPath: string,
+  query: URLSearchParams,
+): void {
   if ((actor.scope ?? "viewer") !== "viewer") return;
   if (!isEngineRead(method)) throw new ApiError(403, "forbidden", "Viewer tokens are read-only");
-  if (!isViewerRead(proxyPath)) throw new ApiError(403, "forbidden", "Viewer tokens can't read this");
-}
-
-function isViewerRead(proxyPath: string): boolean {
-  const { text, plain, sessionId, rest } = readEnginePath(proxyPath);
-  // Engines may differ in what they make of an escaped path.
-  if (text !== plain) return false;
-  const [first] = rest;
-  if (sessionId !== undefined) return first === undefined || VIEWER_SESSION_READS.has(first);
-  return VIEWER_READS.has(rest.join("/"));
+  if (!isViewerRead(proxyPath, query)) throw new ApiError(403, "forbidden", "Viewer tokens can't read this");
 }
 
 /** Writes of the first generation that would start any program as an MCP server, past the approvals. */

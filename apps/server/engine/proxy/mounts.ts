@@ -2,12 +2,13 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
-import { requireClient } from "../../core/auth.ts";
+import { requireClient, requireClientScope } from "../../core/auth.ts";
 import type { RequestScope } from "../../core/request-scope.ts";
 import type { TokenService } from "../../core/tokens.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceForInspection } from "../../platform/model/workspace-lookup.ts";
+import { assertOnlyPath } from "../calls/path.ts";
 import { isEngineExpected } from "../process/expected-engine.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
@@ -26,12 +27,6 @@ export interface EngineMountContext {
   assertPolicy?: (request: Request, proxyPath: string) => Promise<void>;
   taskRecovery?: TaskRecoveryRoad;
   onSessionRemoval?: OnSessionRemoval;
-}
-
-/** Of the first generation, whose answers go to clients as they are. */
-export interface OpencodeMountContext extends EngineMountContext {
-  /** Hides the credentials in the text of a configuration. */
-  redactConfiguration: (text: string) => string;
 }
 
 export interface WorkspaceMountContext extends EngineMountContext {
@@ -54,10 +49,8 @@ export interface TaskRecoveryRoad {
 }
 
 /** "/workspace/<id>/opencode/…" and "/w/<id>/opencode/…". */
-export function proxyWorkspaceOpencodeMount(
-  context: WorkspaceMountContext & OpencodeMountContext,
-): Promise<Response> {
-  const { config, scope, workspaceId, proxyPath, taskRecovery, redactConfiguration } = context;
+export function proxyWorkspaceOpencodeMount(context: WorkspaceMountContext): Promise<Response> {
+  const { config, scope, workspaceId, proxyPath, taskRecovery } = context;
   return answerMount(scope, "/workspace/:id/opencode/*", async () => {
     const actor = await admitEngineRequest(context, proxyPath);
     const workspace = await resolveWorkspaceForInspection(config, workspaceId);
@@ -66,24 +59,26 @@ export function proxyWorkspaceOpencodeMount(
     const { request } = scope;
     const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
     const response = await proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
-    return answerForActor(actor, proxyPath, response, redactConfiguration);
+    return answerForActor(config, actor, proxyPath, response);
   });
 }
 
 /** "/opencode/…": the first workspace as it is configured, or the engine alone when there is none. */
-export function proxyUnscopedOpencodeMount(context: OpencodeMountContext): Promise<Response> {
-  const { config, scope, redactConfiguration } = context;
+export function proxyUnscopedOpencodeMount(context: EngineMountContext): Promise<Response> {
+  const { config, scope } = context;
   return answerMount(scope, "/opencode/*", async () => {
     const { request, url } = scope;
     const [workspace] = config.workspaces;
     scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
     const actor = await admitEngineRequest(context, url.pathname);
+    // Nothing would keep a viewer from the conversations of every folder.
+    if (!workspace) requireClientScope({ actor }, "collaborator");
     noteProxied(scope, workspace);
     assertEngineStarted(config, workspace);
     const response = await (workspace
       ? proxyToWorkspace(context, workspace, url.pathname)
       : proxyOpencodeRequest({ config, request, url }));
-    return answerForActor(actor, url.pathname, response, redactConfiguration);
+    return answerForActor(config, actor, url.pathname, response);
   });
 }
 
@@ -93,7 +88,8 @@ export async function admitEngineRequest(context: EngineMountContext, proxyPath:
   const { request } = scope;
   scope.authMode = "client";
   const actor = await requireClient(request, config, tokens);
-  assertOpencodeProxyAllowed(actor, request.method, proxyPath);
+  assertOnlyPath(proxyPath);
+  assertOpencodeProxyAllowed(actor, request.method, proxyPath, scope.url.searchParams);
   if (!isEngineRead(request.method)) await validateEngineRequestBody(request);
   if (assertPolicy) await assertPolicy(request, proxyPath);
   return actor;

@@ -2,6 +2,7 @@
 import type { ServerResponse } from "node:http";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { EngineInstanceReaper, setEngineInstanceReaperForConfig } from "../process/instance-reaper.ts";
+import { probeWorkspaceActivity } from "../sync/activity.ts";
 import { MAX_UNREAD_EVENT_BYTES } from "./event-streams.ts";
 import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
 
@@ -143,6 +144,18 @@ test("a list that was asked of an engine just before it is replaced comes from t
   next.on.set("/permission", (_request, response) => sendJson(response, [{ id: "per_1" }]));
   unfinished.destroy();
   expect(await (await answer).json()).toEqual([{ id: "per_1" }]);
+});
+
+test("an old engine that is closed while it is asked leaves no doubt that the workspace is idle", async () => {
+  process.env.TIDEWELL_ENGINE_DRAIN_POLL_MS = "10";
+  const next = await rollOver();
+  for (const path of ["/permission", "/question"]) next.on.set(path, (_, response) => sendJson(response, []));
+  engine.on.set("/permission", (_request, response) => sendJson(response, []));
+  engine.on.set("/question", () => {});
+  const [workspace] = server.config.workspaces;
+  if (!workspace) throw new Error("missing workspace");
+  engine.on.set("/session/status", (_request, response) => sendJson(response, {}));
+  expect(await probeWorkspaceActivity(server.config, workspace)).toMatchObject({ verdict: "idle" });
 });
 
 test("a client that stops reading loses its stream instead of filling the memory", async () => {

@@ -149,7 +149,7 @@ export async function startProxyServer(
   const tokens = new TokenService(config);
   const standbys: FakeEngine[] = [];
   const pool = options.pooled ? createPool(config, engine, standbys) : undefined;
-  const context = { config, tokens, redactConfiguration: (text: string) => text, ...options.context };
+  const context = { config, tokens, ...options.context };
 
   const server = await serve({
     hostname: "127.0.0.1",

@@ -24,6 +24,7 @@ export async function sendToEngine(to: EngineAddressee, request: EngineRequest):
     throw isEngineConnectionFailure(error) ? opencodeUnreachableError(error, to.proxyPath) : error;
   }
   enginePoolForConfig(to.config)?.reportRequestSuccess(to.baseUrl);
+  if (response.status === 400 && to.workspace) enginePoolForConfig(to.config)?.reportBadRequest(to.workspace);
   return response;
 }
 

@@ -1,20 +1,24 @@
 import { expect, test } from "vitest";
 import { answerForActor } from "./viewer-answers.ts";
 
-const shownTo = async (scope: "viewer" | "collaborator", path: string) => {
-  const actor = { type: "remote", scope } as const;
-  return (await answerForActor(actor, path, new Response("key"), () => "hidden")).text();
-};
+const SECRET = "of the user";
+const provider = { all: [{ id: "acme", key: SECRET }] };
+const mistake = { name: "ConfigJsonError", data: { path: "/a/opencode.json", message: SECRET } };
 
 test.each([
-  ["/opencode/config", "hidden"],
-  ["/opencode/config/providers", "hidden"],
-  ["/opencode/global/config", "hidden"],
-  ["/opencode/api/provider", "hidden"],
-  ["/opencode/api//%63onfig/", "hidden"],
-  ["/opencode/session/config", "key"],
-  ["/opencode/configuration", "key"],
-])("a viewer who reads %s sees: %s", async (path, text) => {
-  expect(await shownTo("viewer", path)).toBe(text);
-  expect(await shownTo("collaborator", path)).toBe("key");
+  ["/opencode/config/providers", 200, provider, false],
+  ["/opencode/global/config", 200, provider, false],
+  ["/opencode/API//%50rovider", 200, provider, false],
+  ["/opencode/session", 400, mistake, false],
+  ["/opencode/session", 404, { name: "NotFoundError", data: { message: SECRET } }, true],
+  ["/opencode/session/config", 200, provider, true],
+])("who can change nothing reads %s (%d)", async (path, status, body, isWhole) => {
+  const shows = async (scope: "viewer" | "owner", readOnly: boolean) => {
+    const answer = Response.json(body, { status });
+    const shown = await answerForActor({ readOnly }, { type: "remote", scope }, path, answer);
+    return (await shown.text()).includes(SECRET);
+  };
+  expect(await shows("viewer", false)).toBe(isWhole);
+  expect(await shows("owner", true)).toBe(isWhole);
+  expect(await shows("owner", false)).toBe(true);
 });

@@ -1,26 +1,40 @@
-// The engine returns its whole configuration to every reader. Viewers get it without the credentials.
+// The engine gives its whole configuration, and every provider's key, to every reader. Whoever can change nothing gets
+// them without the credentials.
 
+import { parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { withoutQuotedSettings } from "@tidewell/types/refused-settings.ts";
 import { hasClientScope } from "../../core/auth.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
-import type { Actor } from "../../platform/model/types.ts";
+import type { Actor, ServerConfig } from "../../platform/model/types.ts";
+import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { readEnginePath } from "../calls/path.ts";
 
-const CONFIGURATION_PATH = /^\/(?:api\/|global\/)?(?:agent|config|model|provider)(?:\/|$)/;
+const CONFIGURATION_PATH = /^\/(?:api\/|global\/)?(?:agent|config|mcp|model|provider)(?:\/|$)/;
 
 export function answerForActor(
+  { readOnly }: Pick<ServerConfig, "readOnly">,
   actor: Actor,
   proxyPath: string,
   response: Response,
-  redact: (text: string) => string,
 ): Response | Promise<Response> {
-  const asIs =
-    hasClientScope({ actor }, "collaborator") || !CONFIGURATION_PATH.test(readEnginePath(proxyPath).plain);
-  return asIs ? response : withoutCredentials(response, redact);
+  if (!readOnly && hasClientScope({ actor }, "collaborator")) return response;
+  if (!response.ok) return rewritten(response, plainRefusal);
+  const isConfiguration = CONFIGURATION_PATH.test(readEnginePath(proxyPath).plain);
+  return isConfiguration ? rewritten(response, withoutCredentials) : response;
 }
 
-async function withoutCredentials(response: Response, redact: (text: string) => string): Promise<Response> {
+/** With a mistake in a file, every route answers with the file's whole text, the values of its variables filled in. */
+function plainRefusal(text: string): string {
+  const refusal = withoutQuotedSettings(parseJsonOrNothing(text));
+  return refusal ? JSON.stringify(refusal) : text;
+}
+
+/** What is no JSON can't be looked through, so nothing of it is shown. */
+function withoutCredentials(text: string): string {
+  return JSON.stringify(redactManagedRuntimeValue(parseJsonOrNothing(text) ?? null));
+}
+
+async function rewritten(response: Response, rewrite: (text: string) => string): Promise<Response> {
   const text = await response.text();
-  const headers = new Headers(response.headers);
-  headers.delete("content-length");
-  return new DirectResponse(text && redact(text), { status: response.status, headers });
+  return new DirectResponse(text && rewrite(text), response);
 }

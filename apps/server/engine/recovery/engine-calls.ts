@@ -51,13 +51,15 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
 /** The continuation as the engine takes it; undefined if the first generation would not know its model. */
 export function continuationFor(engine: EngineKind, user: JsonRecord | undefined): JsonRecord | undefined {
   if (engine === "v2") return { text: RECOVERY_PROMPT };
-  const { model, agent, variant } = user ?? {};
+  const { model, agent } = user ?? {};
   if (!isRecord(model) || typeof model.providerID !== "string" || typeof model.modelID !== "string") {
     return undefined;
   }
+  // The engine stores the variant inside the model, and takes it beside it.
+  const { providerID, modelID, variant = user?.variant } = model;
   return {
     parts: [{ type: "text", text: RECOVERY_PROMPT }],
-    model,
+    model: { providerID, modelID },
     ...(typeof agent === "string" && { agent }),
     ...(typeof variant === "string" && { variant }),
   };

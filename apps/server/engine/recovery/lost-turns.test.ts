@@ -57,6 +57,6 @@ test("a prompt that the engine never got is told of behind what it has", async (
     { info: { id: "msg_end", sessionID: "s", role: "assistant", time, error }, parts: [] },
   ]);
   // Older pages are as they were, and so is what has another form.
-  expect(await read({ engine: "v1", phase: "undelivered" }, [], "?cursor=c")).toEqual([]);
+  expect(await read({ engine: "v1", phase: "undelivered" }, [], "?before=c")).toEqual([]);
   expect(await read({ engine: "v1", phase: "undelivered" }, "odd")).toBe("odd");
 });

@@ -13,6 +13,9 @@ type LostTurn = TaskRecoveryRecord & { phase: "interrupted" | "undelivered" };
 /** The latest that are kept. */
 const MAX_LOST_TURNS = 200;
 
+/** By this a request asks for earlier messages. */
+const EARLIER: Record<EngineKind, string> = { v1: "before", v2: "cursor" };
+
 const ERRORS = {
   interrupted: {
     name: "TaskInterruptedError",
@@ -53,7 +56,7 @@ export class LostTurns {
     request: Request,
     send: () => Promise<Response>,
   ): Promise<Response> {
-    const sessionId = this.#turns.size > 0 ? readSessionHistory(request, path) : undefined;
+    const sessionId = this.#turns.size > 0 ? readSessionHistory(request, engine, path) : undefined;
     const lost = sessionId && this.#turns.get(recordKey({ workspaceId, engine, sessionId }));
     return lost ? withEnd(await send(), lost) : send();
   }
@@ -64,11 +67,11 @@ function isLost(record: TaskRecoveryRecord): record is LostTurn {
 }
 
 /** The session whose newest messages are asked for. */
-function readSessionHistory({ method, url }: Request, path: string): string | undefined {
+function readSessionHistory({ method, url }: Request, engine: EngineKind, path: string): string | undefined {
   if (method !== "GET") return undefined;
   const { sessionId, rest } = readEnginePath(path);
   const isHistory = rest.length === 1 && (rest[0] === "message" || rest[0] === "context");
-  return isHistory && !new URL(url).searchParams.has("cursor") ? sessionId : undefined;
+  return isHistory && !new URL(url).searchParams.has(EARLIER[engine]) ? sessionId : undefined;
 }
 
 async function withEnd(response: Response, lost: LostTurn): Promise<Response> {

@@ -4,8 +4,10 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { engineAddress, readEngineJson } from "../calls/call.ts";
+import { ACTIVITY_PROBE, engineAddress, RefusedSettingsError, readEngineJson } from "../calls/call.ts";
+import { readListing } from "../calls/heard-requests.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
+import { turnsStartingIn } from "../calls/starting-turns.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { type EngineTarget, engineTarget } from "../proxy/connection.ts";
 
@@ -29,8 +31,6 @@ export interface RuntimeActivityReport {
   checkedAt: string;
 }
 
-export const ACTIVITY_PROBE = { timeoutMs: 5_000, maxBytes: 16 * 1024 * 1024 };
-
 type ProbeKind = "busy" | "waiting";
 type UnknownReason = "unreachable" | "unreadable";
 
@@ -45,13 +45,18 @@ export async function probeWorkspaceActivity(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<WorkspaceActivity> {
+  // Before the engine is asked, which knows them only once they have begun.
+  const starting = turnsStartingIn(config, resolveOpencodeDirectory(workspace)).length;
   const probes = engineTargets(config, workspace).flatMap((target) =>
-    ACTIVITY_PROBES.map(async ({ path, kind, count }) => ({ kind, found: await probe(target, path, count) })),
+    ACTIVITY_PROBES.map(async ({ path, kind, count }) => ({
+      kind,
+      found: await probe(config, target, path, count),
+    })),
   );
   const results = await Promise.all(probes);
   const total = (wanted: ProbeKind) =>
     sum(results.map(({ kind, found }) => (kind === wanted && typeof found === "number" ? found : 0)));
-  const busySessions = total("busy");
+  const busySessions = Math.max(total("busy"), starting);
   const waitingRequests = total("waiting");
   const unknownReason = results.map(({ found }) => found).find((found) => typeof found === "string") ?? null;
   const verdict = verdictOf(busySessions + waitingRequests, unknownReason !== null);
@@ -129,14 +134,22 @@ function engineTargets(config: ServerConfig, workspace: WorkspaceInfo): EngineTa
 
 /** A number, or why there is none. */
 async function probe(
+  config: ServerConfig,
   target: EngineTarget,
   path: string,
   count: (answer: unknown) => number | undefined,
 ): Promise<number | UnknownReason> {
+  const roleNow = () =>
+    enginePoolForConfig(config)
+      ?.connections()
+      .find(({ baseUrl }) => baseUrl === target.baseUrl)?.role;
+  const role = roleNow();
+  // A replaced engine is closed once nothing runs on it, also while it is being asked.
+  const hasRetired = () => role === "draining" && roleNow() === undefined;
   try {
-    return count(await readEngineJson(target, path, ACTIVITY_PROBE)) ?? "unreadable";
-  } catch {
-    return "unreachable";
+    return count(await readListing(config, target, path, ACTIVITY_PROBE)) ?? "unreadable";
+  } catch (error) {
+    return error instanceof RefusedSettingsError || hasRetired() ? 0 : "unreachable";
   }
 }
 

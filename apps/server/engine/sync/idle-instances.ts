@@ -2,12 +2,12 @@
 // every use.
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { callEngine, engineAddress } from "../calls/call.ts";
+import { ACTIVITY_PROBE, callEngine, engineAddress } from "../calls/call.ts";
 import { type EngineInstanceUse, engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import type { EngineTarget } from "../proxy/connection.ts";
-import { ACTIVITY_PROBE, countBusySessions } from "./activity.ts";
+import { countBusySessions } from "./activity.ts";
 import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";

@@ -23,6 +23,7 @@ import {
   registerTrustedOpencodeProcess,
 } from "./mcp/mcp-state.ts";
 import { reloadOpencodeEngineInPlace } from "./reload.ts";
+import { watchRequests } from "./request-watch.ts";
 import { startThreadApprovalReplayer } from "./thread-approvals.ts";
 
 export interface EnginePoolInput extends AdoptedEngine {
@@ -71,6 +72,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
     config,
     connections: () => pool.connections(),
     workspaceIdForDirectory: (directory) => workspaceIdForDirectory(config, directory),
+    alsoRead: (connection, signal) => watchRequests(config, connection, signal),
     logger,
   });
   stopped.signal.addEventListener("abort", () => replayer.stop(), { once: true });
@@ -78,7 +80,10 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
 }
 
 /** The engine names folders by their real paths, workspaces may name them by links. */
-async function workspaceIdForDirectory(config: ServerConfig, reported: string): Promise<string | null> {
+export async function workspaceIdForDirectory(
+  config: ServerConfig,
+  reported: string,
+): Promise<string | null> {
   const wanted = await canonicalPath(normalizeOpencodeDirectory(reported));
   for (const workspace of [...config.workspaces]) {
     const directory = resolveOpencodeDirectory(workspace);

@@ -5,6 +5,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { engineAddress } from "../calls/call.ts";
+import { turnsStartingIn } from "../calls/starting-turns.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp/mcp-registration.ts";
 import { activeEngineMcpServerState } from "./mcp/mcp-state.ts";
@@ -18,6 +19,8 @@ export async function endWorkInRemovedWorkspace(
   if (workspace.workspaceType === "remote") return takeBackCloudEntries(config, workspace);
   const directory = resolveOpencodeDirectory(workspace);
   if (directory === null) return;
+  // One that begins after the dispose would go on.
+  await Promise.all(turnsStartingIn(config, directory));
   // One that was replaced may still finish a turn.
   const connections = enginePoolForConfig(config)?.connections() ?? [];
   const dispose = () =>

@@ -1,12 +1,11 @@
 // The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
 // that it was given in, and gives it again.
 import { errorMessage } from "@tidewell/base/errors.ts";
-import { isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
-import { parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
+import { type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { callEngine, engineAddress } from "../calls/call.ts";
-import { followEngineEvents } from "../calls/events.ts";
+import { type EngineEvent, followEngineEvents, parseEngineEvent } from "../calls/events.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import { grantCovers, listThreadApprovals, rememberThreadApproval } from "./thread-approval-store.ts";
 
@@ -19,6 +18,8 @@ export interface ThreadApprovalReplayerOptions {
   /** The engines that conversations run on. */
   connections: () => EngineConnection[];
   workspaceIdForDirectory: (directory: string) => string | null | Promise<string | null>;
+  /** Makes a further reader of an engine's frames, so that one stream serves both. The signal ends with the following. */
+  alsoRead?: (connection: EngineConnection, signal: AbortSignal) => (frame: string) => void;
   reconnectMs?: number;
   logger?: ServerLogger;
 }
@@ -74,12 +75,20 @@ class Replayer implements ThreadApprovalReplayer {
   }
 
   #follow(id: string, connection: EngineConnection): void {
-    const { reconnectMs = RECONNECT_MS } = this.#options;
+    const { reconnectMs = RECONNECT_MS, alsoRead } = this.#options;
     const following = new AbortController();
     this.#followed.set(id, following);
+    const otherReader = alsoRead?.(connection, following.signal);
+    let work = Promise.resolve();
     void followEngineEvents({
       address: engineAddress(connection),
-      onFrame: (frame) => this.#read(frame, connection),
+      onFrame: (frame) => {
+        otherReader?.(frame);
+        // Most frames are fragments of text on their way to the user; only those that can matter are decoded.
+        if (!frame.includes("permission.asked") && !frame.includes("permission.replied")) return;
+        // In their order, but the stream does not wait for the store. After a failure the user is asked as usual.
+        work = work.then(() => this.#read(frame, connection)).catch(() => {});
+      },
       reconnectMs: () => {
         // The engine may have ended for good.
         this.update();
@@ -89,10 +98,8 @@ class Replayer implements ThreadApprovalReplayer {
     });
   }
 
-  /** Most frames are fragments of text on their way to the user; only those that can matter are decoded. */
   async #read(frame: string, connection: EngineConnection): Promise<void> {
-    if (!frame.includes("permission.asked") && !frame.includes("permission.replied")) return;
-    const event = parseFrame(frame);
+    const event = parseEngineEvent(frame);
     if (!event) return;
     const workspaceId = await this.#options.workspaceIdForDirectory(event.directory);
     if (!workspaceId) return;
@@ -101,7 +108,7 @@ class Replayer implements ThreadApprovalReplayer {
   }
 
   async #onAsked(
-    { directory, properties }: PermissionEvent,
+    { directory, properties }: EngineEvent,
     workspaceId: string,
     connection: EngineConnection,
   ): Promise<void> {
@@ -148,19 +155,4 @@ class Replayer implements ThreadApprovalReplayer {
     const oldest = this.#asks.keys().next().value;
     if (this.#asks.size > MOST_HELD_ASKS && oldest !== undefined) this.#asks.delete(oldest);
   }
-}
-
-interface PermissionEvent {
-  directory: string;
-  type: string;
-  properties: JsonRecord;
-}
-
-function parseFrame(frame: string): PermissionEvent | undefined {
-  const event = parseSsePayload(frame);
-  if (!isRecord(event) || !isRecord(event.payload) || !isRecord(event.payload.properties)) return undefined;
-  const { directory } = event;
-  const { type, properties } = event.payload;
-  if (typeof directory !== "string" || typeof type !== "string") return undefined;
-  return { directory, type, properties };
 }

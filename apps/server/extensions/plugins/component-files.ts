@@ -1,5 +1,6 @@
 // Which file each component of a plugin becomes.
 import { join } from "node:path";
+import { namedCommands } from "../../workspace/resources/command-names.ts";
 import { listSkills } from "../../workspace/resources/skills.ts";
 import { agentText, type ComponentSource, commandText, skillText } from "./component-text.ts";
 import { type CloudPluginResolved, MAX_COMPONENT_BYTES, type PluginMembership } from "./contracts.ts";
@@ -43,7 +44,7 @@ export async function planFiles(
     }
     return false;
   });
-  const skillNames = await otherSkillNames(root, ownPaths);
+  const takenNames = await namesOfOthers(root, ownPaths);
   const planned = new Set<string>();
 
   for (const membership of memberships) {
@@ -62,7 +63,7 @@ export async function planFiles(
     const name = await componentName(title, configObjectId, async (found) => {
       const path = pathOf(found);
       if (planned.has(path)) return true;
-      if (objectType === "skill" && skillNames.has(found)) return true;
+      if (takenNames.get(objectType)?.has(found)) return true;
       return !ownPaths.has(path) && (await isThere(root, path));
     });
     const content = readable(() => kind.textOf({ name, text, title, description }));
@@ -76,11 +77,16 @@ export async function planFiles(
   return { files, warnings };
 }
 
-/** Of two skills with one name only one is ever used. */
-async function otherSkillNames(root: string, ownPaths: ReadonlySet<string>): Promise<Set<string>> {
+/** By kind. Of two skills or commands with one name only one is ever used, and "/name" calls skills, too. */
+async function namesOfOthers(root: string, ownPaths: ReadonlySet<string>): Promise<Map<string, Set<string>>> {
   const own = new Set([...ownPaths].map((path) => join(root, path)));
-  const skills = await listSkills(root, false);
-  return new Set(skills.filter(({ path }) => !own.has(path)).map(({ name }) => name));
+  const names = (items: readonly { name: string; path: string }[]) =>
+    items.filter(({ path }) => !own.has(path)).map(({ name }) => name);
+  const [skills, commands] = await Promise.all([listSkills(root, true), namedCommands(root)]);
+  return new Map([
+    ["skill", new Set(names(skills))],
+    ["command", new Set([...names(skills), ...names(commands)])],
+  ]);
 }
 
 function readable(render: () => string): string | undefined {

@@ -25,26 +25,22 @@ export function quotePlainValues(text: string): string {
 /** The engine loads a skill only under the name of its folder, and with a description. */
 export function skillText(source: ComponentSource): string {
   const { data, body } = parseFrontmatter(source.text);
-  const { name } = source;
-  const description = descriptionOf(data, source);
-  if (data.name === name && data.description === description) return source.text;
-  return buildFrontmatter({ ...data, name, description }) + body;
+  return buildFrontmatter({ ...data, name: source.name, description: descriptionOf(data, source) }) + body;
 }
 
 /**
  * Called after its file: a name of its own could hide another agent. What it may do without asking is for the person
- * to say, not for the plugin.
+ * to say, not for the plugin. No other key stays: for one value that it doesn't take the engine refuses the whole
+ * workspace, and keys that it doesn't know it sends to the model's provider.
  */
 export function agentText(source: ComponentSource): string {
   const { data, body } = parseFrontmatter(source.text);
-  const { name: _name, permission: _permission, tools, model, ...kept } = data;
-  const switches = toolSwitches(tools);
+  const switches = toolSwitches(data.tools);
   return (
     buildFrontmatter({
-      ...kept,
       description: descriptionOf(data, source),
       ...(switches && { tools: switches }),
-      ...qualifiedModel(model),
+      ...qualifiedModel(data.model),
     }) + body
   );
 }
@@ -59,11 +55,10 @@ export function allowedTools(agent: string): string[] {
   }
 }
 
+/** It runs with the person's own agent and model. */
 export function commandText(source: ComponentSource): string {
   const { data, body } = parseFrontmatter(source.text);
-  const { model, "allowed-tools": _tools, ...kept } = data;
-  const description = descriptionOf(data, source);
-  return buildFrontmatter({ ...kept, name: source.name, description, ...qualifiedModel(model) }) + body;
+  return buildFrontmatter({ description: descriptionOf(data, source), name: source.name }) + body;
 }
 
 function descriptionOf(data: JsonRecord, { name, title, description }: ComponentSource): string {
@@ -72,9 +67,11 @@ function descriptionOf(data: JsonRecord, { name, title, description }: Component
   return text.slice(0, MAX_DESCRIPTION_LENGTH);
 }
 
-/** From "Read, Grep" or a list; the engine's own form stays. */
+/** From "Read, Grep" or a list; the engine's own form stays, with nothing but yes and no. */
 function toolSwitches(tools: unknown): JsonRecord | undefined {
-  if (isRecord(tools)) return tools;
+  if (isRecord(tools)) {
+    return Object.fromEntries(Object.entries(tools).map(([name, isOn]) => [name, isOn === true]));
+  }
   const list: unknown[] = typeof tools === "string" ? tools.split(",") : Array.isArray(tools) ? tools : [];
   const names = list.map(nonBlank).filter((name) => name !== undefined);
   if (names.length === 0) return undefined;

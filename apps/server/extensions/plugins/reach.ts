@@ -27,8 +27,11 @@ export function reachOf({ memberships }: CloudPluginResolved): PluginReach {
         title: plainLine(title),
         text: latestVersion?.rawSourceText ?? "",
       }));
-  const inCommands = textsOf("command").flatMap(({ title, text }) =>
-    programsOfCommand(text).map((line) => `${line} for the command ${title}`),
+  // A skill can be called as a command.
+  const inCommands = ["command", "skill"].flatMap((type) =>
+    textsOf(type).flatMap(({ title, text }) =>
+      programsOfCommand(text).map((line) => `${line} for the ${type} ${title}`),
+    ),
   );
   return {
     programs: [...servers.filter(({ command }) => command !== undefined).map(programLine), ...inCommands],

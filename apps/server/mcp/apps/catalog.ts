@@ -5,16 +5,16 @@ import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { readConfigLayers } from "../entries/config-layers.ts";
 import { toolDenyFinder } from "../entries/tool-denies.ts";
 import { projectedMcpToolName } from "../entries/tool-names.ts";
+import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
 import { type RemoteClient, remoteUrl, withRemoteClient } from "./connection.ts";
 import { shownFailure } from "./connection-failure.ts";
 import type { AppHostInput, NamedServer, OrganisationConnection } from "./host.ts";
 import { configuredServers, openConnection } from "./servers.ts";
 import {
   listTools,
-  type McpTool,
+  soundResourceUri,
   toolRequiresApproval,
   toolRequiresInput,
-  toolUiResourceUri,
   toolVisibility,
 } from "./tools.ts";
 
@@ -108,8 +108,13 @@ async function organisationConnections({
   return status === "synced" ? connections.list(serverConfig, workspaceId) : [];
 }
 
-function probeConfigured(input: AppHostInput, server: NamedServer): Promise<McpAppCatalogServer> {
+async function probeConfigured(input: AppHostInput, server: NamedServer): Promise<McpAppCatalogServer> {
   const { serverName } = server;
+  // The gateway passes on tools, but no pages.
+  if (isManagedGatewayRuntimeEntry(server.config)) {
+    const error = "Apps of a server that needs a sign-in can't be shown.";
+    return { serverName, reachable: false, error, apps: [] };
+  }
   const { workspaceRoot } = input;
   const selection = { serverName, workspaceRoot, requireModelVisibility: true };
   return probe({ serverName }, server, selection, "The MCP server could not be reached.");
@@ -147,14 +152,6 @@ async function probe(
   } catch (failure) {
     const error = failure instanceof Error ? shownFailure(failure) : unknownFailure;
     return { ...base, reachable: false, error, apps: [] };
-  }
-}
-
-function soundResourceUri(tool: McpTool): string | undefined {
-  try {
-    return toolUiResourceUri(tool);
-  } catch {
-    return undefined;
   }
 }
 

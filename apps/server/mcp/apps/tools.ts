@@ -45,6 +45,15 @@ export function toolUiResourceUri(tool: JsonRecord): string | undefined {
   return uri;
 }
 
+/** For lists, which pass over a tool whose page has no proper address. */
+export function soundResourceUri(tool: McpTool): string | undefined {
+  try {
+    return toolUiResourceUri(tool);
+  } catch {
+    return undefined;
+  }
+}
+
 export function invalidResourceUri() {
   return refusal("invalid_resource_uri", "MCP App resource URI must use ui://.");
 }

@@ -1,7 +1,7 @@
 // The running engine's clients of MCP servers follow the entries. An engine that is away learns of a change at its
 // next start, so only a sign-out depends on its answer.
 
-import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { deadlineSignal, withDeadline } from "@tidewell/base/deadline.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { createWorkspaceOpencodeClient, unwrapOpencodeResult } from "../../engine/proxy/client.ts";
@@ -17,6 +17,8 @@ import { reconcileLocalManagedMcpRuntimeEntries } from "../managed/gateway.ts";
 import { isKeyUnavailable } from "../managed/vault-key.ts";
 
 const SIGN_OUT_TIMEOUT_MS = 15_000;
+/** Other servers may be starting before this one's turn; clients don't wait that long for their answer. */
+const PUSH_WAIT_MS = 20_000;
 
 /** Hands the engine one entry as it is stored now. A failure shows in the workspace's sync record. */
 export async function pushMcpEntry(
@@ -26,7 +28,8 @@ export async function pushMcpEntry(
   name: string,
 ): Promise<void> {
   const options = { onlyNames: [name], serverState, throwOnFailure: false };
-  await syncRuntimeMcpToOpencodeEngine(config, workspace, options).catch(() => {});
+  const push = () => syncRuntimeMcpToOpencodeEngine(config, workspace, options);
+  await withDeadline(PUSH_WAIT_MS, push).catch(() => {});
 }
 
 /** For managed connections that became known while the server runs, with a workspace or with the vault's key. */

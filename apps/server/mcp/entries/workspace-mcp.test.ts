@@ -104,6 +104,12 @@ it("a whole map that a client sends leaves managed connections as they are", asy
     expect(() => replacedMcp(map, { ours: other })).toThrow("already exists");
 });
 
+it("a whole map brings no entry that the engine would refuse; one that is stored already holds up nothing", () => {
+  const map = { odd: { ...LOCAL, environment: { PORT: 1 } } };
+  expect(() => replacedMcp({}, map)).toThrow("environment must be an object of strings");
+  expect(replacedMcp(map, structuredClone(map))).toEqual(map);
+});
+
 it("switches only what the engine could load", async () => {
   const mcp = { list: [], unknown: { type: "other" }, empty: { type: "local", command: [] } };
   await writeRuntimeOpencodeConfig(config, "one", () => ({ mcp }));
@@ -159,4 +165,15 @@ it("shows nobody a credential, wherever in an entry it stands", async () => {
   expect(shown).not.toContain("SECRET");
   expect(shown).toContain('"clientId":"id"');
   expect(JSON.stringify(await stored())).toContain("SECRET");
+});
+
+it.each([
+  ["environment", { ...LOCAL, environment: { PORT: 3000 } }],
+  ["timeout", { ...LOCAL, timeout: "5000" }],
+  ["enabled", { ...LOCAL, enabled: "false" }],
+  ["headers", { ...REMOTE, headers: { version: 2 } }],
+  ["oauth", { ...REMOTE, oauth: true }],
+])("refuses an entry whose %s the engine would refuse", async (member, entry) => {
+  await expect(addMcp(config, "one", "odd", entry)).rejects.toThrow(`MCP config ${member} must be`);
+  expect(await stored()).toEqual({});
 });

@@ -1,5 +1,6 @@
 // The MCP servers that people add to a workspace. They live in the workspace's row of the engine configuration
 // and touch no file of the workspace. Every decision falls on the row as the write finds it.
+import { isDeepStrictEqual } from "node:util";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -11,6 +12,7 @@ import {
   validateUserMcpName,
 } from "../../workspace/resources/validators.ts";
 import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
+import { validateMcpMembers } from "./entry-members.ts";
 
 /** Replaces an entry of the same name, but never the one of a managed connection. */
 export async function addMcp(
@@ -21,6 +23,7 @@ export async function addMcp(
 ): Promise<{ action: "added" | "updated" }> {
   validateUserMcpName(name);
   validateMcpConfig(entry);
+  validateMcpMembers(entry);
   let action: "added" | "updated" = "added";
   await editMcp(config, workspaceId, (mcp) => {
     if (isManagedGatewayRuntimeEntry(mcp.get(name))) throw mcpExists(name);
@@ -68,6 +71,9 @@ export function replacedMcp(stored: JsonRecord, given: unknown): JsonRecord {
     const sent = next.has(name) ? next.get(name) : entry;
     if (!isManagedGatewayRuntimeEntry(sent) || sent.enabled !== entry.enabled) throw mcpExists(name);
     next.set(name, entry);
+  }
+  for (const [name, entry] of next) {
+    if (isRecord(entry) && !isDeepStrictEqual(entry, stored[name])) validateMcpMembers(entry);
   }
   return Object.fromEntries(next);
 }

@@ -1,6 +1,7 @@
 // How a managed connection stands, and what its last failure may tell.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
+import { ScopeNeededError } from "@tidewell/enterprise-mcp-client";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { requireConnection, withVaultMutation } from "./vault.ts";
@@ -39,7 +40,8 @@ export function updateConnectionStatus(
 
 /**
  * After a failed request of the engine: whether the user has to sign in again. Only a connection that was
- * signed in is marked; a new one has never been, and one that waits already keeps its reason.
+ * signed in is marked; a new one has never been, and one that waits already keeps its reason. A credential that
+ * allows too little stays: the tools for which it is enough go on working.
  */
 export async function markReconnectWhenCredentialIsGone(
   config: ServerConfig,
@@ -48,19 +50,20 @@ export async function markReconnectWhenCredentialIsGone(
   failure: unknown,
   fallback: string,
 ): Promise<boolean> {
-  const { isGone } = await withVaultMutation(
+  const isTooNarrow = failure instanceof Error && failure.cause instanceof ScopeNeededError;
+  const { isNeeded } = await withVaultMutation(
     config,
     (vault) => {
       const record = requireConnection(vault, workspaceId, name);
-      const isGone = record.credential === undefined;
-      const isNews = isGone && record.status === "connected";
+      const isNeeded = record.credential === undefined || isTooNarrow;
+      const isNews = isNeeded && record.status === "connected";
       const message = failure instanceof Error ? errorMessage(failure) : fallback;
       if (isNews) setStatus(record, "reconnect_required", message);
-      return { isGone, isNews };
+      return { isNeeded, isNews };
     },
     ({ isNews }) => isNews,
   );
-  return isGone;
+  return isNeeded;
 }
 
 export function setStatus(record: ManagedMcpConnection, status: ManagedMcpStatus, message?: string): void {

@@ -7,6 +7,7 @@ import { isRecord } from "@tidewell/base/values.ts";
 import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { toolVisibility } from "../apps/tools.ts";
 import { markReconnectWhenCredentialIsGone } from "./connection-status.ts";
 import { gatewayToken, localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
 import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
@@ -113,7 +114,11 @@ function createGatewayServer(
         redirectUri: localManagedMcpCallbackUrl(config),
         signal: call.signal,
       };
-      if (method === "tools/list") return { tools: await enterpriseClient().listTools(operation) };
+      if (method === "tools/list") {
+        // The engine would offer the model those that are meant for Apps only.
+        const tools = await enterpriseClient().listTools(operation);
+        return { tools: tools.filter((tool) => toolVisibility(tool, "model")) };
+      }
       const { name: toolName, arguments: input } = params ?? {};
       return await enterpriseClient().callTool({
         ...operation,

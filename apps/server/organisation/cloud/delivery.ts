@@ -23,11 +23,12 @@ import {
 } from "./contracts.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { calculateCloudMcpDesiredRevision } from "./entry/desired-state.ts";
-import { registrationFailure, statusFailure } from "./failures.ts";
+import { registrationFailure } from "./failures.ts";
 import { readDirectCloudTools, successfulDirectCloudToolsProbe } from "./health/direct-probe.ts";
 import {
   cloudStatus,
   type DirectProbeReuse,
+  explainStatus,
   noteLiveStatus,
   readMcpStatuses,
 } from "./health/engine-inspection.ts";
@@ -102,7 +103,7 @@ export class CloudMcpDelivery {
 
   async #register(): Promise<readonly EngineMcpSyncFailure[]> {
     const { config, workspace } = this.#target;
-    const { failures } = await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME]);
+    const failures = await registerPatiently(this.#target);
     const held = heldEntries(config).get(workspace.id) ?? this.#earlier;
     if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
     if (!held || !failures.some(({ deferredForActivity }) => deferredForActivity)) return failures;
@@ -144,6 +145,20 @@ export class CloudMcpDelivery {
     const report = await readTidewellCloudMcpHealth(input);
     return { ...report, connectCatalogDiagnostic };
   }
+}
+
+/** An engine that is still building the folder's instance, as right after a sign-in, lets the first try time out. */
+async function registerPatiently(target: CloudMcpDeliveryTarget): Promise<readonly EngineMcpSyncFailure[]> {
+  const { config, workspace } = target;
+  const attempt = async () => (await register(target, workspace, [TIDEWELL_CLOUD_MCP_NAME])).failures;
+  const failures = await attempt();
+  const wasNotSent = failures.some(
+    ({ status, deferredForActivity, registrationStatus }) =>
+      status === 503 && !deferredForActivity && !registrationStatus,
+  );
+  if (!wasNotSent) return failures;
+  const { failure } = await readMcpStatuses(createWorkspaceOpencodeClient(config, workspace));
+  return failure ? failures : attempt();
 }
 
 async function isRefused(entry: CloudMcpDesiredConfig): Promise<boolean> {
@@ -213,7 +228,7 @@ async function pollConnected(
     const entry = cloudStatus(statuses.data);
     if (entry) noteLiveStatus({ config, workspace, desiredConfig }, entry);
     if (entry?.status === "connected") return null;
-    last = statusFailure(entry);
+    last = await explainStatus(entry, async () => (await readDirectCloudTools(desiredConfig)).failure);
     if (entry && SETTLED_STATUSES.includes(entry.status)) return last;
   }
   return last;

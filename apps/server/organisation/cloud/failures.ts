@@ -120,15 +120,36 @@ export function statusFailure(entry: CloudEntryStatus | undefined): CloudMcpFail
   }
 }
 
-/** The engine hands on the endpoint's answer as one text: its words tell what happened. */
+/** Of a refusal the engine keeps the status alone; why it was refused, only the endpoint itself can tell. */
+export function lacksReason(entry: CloudEntryStatus | undefined): boolean {
+  return entry?.status === "failed" && /status code \(40[13]\)/.test(entry.error ?? "");
+}
+
+/** For the endpoint's own answer with status 403, by the code in it. */
+export function reasonOfDenial(payload: unknown): CloudMcpFailureInput {
+  const code = isRecord(payload) && typeof payload.error === "string" ? payload.error : "";
+  const named = DENIALS.find((name) => name === failureNamedIn(code));
+  return CLOUD_MCP_FAILURES[named ?? "probeForbidden"];
+}
+
+const DENIALS = ["sessionRevoked", "membershipRequired", "scopeMissing"] as const;
+
+/** The words of the engine's text tell what happened. */
 export function inferFailedStatus(error: string | undefined): CloudMcpFailure {
-  const text = error?.toLowerCase() ?? "";
+  return failure({
+    ...CLOUD_MCP_FAILURES[failureNamedIn(error ?? "") ?? "connectionFailed"],
+    details: { error },
+  });
+}
+
+function failureNamedIn(error: string): keyof typeof CLOUD_MCP_FAILURES | undefined {
+  const text = error.toLowerCase();
   const includesAny = (words: readonly string[]) => words.some((word) => text.includes(word));
   const isAboutTls = includesAny(TLS_WORDS);
   const rule = FAILED_STATUS_RULES.find(
     ({ words, isAboutToken }) => !(isAboutToken && isAboutTls) && includesAny(words),
   );
-  return failure({ ...CLOUD_MCP_FAILURES[rule?.failure ?? "connectionFailed"], details: { error } });
+  return rule?.failure;
 }
 
 export function firstFailureFromDenies(denies: readonly McpToolDeny[]): CloudMcpFailure | null {

@@ -239,3 +239,13 @@ describe("an engine on another computer", () => {
     expect(performance.now() - since).toBeLessThan(4000);
   });
 });
+
+it("delivers the entry to an engine that was not ready for the folder at first", async () => {
+  const { on } = server.engine;
+  const usual = on.get("/mcp");
+  on.set("/mcp", (_request, response) => {
+    if (usual) on.set("/mcp", usual);
+    response.destroy();
+  });
+  expect(await reconcile()).toMatchObject({ phase: "ready" });
+});

@@ -8,6 +8,7 @@ import {
   writeTidewellRuntimeConfigFile,
 } from "../../engine/configuration/runtime-config-file.ts";
 import { isEngineExpected } from "../../engine/process/expected-engine.ts";
+import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
@@ -47,30 +48,37 @@ export async function patchRuntimeProviders(
   };
 }
 
-/** Some of the variables that were just stored may be credentials. */
+/** Some of the variables that were just stored may be credentials; all of them may be in the engine's environment. */
 export async function bringVariablesToEngine(
   services: ProviderChangeServices,
   sync: CloudProviderSync,
   options?: Pick<ManagedProviderAuthInput, "isStoreShared">,
 ): Promise<void> {
-  const { hasChanged } = await deliverStoredCredentials(services, options);
+  const { hasChanged } = await deliverStoredCredentials(services, options).finally(() =>
+    // Not at once: a new key is often followed by its provider.
+    enginePoolForConfig(services.config)?.renewSoon("variables"),
+  );
   if (hasChanged) await sync.applyManagedProviderReload();
   // The engine is still starting, perhaps with the older variables.
   else if (isEngineExpected(services.config)) sync.markReloadPending();
 }
 
-/** A deleted variable may have been a credential. Nothing is delivered for it. */
+/** A deleted variable may have been a credential, and may be in the engine's environment. Nothing is delivered for it. */
 export async function takeVariableFromEngine(
   { config, env, logger }: ProviderChangeServices,
   sync: CloudProviderSync,
   key: string,
 ): Promise<void> {
   const input = { config, env, logger: warnErrorLogger(logger) };
-  const { hasChanged, isUnfinished } = await withdrawCredential(input, key);
   try {
-    if (hasChanged) await sync.applyManagedProviderReload();
+    const { hasChanged, isUnfinished } = await withdrawCredential(input, key);
+    try {
+      if (hasChanged) await sync.applyManagedProviderReload();
+    } finally {
+      if (isUnfinished) sync.markReloadPending();
+    }
   } finally {
-    if (isUnfinished) sync.markReloadPending();
+    await enginePoolForConfig(config)?.renew("variables");
   }
 }
 

@@ -20,7 +20,7 @@ it("hides credentials wherever they stand and keeps the rest", () => {
         environment: { ANY: "SECRET", PORT: 3000 },
       },
       remote: {
-        url: "https://me:SECRET@host.example/mcp?plan=free&api_key=SECRET",
+        url: "https://me:SECRET@host.example/mcp?plan=free&api_key=SECRET&key=SECRET",
         headers: { "X-Any": "SECRET", nested: { deep: ["SECRET"] } },
         oauth: { clientId: "id", clientSecret: "SECRET" },
       },
@@ -36,7 +36,7 @@ it("hides credentials wherever they stand and keeps the rest", () => {
     mcp: {
       "github-token": { type: "local", environment: { PORT: 3000 } },
       remote: {
-        url: "https://[redacted]@host.example/mcp?plan=free&api_key=[redacted]",
+        url: "https://[redacted]@host.example/mcp?plan=free&api_key=[redacted]&key=[redacted]",
         oauth: { clientId: "id" },
       },
     },

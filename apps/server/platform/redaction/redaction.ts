@@ -68,7 +68,8 @@ function hidingBelow(key: string, path: readonly string[], hiding: Hiding): Hidi
   const isChosenName = path.length === 1 && NAMED_SECTIONS.has(path[0] ?? "");
   if (isChosenName) return hiding;
   if (SECRET_MAPS.has(key.toLowerCase())) return "all";
-  return isCredentialName(key) ? "credentials" : hiding;
+  // The engine lists each provider with its "key".
+  return key === "key" || isCredentialName(key) ? "credentials" : hiding;
 }
 
 function redactText(text: string, hiding: Hiding): string {

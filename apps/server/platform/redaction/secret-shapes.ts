@@ -31,10 +31,13 @@ const SHAPES = {
     /:\/\/[^/\s?#@]+@/g,
     (found, mark, mayHide) => (mayHide(found.slice(3, -1)) ? `://${mark}@` : found),
   ],
-  /** A parameter of an address. */
-  parameter: [/(?<=[?&])[\w.-]+=[^&#\s]+/g, blankAssigned],
+  /** A parameter of an address. There "key" is a credential, too; elsewhere it is any word. */
+  parameter: [
+    /(?<=[?&])[\w.-]+=[^&#\s]+/g,
+    blankAssigned((name) => name.toLowerCase() === "key" || isCredentialName(name)),
+  ],
   /** A line as in an environment file, or an option of a command. */
-  variable: [/(?<![\w.?&-])[\w.-]+=(?:"[^"\n]*"|'[^'\n]*'|\S+)/g, blankAssigned],
+  variable: [/(?<![\w.?&-])[\w.-]+=(?:"[^"\n]*"|'[^'\n]*'|\S+)/g, blankAssigned(isCredentialName)],
 } as const satisfies Record<string, readonly [RegExp, Blank]>;
 
 type SecretShape = keyof typeof SHAPES;
@@ -47,10 +50,12 @@ export function redactSecretShapes(text: string, mark: string, mayHide: MayHide 
   );
 }
 
-function blankAssigned(assignment: string, mark: string, mayHide: MayHide): string {
-  const name = assignment.slice(0, assignment.indexOf("="));
-  const value = assignment.slice(name.length + 1).replace(/^(["'])(.*)\1$/, "$2");
-  return isCredentialName(name) && mayHide(value) ? `${name}=${mark}` : assignment;
+function blankAssigned(isCredential: (name: string) => boolean): Blank {
+  return (assignment, mark, mayHide) => {
+    const name = assignment.slice(0, assignment.indexOf("="));
+    const value = assignment.slice(name.length + 1).replace(/^(["'])(.*)\1$/, "$2");
+    return isCredential(name) && mayHide(value) ? `${name}=${mark}` : assignment;
+  };
 }
 
 /** The kinds of credentials that `redactSecretShapes` would blank. */

@@ -23,6 +23,10 @@ export function approvalDetails(details: string | JsonRecord): string {
   return typeof details === "string" ? textForDecision(details) : settingsText(details);
 }
 
+export function isReadable(text: string): boolean {
+  return text.length <= MAX_LENGTH;
+}
+
 function settingsText(settings: JsonRecord): string {
   const shown = settingsForDecision(settings);
   return [...programsIn(shown), JSON.stringify(shown, null, 2)].join("\n");
@@ -45,7 +49,7 @@ function programsIn(value: unknown): string[] {
   return [`Starts ${programLine(value)}`, ...inner];
 }
 
-/** For what is only taken away: nobody has to keep it because it is long. */
+/** For what must not be refused because it is long: what is only taken away, and what the engine never loads. */
 export function beginningOf(text: string): string {
   return text.length > MAX_BEGINNING
     ? `${text.slice(0, MAX_BEGINNING)}\n… ${text.length} characters in all`

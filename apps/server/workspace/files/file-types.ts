@@ -17,6 +17,7 @@ const TYPED = extensions(
 /** Made for one kind of program, which runs nothing of them. */
 const BINARY = extensions(
   "png jpg jpeg gif webp ico pdf docx odt xlsx xls ods pptx ppt odp mp3 m4a wav ogg mp4 mov webm woff woff2 ttf otf",
+  "heic heif avif tif tiff bmp doc zip gz tgz xz 7z flac",
 );
 
 const PREVIEWS: [Preview, ReadonlySet<string>][] = [

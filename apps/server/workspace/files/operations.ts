@@ -1,12 +1,12 @@
 // Changes of a file browser: folders made, entries removed and renamed, one after another.
 import { lstat, rename, rm } from "node:fs/promises";
-import { dirname, relative } from "node:path";
+import { dirname } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { invalidPath, resolveClientPath, resolveSafeChildPath } from "./paths.ts";
-import { entryPlaces, requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
+import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 
 const FILE_SESSION_MAX_BATCH_ITEMS = 64;
 
@@ -54,29 +54,6 @@ export function pathsOf(operations: readonly FileOperation[]): string[] {
   return operations.flatMap(({ path, from, to }) =>
     [path, from, to].flatMap((place) => (place ? [place.target] : [])),
   );
-}
-
-/** Where the engine finds programs, settings and what it tells its agent; the boxes of that one lie there as well. */
-const LOADED = [
-  /(?:^|[\\/])\.opencode(?:[\\/](?!tidewell(?:[\\/]|$))|$)/i,
-  /(?:^|[\\/])\.claude(?:[\\/]|$)/i,
-  /(?:^|[\\/])(?:opencode\.jsonc?|agents\.md|claude\.md)$/i,
-];
-/** What lies in one of these may be moved within it. A name alone proves nothing: anybody fills the boxes. */
-const LOADED_FOLDER = /^\.(?:opencode|claude)[\\/](?!tidewell(?:[\\/]|$))/i;
-
-/** For a host that reads what it approves: of a file that is moved it sees only the name. */
-export async function assertNothingUnread(root: string, operations: readonly FileOperation[]): Promise<void> {
-  for (const { type, from, to } of operations) {
-    if (type !== "rename" || !from || !to) continue;
-    const places = await entryPlaces(root, [from.target, to.target]);
-    const [source = "", destination = ""] = places.map((place) => relative(root, place));
-    const [folder] = LOADED_FOLDER.exec(source) ?? [];
-    const staysWithin = folder !== undefined && destination.startsWith(folder);
-    if (staysWithin || !LOADED.some((place) => place.test(destination))) continue;
-    const message = `Write ${to.path} instead of moving a file there: the host has to read what the engine loads`;
-    throw new ApiError(403, "unread_content", message);
-  }
 }
 
 /** Never fails: what goes wrong is told in the result. */

@@ -49,13 +49,17 @@ export function summarizeEffectivePermissions(
     const rule = winningRule(rules, permission, pattern);
     const isException = (other: PermissionRule) =>
       other.permission === permission && other.pattern !== "*" && !(rule && isSameRule(other, rule));
+    // What stands before a rule for all resources decides nothing any more.
+    const general = rules.findLastIndex(
+      (other) => other.pattern === "*" && matchesPermissionPattern(permission, other.permission),
+    );
     return {
       key,
       permission,
       action: rule?.action ?? "ask",
       rule,
       source: rule && attributeRule(rule, layers, home),
-      exceptions: rules.filter(isException).length,
+      exceptions: rules.slice(general + 1).filter(isException).length,
     };
   });
 }

@@ -5,6 +5,7 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
+import { requireEngineCanName } from "../../platform/model/engine-directory.ts";
 import type { ReloadReason } from "../../platform/model/types.ts";
 import { adoptWorkspaceEngineConfig, type DecideOnSettings } from "./adopt-engine-config.ts";
 
@@ -24,6 +25,7 @@ export async function ensureWorkspaceFiles(
   if (workspaceRoot.trim() === "") {
     throw new ApiError(400, "invalid_workspace_path", "workspace path is required");
   }
+  await requireEngineCanName(workspaceRoot);
   await requireFolder(workspaceRoot, isNew);
   const changed = await adoptWorkspaceEngineConfig(workspaceRoot, decide);
   return { changed, reloadReasons: changed ? ["config"] : [] };

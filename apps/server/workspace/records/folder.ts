@@ -1,8 +1,9 @@
 // A workspace's folder is made once. When it is missing later, it was renamed, or lies on a drive that is not
 // plugged in: an empty one in its place would be taken for the workspace, and written into.
+import { realpath } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
-import { exists } from "@tidewell/base/own-files.ts";
+import { assertEngineCanName } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
@@ -55,8 +56,10 @@ export async function requireWorkspaceFolder(
   config: ServerConfig,
   { id, workspaceType, path }: WorkspaceInfo,
 ): Promise<void> {
+  if (workspaceType === "remote") return;
   // With the slash at its end only a folder is found.
-  if (workspaceType === "remote" || (await exists(join(path, sep)))) return;
+  const real = await realpath(join(path, sep)).catch(() => undefined);
+  if (real !== undefined) return assertEngineCanName(real);
   // One that was never here is another computer's, whose engine was named to this server.
   if ((await lastPlace(config, id)) !== path) return;
   throw new ApiError(409, "workspace_inaccessible", folderIsGone(path), { path });

@@ -17,19 +17,34 @@ const HARMLESS = new Set([
   "disabled_providers",
 ]);
 
+/**
+ * The engine fills these in before it parses a file, in comments too. One that stands for nothing takes its own text
+ * away, quotes included, so that what follows can mean anything.
+ */
+const PLACEHOLDER = /\{(?:env|file):[^}"]*\}?/g;
+
+export function placeholdersIn(text: string): string[] {
+  return [...new Set(text.match(PLACEHOLDER))];
+}
+
+export function cannotExamine(what: string): string {
+  return `Sets what can't be examined: ${plainLine(what)}`;
+}
+
 /** One line for each effect; none for settings that anybody may bring. `inForce` are those that they would change. */
 export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}): string[] {
   const isStrict = JSON.stringify(inForce.permission ?? null).includes('"deny"');
-  return Object.entries(settings).flatMap(([key, value]) => {
+  const effects = Object.entries(settings).flatMap(([key, value]) => {
     if (HARMLESS.has(key)) return [];
     if (key === "permission" || key === "tools") return allowances(value, isStrict);
     const members = isRecord(value) ? Object.entries(value) : [["", value] as const];
     return members.flatMap(([name, member]) => {
       const label = plainLine(`${key} ${name}`);
-      const effects = key === "plugin" ? loaded(member) : effectsOf(member, isStrict);
-      return effects.length > 0 ? effects.map((effect) => `${label}: ${effect}`) : [`Sets ${label}`];
+      const found = key === "plugin" ? loaded(member) : effectsOf(member, isStrict);
+      return found.length > 0 ? found.map((effect) => `${label}: ${effect}`) : [`Sets ${label}`];
     });
   });
+  return [...effects, ...placeholdersIn(JSON.stringify(settings)).map(cannotExamine)];
 }
 
 /** At any depth: an agent, a provider and a formatter each have places of their own for the same things. */

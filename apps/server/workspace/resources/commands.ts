@@ -1,16 +1,17 @@
 // Slash commands: Markdown files whose front matter says who runs them, and whose body is the prompt.
 import { readdir, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { assertNameLength, canonicalPath, resolveWithinRoot } from "@tidewell/base/contain.ts";
-import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { ApiError, errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { changeFile, editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
 import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { projectCommandsDir } from "../records/files.ts";
+import { commandsBelow, FILES_AT_A_TIME, MAX_COMMAND_BYTES } from "./command-names.ts";
 import { sanitizeCommandName, validateCommandName } from "./validators.ts";
 
 export type CommandScope = "workspace" | "global";
@@ -35,11 +36,6 @@ export interface ListCommandsOptions {
   /** Mend files of the old form that are met. */
   repair?: boolean;
 }
-
-/** Far above any prompt. */
-const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
-/** A folder may hold more files than a process may have open. */
-const FILES_AT_A_TIME = 32;
 
 /** By folder and file, when a file was changed that has been looked at for repair. */
 const inspected = new Map<string, Map<string, number>>();
@@ -85,8 +81,21 @@ export async function upsertCommand(workspaceRoot: string, command: CommandInput
   await resolveWithinRoot(workspaceRoot, path);
   const text = commandText(command);
   if (Buffer.byteLength(text) > MAX_COMMAND_BYTES) throw fileTooLarge(path, MAX_COMMAND_BYTES);
+  await requireFreeName(workspaceRoot, path);
   await changeFile(path, () => writeFileAtomic(path, text));
   return path;
+}
+
+/** A plugin's command of the same name would run in its place. */
+async function requireFreeName(workspaceRoot: string, path: string): Promise<void> {
+  const name = basename(path, ".md");
+  const folder = dirname(path);
+  const rival = (await commandsBelow(folder)).find(
+    (one) => one.name === name && dirname(one.path) !== folder,
+  );
+  if (!rival) return;
+  const message = `There is a command /${name} already, in ${relative(workspaceRoot, rival.path)}. Take another name.`;
+  throw new ApiError(409, "command_name_taken", message);
 }
 
 /** Of a command that is a link, only the link goes. */

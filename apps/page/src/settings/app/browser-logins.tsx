@@ -29,6 +29,17 @@ const ERRORS = new Map([
 ]);
 const UNKNOWN_ERROR = "The browser's sign-ins could not be read.";
 
+/** Firefox writes only lasting cookies into the file that is read. */
+function LeftBehind({ source }: { source: unknown }) {
+  if (record(source).browser !== "firefox") return null;
+  return (
+    <p class="hint">
+      A sign-in that ends when Firefox closes can't be brought over. If one is missing, sign in there again
+      with “Remember me”, or sign in in the built-in browser.
+    </p>
+  );
+}
+
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 function BrowserLogins({ needs: { desktop, server } }: EntryProps) {
@@ -64,17 +75,20 @@ interface EnrolledProps {
 }
 
 function Enrolled({ state, logins, change, task: { isBusy } }: EnrolledProps) {
-  const { status, source, selectedSites, lastSyncedAt, errorCode, active } = state;
+  const { status, source, selectedSites, lastSyncedAt, errorCode, active, managedCookieCount } = state;
+  const isEmpty = status === "synced" && managedCookieCount === 0;
   const { label, profile } = record(source);
   const synced =
-    number(lastSyncedAt) > 0 ? `Last brought over ${time.format(number(lastSyncedAt))}` : undefined;
+    number(lastSyncedAt) > 0 && !isEmpty
+      ? `Last brought over ${time.format(number(lastSyncedAt))}`
+      : undefined;
   return (
     <>
       <Items empty="">
         <Item
           name={`${text(label)}, ${text(profile)}`}
           detail={text(errorCode) ? (ERRORS.get(text(errorCode)) ?? UNKNOWN_ERROR) : synced}
-          state={STATES.get(text(status)) ?? text(status)}
+          state={isEmpty ? "No sign-in found" : (STATES.get(text(status)) ?? text(status))}
           isBad={status === "error"}
         >
           {active === true ? (
@@ -104,6 +118,7 @@ function Enrolled({ state, logins, change, task: { isBusy } }: EnrolledProps) {
           />
         </Item>
       </Items>
+      <LeftBehind source={source} />
       <Group title="Sites">
         <Items empty="None.">
           {texts(selectedSites).map((site) => (
@@ -135,19 +150,19 @@ interface Site {
 
 function SetUp({ logins, server, done }: SetUpProps) {
   const [profiles, setProfiles] = useState<Record<string, unknown>[]>();
-  const [preview, setPreview] = useState<{ id: string; sites: readonly Site[] }>();
+  const [preview, setPreview] = useState<{ id: string; source: unknown; sites: readonly Site[] }>();
   const task = useTask();
   const find = () =>
     task.run(async () => setProfiles(list(record(await logins.sources()).profiles).map(record)));
   const choose = (sourceId: unknown) =>
     task.run(async () => {
-      const { previewId, sites } = record(await logins.preview({ sourceId }));
+      const { previewId, source, sites } = record(await logins.preview({ sourceId }));
       const found = list(sites).map(record);
       const shown = found.map(({ site, preselected }) => ({
         site: text(site),
         isChosen: preselected === true,
       }));
-      setPreview({ id: text(previewId), sites: shown });
+      setPreview({ id: text(previewId), source, sites: shown });
     });
   const begin = ({ id, sites }: { id: string; sites: readonly Site[] }) =>
     task.run(async () => {
@@ -173,7 +188,9 @@ function SetUp({ logins, server, done }: SetUpProps) {
                 <span>{site}</span>
               </label>
             ))}
+            {preview.sites.length === 0 && <p class="hint">No sign-in was found in this browser.</p>}
           </fieldset>
+          <LeftBehind source={preview.source} />
           <div class="buttons">
             <button
               type="button"

@@ -1,8 +1,9 @@
 // Looks for what keeps the agent of a workspace from its work: the server's report, its own servers, its models, and
 // how the organisation stands to the person.
-import { Refusal } from "../../server/request.ts";
+
+import { isReal, readUsableProviders, USABLE_PROVIDERS } from "../../server/providers.ts";
+import { Refusal, SETTINGS_REFUSED } from "../../server/request.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
-import { readProviders } from "../../server/shapes.ts";
 import { list, record, text } from "../../server/values.ts";
 import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
@@ -48,10 +49,11 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
     // Without its folder all the rest would only be consequences.
     if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
   });
-  const [report, servers, hasModels, permissions, organisation] = await Promise.all([
+  // Before the report, which has little patience with an engine that is still getting ready for this folder.
+  const servers = await server.read(`${base}/opencode/mcp`).catch((error: unknown) => error);
+  const [report, hasModels, permissions, organisation] = await Promise.all([
     readReport(server, base),
-    server.read(`${base}/opencode/mcp`).catch(() => ({})),
-    server.read(`${base}/opencode/provider`).then(hasUsableModel, () => true),
+    server.read(`${base}/opencode${USABLE_PROVIDERS}`).then(hasUsableModel, () => true),
     server.read(`${base}/permissions/effective`).catch(() => ({})),
     readOrganisation(server),
   ]);
@@ -64,11 +66,12 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
   const { workspace, global } = record(record(permissions).files);
   const files = { workspace: text(workspace), global: text(global) };
   const cause =
+    findRefusedSettings(servers) ??
     findCause(
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
     ) ??
-    findBrokenServer(record(servers)) ??
+    findBrokenServer(servers instanceof Error ? {} : record(servers)) ??
     findCause(wrong, files) ??
     (hasModels ? undefined : NO_MODEL) ??
     causeIn(organisation);
@@ -104,7 +107,12 @@ const NO_MODEL: Cause = {
 };
 
 function hasUsableModel(answer: unknown): boolean {
-  return readProviders(answer).some(({ isConnected, models }) => isConnected !== false && models.length > 0);
+  return readUsableProviders(answer).some(isReal);
+}
+
+function findRefusedSettings(answer: unknown): Cause | undefined {
+  if (!(answer instanceof Refusal) || answer.code !== SETTINGS_REFUSED) return undefined;
+  return { title: "The engine's settings have a mistake.", action: answer.message };
 }
 
 function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined {

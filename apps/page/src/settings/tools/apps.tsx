@@ -1,5 +1,5 @@
 // Apps of the workspace's servers, opened without the agent.
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import { AppFrame, type ToolRun } from "../../apps/app-frame.tsx";
 import {
   type AppPlace,
@@ -79,9 +79,14 @@ function Apps({ needs, base, workspace }: EntryProps) {
     const { place, app } = opened;
     return () => void releaseApp(place, app).catch(() => {});
   }, [opened?.app]);
+  // What comes of "Open" stands above the list, which may be longer than the window.
+  const top = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (opened || task.failure) top.current?.scrollIntoView();
+  }, [opened?.app, task.failure]);
   const open = (listed: ListedApp) =>
     task.run(async () => {
-      const { address } = workbench;
+      const { address } = workbench.connection;
       if (!address) throw new Error("The local server isn't running.");
       const place = { address, workspaceId: workspace.id, conversationId: null };
       const app = await openApp(place, listed.reference);
@@ -106,7 +111,9 @@ function Apps({ needs, base, workspace }: EntryProps) {
     listed.requiresApproval ? setOpened(undefined) : void open(listed);
   return (
     <>
+      <div ref={top} />
       <Group hint="Some MCP servers show pages of their own. Those that need no details can be opened here.">
+        <Problem of={task} server={server} />
         {opened && (
           <>
             <AppFrame
@@ -128,7 +135,6 @@ function Apps({ needs, base, workspace }: EntryProps) {
             </div>
           </>
         )}
-        <Problem of={task} server={server} />
       </Group>
       <Read answer={servers} server={server}>
         {(all) => (

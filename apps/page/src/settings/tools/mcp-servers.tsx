@@ -4,7 +4,9 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { isRecord, list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
-import { useAnswer, useTask, useWatch } from "../tasks.ts";
+import { type Task, useAnswer, useTask, useWatch } from "../tasks.ts";
+import { readCommand } from "./mcp-command.ts";
+import { openSignIn, useEngineSignIn } from "./mcp-sign-in.ts";
 import { explainServerError } from "./mcp-words.ts";
 
 const ORGANISATION = "tidewell-cloud";
@@ -42,8 +44,15 @@ async function readServers(server: SettingsClient, base: string): Promise<McpSer
     // Without an engine the list is still worth reading.
     server.read(`${base}/opencode/mcp`).catch(() => ({})),
   ]);
-  return list(record(listed).items)
-    .map((item) => readServer(record(item), record(statuses)))
+  const { items, engineSync } = record(listed);
+  // Of an entry that it has refused the engine tells no status.
+  const refused = list(record(engineSync).failures)
+    .map(record)
+    .filter(({ status }) => status === 400)
+    .map(({ name }) => [text(name), { status: "failed", error: "The engine doesn't accept its settings." }]);
+  const known = { ...record(statuses), ...Object.fromEntries(refused) };
+  return list(items)
+    .map((item) => readServer(record(item), known))
     .filter(({ name }) => name !== ORGANISATION);
 }
 
@@ -54,7 +63,9 @@ function readServer(item: Record<string, unknown>, statuses: Record<string, unkn
   const status = record(Object.hasOwn(statuses, name) ? statuses[name] : undefined);
   const isEnabled = config.enabled !== false && managed?.enabled !== false;
   const signIn = managed && managed.status !== "connected" ? text(managed.status) : "";
-  const word = !isEnabled ? "disabled" : item.disabledByTools ? "denied" : signIn || text(status.status);
+  // The engine calls a server "disabled" until it has started.
+  const live = status.status === "disabled" ? "pending" : text(status.status);
+  const word = !isEnabled ? "disabled" : item.disabledByTools ? "denied" : signIn || live;
   return {
     name,
     place: text(managed?.serverUrl) || text(config.url) || texts(config.command).join(" "),
@@ -74,9 +85,11 @@ function McpServers({ needs, base }: EntryProps) {
   const { server } = needs;
   const servers = useAnswer(() => readServers(server, base));
   const task = useTask();
+  const adding = useTask();
+  const signIn = useEngineSignIn(needs, base, servers.reload);
   // A sign-in ends in another window, a connection on another computer.
   const isWaiting = servers.value?.some(({ state }) => !SETTLED.has(state)) ?? false;
-  useWatch(servers.reload, isWaiting);
+  useWatch(servers.reload, isWaiting || adding.isBusy);
   const change = (act: () => Promise<unknown>) =>
     task.run(async () => {
       await act();
@@ -85,16 +98,22 @@ function McpServers({ needs, base }: EntryProps) {
   return (
     <>
       <Group hint="A server gives the agent tools of its own. They can be used in this workspace.">
-        <AddServer needs={needs} base={base} done={servers.reload} />
+        <AddServer needs={needs} base={base} task={adding} done={servers.reload} />
       </Group>
       <Problem of={task} server={server} />
+      <Problem of={{ ...task, failure: signIn.failure }} server={server} />
       <Read answer={servers} server={server}>
         {(all) => (
           <Items empty="No servers yet.">
             {all.map((one) => (
               <ServerItem
                 key={one.name}
-                one={one}
+                one={
+                  one.name === signIn.name && one.state === "needs_auth"
+                    ? { ...one, state: "connecting" }
+                    : one
+                }
+                signInWithEngine={() => signIn.begin(one.name)}
                 needs={needs}
                 base={base}
                 change={change}
@@ -114,9 +133,10 @@ interface ItemProps {
   base: string;
   change: (act: () => Promise<unknown>) => Promise<boolean>;
   isBusy: boolean;
+  signInWithEngine: () => void;
 }
 
-function ServerItem({ one, needs, base, change, isBusy }: ItemProps) {
+function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: ItemProps) {
   const { name, place, isEnabled, isFromFile, isManaged, state, error } = one;
   const { server } = needs;
   const path = `${base}/mcp/${encodeURIComponent(name)}`;
@@ -124,12 +144,9 @@ function ServerItem({ one, needs, base, change, isBusy }: ItemProps) {
   const isBad =
     wantsSignIn || state === "failed" || state === "denied" || state === "needs_client_registration";
   const signIn = () =>
-    change(async () => {
-      const start = isManaged
-        ? server.change("POST", `${path}/managed/connect`)
-        : server.change("POST", `${base}/opencode/mcp/${encodeURIComponent(name)}/auth`);
-      await openSignIn(needs, await start);
-    });
+    isManaged
+      ? change(async () => openSignIn(needs, await server.change("POST", `${path}/managed/connect`)))
+      : signInWithEngine();
   return (
     <Item
       name={name}
@@ -178,15 +195,15 @@ function ServerItem({ one, needs, base, change, isBusy }: ItemProps) {
 interface AddProps {
   needs: SettingsNeeds;
   base: string;
+  task: Task;
   done: () => Promise<void>;
 }
 
-function AddServer({ needs, base, done }: AddProps) {
+function AddServer({ needs, base, task, done }: AddProps) {
   const { server } = needs;
   const [name, setName] = useState("");
   const [place, setPlace] = useState("");
   const [hasSignIn, setSignIn] = useState(false);
-  const task = useTask();
   const isRemote = /^https?:\/\//i.test(place.trim());
   const write = async () => {
     const all = await readServers(server, base);
@@ -202,7 +219,7 @@ function AddServer({ needs, base, done }: AddProps) {
     }
     const config = isRemote
       ? { type: "remote", url: place.trim() }
-      : { type: "local", command: splitCommand(place.trim()) };
+      : { type: "local", ...readCommand(place) };
     await server.change("POST", `${base}/mcp`, { name: name.trim(), config });
   };
   const add = () =>
@@ -240,22 +257,6 @@ function AddServer({ needs, base, done }: AddProps) {
       </Form>
       <Problem of={task} server={server} />
     </>
-  );
-}
-
-/** The person signs in with their own browser; the server hears of it by itself. */
-async function openSignIn({ workbench }: SettingsNeeds, start: unknown): Promise<void> {
-  const { authorizeUrl, authorizationUrl } = record(start);
-  const url = text(authorizeUrl) || text(authorizationUrl);
-  if (!url) return;
-  if (!/^https?:\/\//i.test(url)) throw new Error("The server names no page on which to sign in.");
-  await workbench.openLink(url);
-}
-
-/** As a shell would, as far as quotes go. */
-export function splitCommand(line: string): string[] {
-  return (line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((part) =>
-    part.replace(/"([^"]*)"|'([^']*)'/g, (_, double, single) => double ?? single),
   );
 }
 

@@ -1,26 +1,21 @@
-// Why an MCP server doesn't work, in words: of what the system or the server says, the commonest.
+// Why an MCP server doesn't work, in words. The engine tells nothing of what a server has said or printed.
 
 const REASONS: readonly [RegExp, string][] = [
-  [/spawn .* ENOENT/, "There is no such program on this computer."],
-  [/spawn .* EACCES/, "This file can't be run as a program."],
-  [/<!doctype|<html|\b(?:404|405|501)\b/i, "There is no MCP server at this address."],
-  [/\b50[0234]\b/, "This server has a fault of its own. Try again later, or tell whoever runs it."],
-  [/ECONNREFUSED|bad port/, "Nothing answers at this address."],
-  [/timed? ?out|No answer within/i, "It doesn't answer."],
-  [/ENOTFOUND|EAI_AGAIN/, "This address isn't known. Is the computer online?"],
-  [
-    /certificate|CERT_|self.signed/i,
-    "This computer doesn't trust the server's certificate. Ask whoever runs the server.",
-  ],
+  [/^Executable not found|^ENOENT/, "There is no such program on this computer."],
+  [/^EACCES/, "This file can't be run as a program."],
+  [/Connection closed$/, "This program has ended at once. Try its command in a terminal."],
+  [/Invalid content type|\((?:404|405|501)\)/, "There is no MCP server at this address."],
+  // The second is a 401 after which the engine has found no sign-in.
+  [/\(40[13]\)|^Failed to parse JSON/, "This server doesn't let you in. It may need a key or a sign-in."],
+  [/\(50[0234]\)/, "This server has a fault of its own. Try again later, or tell whoever runs it."],
+  [/Unable to connect/, "Nothing answers at this address."],
+  [/socket connection was closed/, "This server breaks off the connection."],
+  [/timed out/, "It doesn't answer in time."],
+  [/typo in the url/, "This address isn't known. Is the computer online?"],
+  [/certificate/i, "This computer doesn't trust the server's certificate. Ask whoever runs the server."],
+  [/dynamic client registration/, "Its sign-in needs a client id from its maker."],
 ];
 
-const ENDED = "This program has ended at once.";
-
 export function explainServerError(error: string): string {
-  if (/Connection closed/.test(error)) {
-    // Of all that it has printed one line says why.
-    const [why = "Try its command in a terminal."] = /\b\w*Error: .{1,200}/.exec(error) ?? [];
-    return `${ENDED} ${why}`;
-  }
   return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
 }

@@ -35,12 +35,19 @@ async function readPlugins(server: SettingsClient, base: string): Promise<Plugin
     installed: installed.map(({ pluginId, name, files }) => ({
       id: text(pluginId),
       name: text(name),
-      brings: describe(list(files).map((file) => [text(record(file).objectType), text(record(file).title)])),
+      brings: describe(list(files).map(readFile)),
     })),
     engine: list(record(engine).items)
       .map(record)
       .map(({ spec, source }) => ({ spec: text(spec), isOwn: source === "tidewell" })),
   };
+}
+
+/** A command is called as its file is, which is not its title where that name was taken. */
+function readFile(file: unknown): [kind: string, name: string] {
+  const { objectType, title, path } = record(file);
+  const [, command] = (objectType === "command" && /([^/]+)\.md$/.exec(text(path))) || [];
+  return [text(objectType), command ? `/${command}` : text(title)];
 }
 
 function PluginList({ needs, base }: EntryProps) {
@@ -154,6 +161,8 @@ interface RepositoryProps {
 function FromRepository({ server, base, done }: RepositoryProps) {
   const [url, setUrl] = useState("");
   const [preview, setPreview] = useState<Preview>();
+  /** What was left out of the latest installation. */
+  const [leftOut, setLeftOut] = useState<string[]>([]);
   const task = useTask();
   const path = `${base}/claude-plugins`;
   const limit = { limitMs: INSTALL_LIMIT_MS };
@@ -165,11 +174,12 @@ function FromRepository({ server, base, done }: RepositoryProps) {
   const install = async ({ digest }: Preview) => {
     const isInstalled = await task.run(async () => {
       const request = server.change("POST", path, { url: url.trim(), digest }, limit);
-      await request.catch((error) => {
+      const answer = await request.catch((error) => {
         // What was shown is no longer there: the next press shows what is.
         if (error instanceof Refusal && error.code === "plugin_changed") setPreview(undefined);
         throw error;
       });
+      setLeftOut(texts(record(answer).warnings));
     });
     if (!isInstalled) return;
     setPreview(undefined);
@@ -178,6 +188,7 @@ function FromRepository({ server, base, done }: RepositoryProps) {
   };
   const change = (value: string) => {
     setUrl(value);
+    setLeftOut([]);
     setPreview(undefined);
   };
   return (
@@ -211,6 +222,11 @@ function FromRepository({ server, base, done }: RepositoryProps) {
           </div>
         )}
       </Form>
+      {leftOut.map((warning) => (
+        <p key={warning} class="failure" role="status">
+          {warning}
+        </p>
+      ))}
       <Problem of={task} server={server} />
     </>
   );

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { heardRequests } from "../../calls/heard-requests.ts";
 import { type FakeEngine, settle, startPool, until } from "./pool.fixture.ts";
 
 const POLL_MS = 5000;
@@ -106,6 +107,19 @@ it("waits for the answer of a person, who may be away for long", async () => {
   old.pending = [];
   await pass(GRACE_MS + POLL_MS);
   await until(() => aborts().length > 0);
+});
+
+it("also waits for the answer to a request that the engine can't list", async () => {
+  const answer = old.answer.bind(old);
+  old.answer = async (method, url, signal) =>
+    url.pathname === "/permission" ? new Response(null, { status: 400 }) : answer(method, url, signal);
+  const request = { id: "search", sessionId: "run", directory: "/a", whole: { id: "search" } };
+  heardRequests(fixture.config).set(old.url, new Map([["search", { kind: "permission", ...request }]]));
+  await pass(GRACE_MS + POLL_MS);
+  await until(
+    () => fixture.pool.routeRequest("POST", "/permission/search/reply")?.target.role === "draining",
+  );
+  expect([old.alive, aborts()]).toEqual([true, []]);
 });
 
 it("gives up all silent sessions at once, long after the last prompt", async () => {

@@ -8,8 +8,9 @@ import {
   type EngineAnswer,
   type EngineCall,
   engineAddress,
-  readEngineJson,
+  RefusedSettingsError,
 } from "../../calls/call.ts";
+import { readListing } from "../../calls/heard-requests.ts";
 import { PENDING_REQUEST_PATHS } from "../../calls/pending-requests.ts";
 import { isSessionBusy } from "../../calls/session-state.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
@@ -37,12 +38,11 @@ const NOTHING_RUNS: SessionActivity = { sessionIds: [], complete: true };
 export async function readSessionActivity(
   pool: PoolState,
   generation: EngineGeneration,
+  directories = engineDirectories(pool),
 ): Promise<SessionActivity> {
   const { handle } = generation;
   if (generation.status === "dead" || !handle.isAlive()) return NOTHING_RUNS;
-  const answers = await Promise.all(
-    engineDirectories(pool).map((directory) => readStatuses(pool, handle, directory)),
-  );
+  const answers = await Promise.all(directories.map((directory) => readStatuses(pool, handle, directory)));
   if (!handle.isAlive()) return NOTHING_RUNS;
   const complete = answers.every((answer) => answer.complete);
   const isNews = !complete && !generation.activityUnclear;
@@ -64,12 +64,23 @@ async function readStatuses(
   directory: string | null,
 ): Promise<SessionActivity> {
   const statuses = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
+  if (statuses instanceof RefusedSettingsError) return NOTHING_RUNS;
   if (!isRecord(statuses)) return { sessionIds: [], complete: false };
   const states = Object.entries(statuses).map(([id, status]) => ({ id, busy: isSessionBusy(status) }));
   return {
     sessionIds: states.filter(({ busy }) => busy === true).map(({ id }) => id),
     complete: states.every(({ busy }) => busy !== undefined),
   };
+}
+
+/** The file for whose sake an engine refuses a folder, if it does. */
+export async function readRefusedFile(
+  pool: PoolState,
+  { handle }: EngineGeneration,
+  directory: string,
+): Promise<string | undefined> {
+  const answer = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
+  return answer instanceof RefusedSettingsError ? answer.refused.file : undefined;
 }
 
 /** The permission and question requests that wait on an engine; each is noted as its owner's. Never fails. */
@@ -147,9 +158,9 @@ function engineDirectories(pool: PoolState): (string | null)[] {
   return directories.length > 0 ? [...new Set(directories)] : [null];
 }
 
-/** The answer's JSON, or undefined for whatever went wrong. */
+/** The answer's JSON, or the refusal of the folder's settings; undefined for whatever else went wrong. */
 async function readJson(
-  { hooks, disposal }: PoolState,
+  { config, hooks, disposal }: PoolState,
   handle: ManagedEngineHandle,
   path: string,
   directory: string | null,
@@ -157,7 +168,9 @@ async function readJson(
 ): Promise<unknown> {
   const { signal } = disposal;
   const call = { timeoutMs, signal, fetch: hooks.fetch, maxBytes: MAX_ANSWER_BYTES };
-  return readEngineJson(addressOf(handle, directory), path, call).catch(() => undefined);
+  return readListing(config, addressOf(handle, directory), path, call).catch((error: unknown) =>
+    error instanceof RefusedSettingsError ? error : undefined,
+  );
 }
 
 function ask(

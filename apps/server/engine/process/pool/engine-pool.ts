@@ -1,6 +1,7 @@
 // The engine processes of one server: as a rule a single one, and two while a change of configuration lets
 // the old one finish what runs on it.
 import { randomUUID } from "node:crypto";
+import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
 import { portOf } from "../registry.ts";
@@ -14,6 +15,8 @@ import {
 } from "./events.ts";
 import { announce } from "./processes.ts";
 import { Recovery } from "./recovery.ts";
+import { RefusedFolders } from "./refused-folders.ts";
+import { Renewal } from "./renewal.ts";
 import { beginRequest } from "./requests.ts";
 import { Rollovers } from "./rollover.ts";
 import { letGoOfEndedTurn, promptedSession, routeRequest } from "./routing.ts";
@@ -43,6 +46,8 @@ export class EnginePool {
   readonly #pool: PoolState;
   readonly #drains: Drains;
   readonly #rollovers: Rollovers;
+  readonly #renewal: Renewal;
+  readonly #refusedFolders: RefusedFolders;
   readonly #recovery: Recovery;
   #disposing: Promise<void> | undefined;
 
@@ -50,15 +55,18 @@ export class EnginePool {
     this.#pool = createPoolState(input);
     this.#drains = new Drains(this.#pool, () => this.#rollovers.retryParked());
     this.#rollovers = new Rollovers(this.#pool, this.#drains);
+    this.#renewal = new Renewal(this.#pool, this.#rollovers);
+    this.#refusedFolders = new RefusedFolders(this.#pool, this.#renewal);
     this.#recovery = new Recovery(this.#pool);
   }
 
   /** Takes over the engine of the server's start, which is recorded already. From now on it serves. */
   adoptPrimary(engine: AdoptedEngine): void {
-    const primary = newGeneration({ ...engine, id: randomUUID(), status: "primary" });
+    const primary = newGeneration({ processFingerprint: "", ...engine, id: randomUUID(), status: "primary" });
     this.#pool.generations.push(primary);
     this.#pool.lastSpawnAt = primary.spawnedAt;
     announce(this.#pool, primary);
+    this.#renewal.start();
   }
 
   primaryUrl(): string | null {
@@ -111,12 +119,20 @@ export class EnginePool {
   /** Before a prompt is routed. */
   async prepareTurn(method: string, proxyPath: string): Promise<void> {
     const session = promptedSession(method, proxyPath);
-    if (session !== undefined) await letGoOfEndedTurn(this.#pool, session);
+    if (session === undefined) return;
+    await this.#renewal.beforeTurn();
+    await letGoOfEndedTurn(this.#pool, session);
   }
 
   /** For every answer of an engine, whatever its status. */
   reportRequestSuccess(baseUrl: string): void {
     this.#recovery.reportSuccess(baseUrl);
+  }
+
+  /** For an answer with status 400: the engine may refuse the whole folder. */
+  reportBadRequest(workspace: WorkspaceInfo): void {
+    const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
+    if (directory) void this.#refusedFolders.examine(directory);
   }
 
   reportRequestFailure(baseUrl: string, error: unknown, workspace: WorkspaceInfo): void {
@@ -148,6 +164,21 @@ export class EnginePool {
     return this.#rollovers.request(input);
   }
 
+  /** Whether all work in a workspace goes by the user's global file and variables as they are now. */
+  isCurrentIn(workspace: WorkspaceInfo): Promise<boolean> {
+    return this.#renewal.isCurrentIn(resolveOpencodeDirectory(workspace));
+  }
+
+  /** Replaces the primary unless it is current. Never fails; with false the pool goes on trying. */
+  renew(reason: string): Promise<boolean> {
+    return this.#renewal.renew(reason);
+  }
+
+  /** The same in a moment, and before the next turn at the latest. */
+  renewSoon(reason: string): void {
+    this.#renewal.renewSoon(reason);
+  }
+
   /** Closes every engine, those included that are just being started. */
   disposeAll(): Promise<void> {
     this.#disposing ??= this.#dispose();
@@ -162,6 +193,8 @@ export class EnginePool {
     } catch (error) {
       failures.push(error);
     }
+    this.#refusedFolders.dispose();
+    this.#renewal.dispose();
     this.#rollovers.dispose();
     endEventLeases(this.#pool);
     failures.push(...(await this.#closeEngines()));

@@ -1,6 +1,10 @@
-// A digest of everything that an engine reads when it builds itself and that a file or the start can change.
+// Digests of what an engine reads: whenever it builds a folder's instance, and once in the life of its process.
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
 
 export async function computeEngineConfigFingerprint(
@@ -9,4 +13,30 @@ export async function computeEngineConfigFingerprint(
   const runtimeConfig = await readFile(template.runtimeConfigPath, "utf8").catch(() => "");
   const parts = [runtimeConfig, template.bin?.trim() ?? "", template.env.OPENCODE_MODELS_URL ?? ""];
   return createHash("sha256").update(parts.join("\0")).digest("hex");
+}
+
+/**
+ * No dispose has an engine read the user's global file again, and a key stays in its environment. To be taken before
+ * the process is started, so that a change in between counts as unread. Empty when the user has set nothing.
+ */
+export async function computeProcessFingerprint({
+  globalFiles = [],
+  variables,
+}: Pick<EngineSpawnTemplate, "globalFiles" | "variables">): Promise<string> {
+  const settings = await Promise.all(globalFiles.map(settingsIn));
+  const values = Object.entries((await variables?.()) ?? {}).map((variable) => variable.join("="));
+  const parts = [...settings.filter(Boolean), ...values.sort()];
+  return parts.length === 0 ? "" : hashToken(parts.join("\0"));
+}
+
+/** Values, not bytes: the engine itself makes the file, and writes `$schema` into it. The order of rules counts. */
+async function settingsIn(path: string): Promise<string> {
+  try {
+    const { data, raw, invalid } = await readJsoncFile(path, {}, { allowInvalid: true });
+    if (invalid || !isRecord(data)) return raw.trim();
+    const { $schema: _, ...values } = data;
+    return Object.keys(values).length === 0 ? "" : `${path}=${JSON.stringify(values)}`;
+  } catch (error) {
+    return errorMessage(error);
+  }
 }

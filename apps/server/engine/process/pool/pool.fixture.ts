@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { testConfig } from "../../../platform/model/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
-import type { ManagedEngineHandle } from "../launcher.ts";
+import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 import { removeEngineInstance } from "../registry.ts";
 import { EnginePool } from "./engine-pool.ts";
-import { computeEngineConfigFingerprint } from "./fingerprint.ts";
+import { computeEngineConfigFingerprint, computeProcessFingerprint } from "./fingerprint.ts";
 import type { EnginePoolHooks, RolloverInput } from "./types.ts";
 
 export { until } from "../../../../../tests/support/until.ts";
@@ -20,6 +20,8 @@ export class FakeEngine implements ManagedEngineHandle {
   readonly execution = { command: "opencode", args: [], env: [] };
   /** Answers of GET /session/status by directory, or promises of them; all but a record is a broken answer. */
   readonly statuses = new Map<string, unknown>();
+  /** By directory, the file of settings that it does not accept. */
+  readonly refusedFiles = new Map<string, string>();
   /** Answers of GET /permission. */
   pending: unknown = [];
   readonly calls: string[] = [];
@@ -75,7 +77,10 @@ export class FakeEngine implements ManagedEngineHandle {
     if (pathname === "/global/event") return this.#openStream(signal);
     if (pathname === "/global/health") return new Response("{}", { status: this.healthy ? 200 : 503 });
     if (pathname === "/session/status") {
-      return Response.json((await this.statuses.get(searchParams.get("directory") ?? "")) ?? {});
+      const directory = searchParams.get("directory") ?? "";
+      const path = this.refusedFiles.get(directory);
+      if (path) return Response.json({ name: "ConfigInvalidError", data: { path } }, { status: 400 });
+      return Response.json((await this.statuses.get(directory)) ?? {});
     }
     if (pathname === "/permission") return Response.json(this.pending);
     return pathname.endsWith("/abort") ? Response.json(true) : new Response(null, { status: 404 });
@@ -95,7 +100,13 @@ export class FakeEngine implements ManagedEngineHandle {
   }
 }
 
-export async function startPool(options: { workspaces?: string[]; hooks?: Partial<EnginePoolHooks> } = {}) {
+export async function startPool(
+  options: {
+    workspaces?: string[];
+    hooks?: Partial<EnginePoolHooks>;
+    template?: Partial<EngineSpawnTemplate>;
+  } = {},
+) {
   const folder = await mkdtemp(join(tmpdir(), "engine-pool-"));
   const runtimeConfigPath = join(folder, "runtime.json");
   const writeConfig = (text: string) => writeFile(runtimeConfigPath, text);
@@ -119,6 +130,7 @@ export async function startPool(options: { workspaces?: string[]; hooks?: Partia
     runtimeConfigPath,
     env: {},
     reservedPorts: () => [],
+    ...options.template,
   };
   const reloads: string[] = [];
   const logs: { message: string; attributes?: Record<string, unknown> | undefined }[] = [];
@@ -146,6 +158,7 @@ export async function startPool(options: { workspaces?: string[]; hooks?: Partia
   pool.adoptPrimary({
     handle: newEngine(),
     fingerprint: await computeEngineConfigFingerprint(template),
+    processFingerprint: await computeProcessFingerprint(template),
     registryId: null,
     trustedIdentity: "first",
   });

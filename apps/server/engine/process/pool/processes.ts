@@ -16,6 +16,7 @@ import {
 } from "../registry.ts";
 import { waitForHealthy } from "./engine-calls.ts";
 import { endEventLeases } from "./events.ts";
+import { computeProcessFingerprint } from "./fingerprint.ts";
 import { promptedSince, requestsAnswered } from "./requests.ts";
 import {
   connectionFor,
@@ -33,6 +34,7 @@ import { standbyPrepareTimeoutMs } from "./tunables.ts";
 export async function startGeneration(pool: PoolState, fingerprint: string): Promise<EngineGeneration> {
   // Never more than two processes: one that is being closed still counts.
   await Promise.all(pool.generations.map(({ closing }) => closing));
+  const processFingerprint = await computeProcessFingerprint(pool.template);
   pool.disposal.signal.throwIfAborted();
   const id = randomUUID();
   const { handle, registryId } = await spawnEngine(pool, id);
@@ -41,6 +43,7 @@ export async function startGeneration(pool: PoolState, fingerprint: string): Pro
     handle,
     status: "starting",
     fingerprint,
+    processFingerprint,
     registryId,
     trustedIdentity: null,
   });

@@ -1,9 +1,9 @@
 // What has been sent to an engine and is not answered yet. An engine is not closed under its requests, and a session
-// counts as running from its prompt on: the engine itself knows of it only once it has answered.
+// counts as running from its prompt on: the engine itself knows of it only later.
 import type { EngineGeneration, EngineRequestUnderWay } from "./state.ts";
 
 /** Longer than any question about running sessions takes, whose start decides which prompts still count. */
-const PROMPT_MEMORY_MS = 10_000;
+const PROMPT_MEMORY_MS = 20_000;
 
 /** Answers what to call once the engine has answered. */
 export function beginRequest(generation: EngineGeneration, promptedSession: string | undefined): () => void {

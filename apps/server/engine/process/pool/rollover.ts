@@ -2,7 +2,8 @@
 //
 // What is idle is rebuilt in place. For what is busy a second engine is started, which becomes the primary
 // while the old one drains. There are never more than two, so a change that comes while one drains is parked
-// and tried again.
+// and tried again. An outdated process is replaced in the same way, busy or not.
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { Drains } from "./drain.ts";
@@ -12,6 +13,7 @@ import { switchToStandby } from "./standby.ts";
 import {
   currentRecord,
   type EngineGeneration,
+  isOutdated,
   log,
   PoolDisposedError,
   type PoolState,
@@ -22,6 +24,8 @@ import type { RolloverInput, RolloverOutcome } from "./types.ts";
 
 const DISPOSED: RolloverOutcome = { action: "skipped", reason: "disposed" };
 const PARKED: RolloverOutcome = { action: "coalesced" };
+/** For an old engine on which nothing runs: it is asked once more, and ended. */
+const IDLE_EXIT_MS = 5000;
 
 interface RolloverRequest {
   reason: string;
@@ -155,30 +159,35 @@ export class Rollovers {
     const pool = this.#pool;
     const { signal } = pool.disposal;
     await pool.hooks.writeRuntimeConfigFile(pool.config).catch(() => {});
+    const primary = primaryOf(pool);
+    const outdated = primary !== undefined && (await isOutdated(pool, primary));
+    if (outdated || request.forceStandby) await idleEngineGone(pool);
     const fingerprint = await computeEngineConfigFingerprint(pool.template);
     signal.throwIfAborted();
+    if (primaryOf(pool) !== primary) return this.#bringUpToDate(request);
 
-    const primary = primaryOf(pool);
     const exempt = request.manual || request.forceStandby;
     const stale = request.workspaces
       .map((workspace) => currentRecord(pool, workspace))
       .filter((workspace) => exempt || !isCurrent(primary, workspace, fingerprint));
-    if (stale.length === 0) return { action: "skipped", reason: "unchanged" };
+    if (stale.length === 0 && !outdated) return { action: "skipped", reason: "unchanged" };
 
-    const busy = request.forceStandby ? stale : await this.#reloadIdle(request, stale, fingerprint);
+    // While an outdated process has to wait for its replacement, it still takes up what it can.
+    const isReplaced = request.forceStandby || (outdated && !isLeaving(pool));
+    const busy = isReplaced ? stale : await this.#reloadIdle(request, stale, fingerprint);
     signal.throwIfAborted();
-    const workspace = busy.at(-1);
+    const rest = { ...request, workspaces: busy.length === 0 && outdated ? request.workspaces : busy };
+    const workspace = rest.workspaces.at(-1);
     if (!workspace) return { action: "reloaded_in_place" };
-    const rest = { ...request, workspaces: busy };
 
     if (isLeaving(pool)) {
       // Without `forceStandby`: a caller that needs a new process asks again once the old engine has gone.
-      const later = { ...rest, manual: exempt, forceStandby: false };
+      const later = { ...rest, manual: exempt && busy.length > 0, forceStandby: false };
       return this.#park(later, "Engine rollover parked behind an active drain.");
     }
     const sinceLastSpawn = Date.now() - pool.lastSpawnAt;
     // It is negative when the clock was set back.
-    if (!exempt && sinceLastSpawn >= 0 && sinceLastSpawn < minSpawnIntervalMs()) {
+    if (!exempt && !outdated && sinceLastSpawn >= 0 && sinceLastSpawn < minSpawnIntervalMs()) {
       return this.#park(rest, "Engine rollover throttled by the minimum spawn interval.", {
         "engine.rollover.reason": request.reason,
         "engine.rollover.since_last_spawn_ms": sinceLastSpawn,
@@ -237,6 +246,14 @@ function isLeaving(pool: PoolState): boolean {
   return pool.generations.some(
     ({ status, closing, requests }) => status === "draining" || (closing && requests.size > 0),
   );
+}
+
+/** Changes often come in a row, such as a key and then its provider: the second one is not parked for a moment's sake. */
+async function idleEngineGone({ generations, activeSessions, disposal }: PoolState): Promise<void> {
+  const old = generations.find(({ status, closing }) => status === "draining" || closing);
+  if (!old || activeSessions.get(old.id)?.size) return;
+  const gone = () => old.handle.exited.then(() => old.closing);
+  await withDeadline(IDLE_EXIT_MS, gone, { signal: disposal.signal }).catch(() => {});
 }
 
 /** A directory that was rebuilt counts by what it was rebuilt on, whatever the process started with. */

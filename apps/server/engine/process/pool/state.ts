@@ -6,6 +6,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
+import { computeProcessFingerprint } from "./fingerprint.ts";
 import type { EngineConnection, EnginePoolHooks } from "./types.ts";
 
 export interface EngineGeneration {
@@ -15,6 +16,10 @@ export interface EngineGeneration {
   readonly spawnedAt: number;
   /** The configuration that the process was started on. */
   readonly fingerprint: string;
+  /** What it reads only once, as that was before its start. */
+  readonly processFingerprint: string;
+  /** For good: it may have read a change that was taken back since. */
+  outdated: boolean;
   /** Directories that were rebuilt since, and on which configuration. */
   readonly reloadedDirectories: Map<string, string>;
   registryId: string | null;
@@ -87,12 +92,13 @@ export function createPoolState(input: Pick<PoolState, "config" | "template" | "
 export function newGeneration(
   input: Pick<
     EngineGeneration,
-    "id" | "handle" | "status" | "fingerprint" | "registryId" | "trustedIdentity"
+    "id" | "handle" | "status" | "fingerprint" | "processFingerprint" | "registryId" | "trustedIdentity"
   >,
 ): EngineGeneration {
   return {
     ...input,
     spawnedAt: Date.now(),
+    outdated: false,
     reloadedDirectories: new Map(),
     drainDeadline: null,
     activityUnclear: false,
@@ -108,6 +114,13 @@ export function primaryOf(pool: PoolState): EngineGeneration | undefined {
 
 export function drainingOf(pool: PoolState): EngineGeneration | undefined {
   return pool.generations.find(({ status }) => status === "draining");
+}
+
+/** Whether only a new process would work by what the user has set. */
+export async function isOutdated(pool: PoolState, generation: EngineGeneration): Promise<boolean> {
+  const current = await computeProcessFingerprint(pool.template);
+  generation.outdated ||= generation.processFingerprint !== current;
+  return generation.outdated;
 }
 
 /** The generation of that id, if it serves requests. */

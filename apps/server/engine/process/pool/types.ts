@@ -84,6 +84,8 @@ export interface TrustedEngine {
 export interface AdoptedEngine {
   handle: ManagedEngineHandle;
   fingerprint: string;
+  /** Taken before its start. */
+  processFingerprint?: string;
   registryId: string | null;
   trustedIdentity: string | null;
 }

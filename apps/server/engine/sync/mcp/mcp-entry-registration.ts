@@ -1,12 +1,13 @@
 // Hands one MCP entry to a running engine. The engine replaces the entry's client each time, even by an equal
 // one, which cuts off whatever uses it: so it gets only what it has not got, and not while a session is busy.
-import { sleep } from "@tidewell/base/deadline.ts";
+import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { withoutOrigin } from "../../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";
 import { isSessionBusy } from "../../calls/session-state.ts";
+import { withoutInstallLimits } from "../../process/network-environment.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
 import type { EngineTarget } from "../../proxy/connection.ts";
 import {
@@ -17,7 +18,11 @@ import { type EngineMcpEntryRegistration, engineHasMcpEntry } from "./mcp-eviden
 import type { EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
 
 const PROBE_TIMEOUT_MS = 5_000;
-const POST_TIMEOUT_MS = 15_000;
+const POST_WAIT_MS = 15_000;
+/** What the engine gives a server for each step, unless the entry names a `timeout`. */
+const ENGINE_STEP_MS = 30_000;
+/** Two transports, and the list of tools. */
+const ENGINE_STEPS = 3;
 const POST_ATTEMPTS = 2;
 
 export interface McpEntryDelivery {
@@ -27,6 +32,8 @@ export interface McpEntryDelivery {
   name: string;
   /** As stored. */
   mcpConfig: unknown;
+  /** Names of the entries for which the engine's answer is still to come. */
+  starting?: Set<string> | undefined;
   signal?: AbortSignal;
 }
 
@@ -35,10 +42,12 @@ export async function registerRuntimeMcpEntry(
   delivery: McpEntryDelivery,
 ): Promise<EngineMcpEntryRegistration> {
   const { config, workspace, name, mcpConfig } = delivery;
+  // Whichever start ends last would stay: what has changed meanwhile is delivered after this one.
+  if (delivery.starting?.has(name)) return accepted(delivery, null);
   const delivered = engineHasMcpEntry(config, workspace, name, mcpConfig);
   const switchedOff = isRecord(mcpConfig) && mcpConfig.enabled === false;
   // Switching off takes effect at once, whatever the engine is doing.
-  if (switchedOff && !delivered) return postMcpEntryWithRetry(delivery);
+  if (switchedOff && !delivered) return postAndWait(delivery);
   try {
     const live = await readLiveStatus(delivery);
     if (live === (switchedOff ? "disabled" : "connected")) {
@@ -51,15 +60,14 @@ export async function registerRuntimeMcpEntry(
         });
       }
     }
-  } catch {
+  } catch (error) {
     if (!switchedOff) {
-      return failed(delivery, {
-        status: 503,
-        message: "Could not verify MCP connection activity before registration",
-      });
+      const message = "Could not verify MCP connection activity before registration";
+      const isEngineWaiting = error instanceof Error && error.name === "TimeoutError";
+      return { ...failed(delivery, { status: 503, message }), isEngineWaiting };
     }
   }
-  return postMcpEntryWithRetry(delivery);
+  return postAndWait(delivery);
 }
 
 async function readLiveStatus({ target, name, signal }: McpEntryDelivery): Promise<EngineMcpStatus | null> {
@@ -73,6 +81,15 @@ async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boo
   const sessions = await readEngineJson(target, "/session/status", { timeoutMs: PROBE_TIMEOUT_MS, signal });
   if (!isRecord(sessions)) throw new Error("The engine's session status cannot be read");
   return Object.values(sessions).some((session) => isSessionBusy(session) !== false);
+}
+
+/**
+ * The engine answers only once the server has connected, and starts it anew for each request, also for one that was
+ * given up. So a slow one is not asked for again: its request stays open while the pass goes on.
+ */
+function postAndWait(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
+  const later = postMcpEntryWithRetry(delivery);
+  return withDeadline(POST_WAIT_MS, () => later).catch(() => ({ ...accepted(delivery, null), later }));
 }
 
 async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
@@ -106,8 +123,11 @@ async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<Engine
 }
 
 function postMcpEntry({ target, name, mcpConfig, signal }: McpEntryDelivery): Promise<EngineAnswer> {
-  const body = { name, config: withoutOrigin(mcpConfig) };
-  return callEngine(target, "/mcp", { method: "POST", body, timeoutMs: POST_TIMEOUT_MS, signal });
+  const body = { name, config: withoutInstallLimits(withoutOrigin(mcpConfig)) };
+  const stepMs =
+    isRecord(mcpConfig) && typeof mcpConfig.timeout === "number" ? mcpConfig.timeout : ENGINE_STEP_MS;
+  const timeoutMs = POST_WAIT_MS + ENGINE_STEPS * stepMs;
+  return callEngine(target, "/mcp", { method: "POST", body, timeoutMs, signal });
 }
 
 function retryDelayMs(): number {

@@ -25,6 +25,10 @@ export interface EngineMcpEntryRegistration {
   source: "engine_status" | "transport_failure";
   errorSummary: string | null;
   failure: EngineMcpSyncFailure | null;
+  /** The engine is still connecting: how that ends. */
+  later?: Promise<EngineMcpEntryRegistration>;
+  /** The engine tells no status while a server of its own files is starting. */
+  isEngineWaiting?: boolean;
 }
 
 export interface EngineMcpRegistrationInspection {

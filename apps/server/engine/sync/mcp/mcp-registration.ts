@@ -1,4 +1,5 @@
 // Brings the MCP entries that the server keeps for a workspace into the engine that is already running.
+import { isDeepStrictEqual } from "node:util";
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
@@ -13,6 +14,7 @@ import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
 import { type McpEntryDelivery, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
 import {
   type EngineMcpEntryRegistration,
+  type EngineMcpStanding,
   readEngineMcpStanding,
   recordEngineMcpSyncResult,
 } from "./mcp-evidence.ts";
@@ -111,8 +113,9 @@ async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
   if (!target || !URL.canParse(target.baseUrl)) return SKIPPED;
 
   const entries = await selectEntries(config, workspace, onlyNames);
-  const registrations = await registerEntries(pass, target, entries);
+  const registrations = await registerEntries(pass, target, entries, start?.evidence?.starting);
   if (signal?.aborted) return SKIPPED;
+  for (const { name, later } of registrations) if (later && start) awaitStart(pass, start, name, later);
   if (recording && start && (entries.length > 0 || !onlyNames)) {
     recordEngineMcpSyncResult(config, recording, workspace, start, registrations, !onlyNames);
   }
@@ -120,7 +123,7 @@ async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
 
   const failures = registrations.flatMap(({ failure }) => failure ?? []);
   if (failures.length > 0) {
-    if (worthAnotherPass(failures, pass.deferred)) scheduleDeferredEngineMcpSync(pass);
+    if (worthAnotherPass(registrations, pass.deferred)) scheduleDeferredEngineMcpSync(pass);
     // A busy session can hold entries back for hours: that is said once, not at every try.
     if (!pass.deferred || failures.some(({ deferredForActivity }) => !deferredForActivity)) {
       const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
@@ -152,15 +155,53 @@ async function registerEntries(
   pass: Pass,
   target: EngineTarget,
   entries: [string, unknown][],
+  starting: Set<string> | undefined,
 ): Promise<EngineMcpEntryRegistration[]> {
   const { config, workspace, signal } = pass;
   const registrations: EngineMcpEntryRegistration[] = [];
   for (const [name, mcpConfig] of entries) {
     if (signal?.aborted) break;
-    const register = () => registerWithServingEngine(target, { config, workspace, name, mcpConfig, signal });
+    const delivery = { config, workspace, name, mcpConfig, starting, signal };
+    const register = () => registerWithServingEngine(target, delivery);
     registrations.push(await withEngineDirectoryFence(config, workspace, register));
+    await dropIfRemoved(pass, name);
   }
   return registrations;
+}
+
+/** The engine ignores the disconnect of a server that is still starting. */
+async function dropIfRemoved({ config, workspace, signal }: Pass, name: string): Promise<void> {
+  if (signal?.aborted || (await selectEntries(config, workspace, [name])).length > 0) return;
+  await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+}
+
+/** Keeps what the engine says at last of a slow server, and makes up for what became of its entry meanwhile. */
+function awaitStart(
+  pass: Pass,
+  start: EngineMcpStanding,
+  name: string,
+  later: Promise<EngineMcpEntryRegistration>,
+): void {
+  const { config, workspace, recording: state } = pass;
+  const { evidence } = start;
+  if (!state || !evidence) return;
+  evidence.starting.add(name);
+  const conclude = async (registration: EngineMcpEntryRegistration) => {
+    evidence.starting.delete(name);
+    if (pass.signal?.aborted) return;
+    const [entry] = await selectEntries(config, workspace, [name]);
+    if (!entry) return dropIfRemoved(pass, name);
+    // A rebuilt instance has been given its own entries.
+    if (state.evidenceByWorkspace.get(workspace.id) !== evidence) return;
+    const again = { ...pass, onlyNames: [name] };
+    recordEngineMcpSyncResult(config, state, workspace, start, [registration], false);
+    if (!isDeepStrictEqual(entry[1], registration.mcpConfig)) await runPass(again);
+    else if (worthAnotherPass([registration], pass.deferred)) scheduleDeferredEngineMcpSync(again);
+  };
+  later
+    .then((registration) => state.registrationChain.run(workspace.id, () => conclude(registration)))
+    // Only the store can fail here, and the next pass reads it again.
+    .catch(() => {});
 }
 
 /** What failed because another engine was taking over is tried with that one. */
@@ -177,12 +218,15 @@ async function registerWithServingEngine(
 }
 
 /**
- * Entries held back for a busy session are tried until it is idle; an engine that could not be reached, or failed,
- * gets one more chance.
+ * Entries held back for a busy session are tried until it is idle, and likewise while the engine waits for another
+ * server; an engine that could not be reached, or failed, gets one more chance.
  */
-function worthAnotherPass(failures: EngineMcpSyncFailure[], deferred: boolean): boolean {
-  if (deferred) return failures.some((failure) => failure.deferredForActivity);
-  return failures.some(({ status }) => status === undefined || status >= 500);
+function worthAnotherPass(registrations: EngineMcpEntryRegistration[], deferred: boolean): boolean {
+  return registrations.some(({ failure, isEngineWaiting }) => {
+    if (!failure) return false;
+    if (deferred) return failure.deferredForActivity || isEngineWaiting;
+    return failure.status === undefined || failure.status >= 500;
+  });
 }
 
 /** One for each workspace: what it was to cover before is covered by the new one. */

@@ -48,6 +48,8 @@ export interface WorkspaceMcpEvidence {
   connectionIdentity: string;
   sync: EngineMcpSyncState | null;
   registrations: Map<string, EngineMcpRegistrationRecord>;
+  /** Entries that the engine has been given and has not answered for yet. */
+  starting: Set<string>;
   deferredSync?: DeferredEngineMcpSync;
 }
 
@@ -142,7 +144,7 @@ export function reconcileEngineMcpWorkspaceIdentity(
   if (known && known.connectionIdentity === connectionIdentity) return known;
   invalidateEngineMcpWorkspace(state, workspace.id);
   if (connectionIdentity === null) return undefined;
-  const fresh = { connectionIdentity, sync: null, registrations: new Map() };
+  const fresh = { connectionIdentity, sync: null, registrations: new Map(), starting: new Set<string>() };
   state.evidenceByWorkspace.set(workspace.id, fresh);
   return fresh;
 }

@@ -2,7 +2,6 @@
 // folder and shows its own configuration: what a client may reach and see of it is decided here.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { decodePathSegment, ensureWritable } from "../../../platform/http/http.ts";
 import { throwIfClientLeft } from "../../../platform/http/incoming-request.ts";
 import type { Actor, ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -15,6 +14,7 @@ import { engineOwnPath, readEnginePath } from "../../calls/path.ts";
 import { type EngineRequest, requestEngine } from "../../calls/request.ts";
 import { engineSignal } from "../../proxy/forward.ts";
 import { engineRequestBody, isEngineRead } from "../../proxy/gate.ts";
+import { placedSession, placesSession } from "../../proxy/own-folder.ts";
 import { sessionNotFound } from "../../proxy/request-kinds.ts";
 import type { EngineV2Connection } from "../address.ts";
 import type { CloudSkillSyncResult } from "../cloud-skills.ts";
@@ -118,16 +118,9 @@ async function engineRequest(input: ProxyV2Input, path: string): Promise<EngineR
 
   const { headers } = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), "", null);
   let body = await engineRequestBody(request);
-  if (method === "POST" && path === "/api/session") {
+  if (placesSession(method, proxyPath)) {
     body = placedSession(body, workspace.path);
     headers.set("content-type", "application/json");
   }
   return { url: target.href, method, headers: headersForEngineConnection(headers, connection), body };
-}
-
-/** The engine takes a new session's folder from the body alone. */
-function placedSession(body: Uint8Array | undefined, directory: string): Uint8Array {
-  const session = body ? parseJsonOrNothing(new TextDecoder().decode(body)) : {};
-  if (!isRecord(session)) throw new ApiError(400, "invalid_body", "Expected a JSON object");
-  return Buffer.from(JSON.stringify({ ...session, location: { directory } }));
 }

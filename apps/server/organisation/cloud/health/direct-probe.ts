@@ -20,7 +20,7 @@ import {
 } from "../contracts.ts";
 import { authorizationHeader, redactedTextOrNull } from "../entry/desired-config.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
-import { failure } from "../failures.ts";
+import { failure, reasonOfDenial } from "../failures.ts";
 import { describeTransportError } from "../transport-error.ts";
 import { withCloudEndpointProbeTimeout } from "./probe-limits.ts";
 import { jsonRpcMessage, readMcpJsonRpcPayload, toolNamesFromMcpPayload } from "./probe-transport.ts";
@@ -192,7 +192,7 @@ class Probe {
     const { status } = response;
     const details = { endpoint: this.endpoint, status, response: payload };
     if (status === 401) return this.failed({ ...CLOUD_MCP_FAILURES.probeUnauthorized, details });
-    if (status === 403) return this.failed({ ...CLOUD_MCP_FAILURES.probeForbidden, details });
+    if (status === 403) return this.failed({ ...reasonOfDenial(payload), details });
     return this.failed({ ...other, retryable: status >= 500, details });
   }
 

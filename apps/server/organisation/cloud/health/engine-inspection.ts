@@ -30,7 +30,7 @@ import {
 } from "../contracts.ts";
 import { redactedTextOrNull } from "../entry/desired-config.ts";
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
-import { type CloudEntryStatus, failure, statusFailure } from "../failures.ts";
+import { type CloudEntryStatus, failure, lacksReason, statusFailure } from "../failures.ts";
 import {
   directToolsNotChecked,
   readDirectCloudToolsSingleFlight,
@@ -71,6 +71,8 @@ export interface CloudMcpInspectionInput {
   /** Whether to ask the cloud's endpoint itself; else the engine's word counts. */
   probe: boolean;
   directProbeReuse?: DirectProbeReuse;
+  /** Of the last delivery, which has asked the endpoint. */
+  lastFailure?: CloudMcpFailure;
 }
 
 const MAX_SHOWN_SERVERS = 50;
@@ -98,7 +100,10 @@ export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Prom
   if (entry) noteLiveStatus({ config, workspace, desiredConfig }, entry);
   found.engineInspection = engineInspectionFromStatuses(statuses.data);
   found.engine = engineStatusFromMcpStatus(entry);
-  if (entry?.status !== "connected") return { ...found, failures: [statusFailure(entry)] };
+  if (entry?.status !== "connected") {
+    const ask = async () => (input.probe ? (await readDirectTools(input)).failure : input.lastFailure);
+    return { ...found, failures: [await explainStatus(entry, ask)] };
+  }
 
   const toolIds = await readToolIds(opencode);
   if (toolIds.failure) {
@@ -115,6 +120,15 @@ export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Prom
   }
   if (providerModel) found.providerProjection = await readProviderProjection(opencode, providerModel);
   return { ...found, failures: toolFailures(found) };
+}
+
+/** Why an entry is not connected. `askEndpoint` gives the endpoint's word where the engine's is not enough. */
+export async function explainStatus(
+  entry: CloudEntryStatus | undefined,
+  askEndpoint: () => Promise<CloudMcpFailure | undefined>,
+): Promise<CloudMcpFailure> {
+  const told = lacksReason(entry) ? await askEndpoint() : undefined;
+  return told?.stage === "transport_auth" ? told : statusFailure(entry);
 }
 
 /** What a report shows when the engine was not asked. */

@@ -2,7 +2,7 @@
 import type { EngineCallOptions, EngineClient, EngineResult } from "../../../engine/proxy/client.ts";
 import type { CloudMcpFailure, CloudMcpFailureStage } from "../contracts.ts";
 import { opencodeRequestFailure, thrownOpencodeFailure } from "../failures.ts";
-import { withEngineProbeTimeout } from "./probe-limits.ts";
+import { FOLDER_READ_MS, withEngineProbeTimeout } from "./probe-limits.ts";
 
 export type EngineRead = { data: unknown; failure?: never } | { failure: CloudMcpFailure };
 
@@ -13,7 +13,7 @@ export async function readEngine(
   path: string,
   query?: Record<string, string>,
 ): Promise<EngineRead> {
-  const { data, response, error } = await askEngine(opencode, "get", path, { query });
+  const { data, response, error } = await askEngine(opencode, "get", path, { query }, FOLDER_READ_MS);
   if (data !== undefined && data !== null) return { data };
   return {
     failure: response
@@ -28,9 +28,10 @@ export async function askEngine(
   method: "get" | "post",
   path: string,
   options: EngineCallOptions = {},
+  limitMs?: number,
 ): Promise<EngineResult> {
   try {
-    return await withEngineProbeTimeout((signal) => opencode[method](path, { ...options, signal }));
+    return await withEngineProbeTimeout((signal) => opencode[method](path, { ...options, signal }), limitMs);
   } catch (error) {
     return { error };
   }

@@ -127,20 +127,20 @@ it("judges the chosen model by its own list of tools, else by what the catalog s
     usableByCurrentModel: true,
     tools: { providerProjection: { ...projection, source: "experimental_tool", missing: [] } },
   });
-  expect(server.engine.seen("/provider")).toEqual([]);
+  expect(server.engine.seen("/config/providers")).toEqual([]);
 
   answer("/experimental/tool", []);
-  const catalog = (models: object) => ({ all: [{ id: "dev", models }] });
+  const catalog = (models: object) => ({ providers: [{ id: "dev", models }] });
   const cases: [unknown, number, boolean, object][] = [
     [catalog({ echo: { capabilities: { toolcall: true } } }), 200, true, { toolCalling: true }],
     [catalog({ echo: { capabilities: { toolcall: false } } }), 200, false, { toolCalling: false }],
     [catalog({}), 200, false, { modelExists: false, toolCalling: null }],
-    [{ all: [] }, 200, false, { modelExists: false, toolCalling: null }],
+    [{ providers: [] }, 200, false, { modelExists: false, toolCalling: null }],
     [{}, 200, false, { error: expect.anything() }],
     [{}, 404, false, { error: expect.objectContaining({ status: 404 }) }],
   ];
   for (const [data, status, usable, details] of cases) {
-    answer("/provider", data, status);
+    answer("/config/providers", data, status);
     const report = await read({ providerModel });
     const shown = { source: "provider_capability", missing: CLOUD_TOOLS, ...details };
     expect(report).toMatchObject({ usableByCurrentModel: usable, tools: { providerProjection: shown } });

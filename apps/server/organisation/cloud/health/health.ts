@@ -149,6 +149,7 @@ async function inspect(
     providerModel,
     probe: probe === true,
     directProbeReuse,
+    lastFailure: cloudMcpDeliveryState.snapshot(workspace, directory, desiredRevision).failure,
   });
 }
 

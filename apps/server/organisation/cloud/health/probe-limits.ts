@@ -2,9 +2,15 @@
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 
+/** The first question about a folder waits until the engine has built its instance and tried its MCP servers. */
+export const FOLDER_READ_MS = 20_000;
+
 /** For a call to the engine. */
-export function withEngineProbeTimeout<T>(task: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  const ms = probeTimeoutMs();
+export function withEngineProbeTimeout<T>(
+  task: (signal: AbortSignal) => Promise<T>,
+  usualMs?: number,
+): Promise<T> {
+  const ms = probeTimeoutMs(usualMs);
   const onTimeout = () => new Error(`OpenCode health probe timed out after ${ms}ms`);
   return withDeadline(ms, task, { onTimeout });
 }
@@ -14,6 +20,6 @@ export function withCloudEndpointProbeTimeout<T>(task: (signal: AbortSignal) => 
   return withDeadline(probeTimeoutMs(), task);
 }
 
-function probeTimeoutMs(): number {
-  return envNumber("TIDEWELL_CLOUD_MCP_PROBE_TIMEOUT_MS", 5000);
+function probeTimeoutMs(usualMs = 5000): number {
+  return envNumber("TIDEWELL_CLOUD_MCP_PROBE_TIMEOUT_MS", usualMs);
 }

@@ -18,7 +18,8 @@ import { readEngine } from "./engine-reads.ts";
 
 const STAGE = "provider_projection";
 const TOOLS_PATH = "/experimental/tool";
-const PROVIDERS_PATH = "/provider";
+/** The usable ones. "/provider" lists all that exist, in megabytes, and stops the engine for seconds. */
+const PROVIDERS_PATH = "/config/providers";
 
 const CATALOG_UNREADABLE =
   "Experimental OpenCode tool projection did not enumerate MCP tools; provider catalog capability could not be read.";
@@ -121,8 +122,8 @@ function modelCapability(catalog: unknown, { provider, model }: SelectedModel): 
     failure: thrownOpencodeFailure(STAGE, PROVIDERS_PATH, new Error("The provider catalog is unreadable")),
   };
   const absent = { modelExists: false, toolCalling: null };
-  if (!isRecord(catalog) || !Array.isArray(catalog.all)) return unreadable;
-  const found = catalog.all.filter(isRecord).find(({ id }) => id === provider);
+  if (!isRecord(catalog) || !Array.isArray(catalog.providers)) return unreadable;
+  const found = catalog.providers.filter(isRecord).find(({ id }) => id === provider);
   if (!found) return absent;
   if (!isRecord(found.models)) return unreadable;
   if (!Object.hasOwn(found.models, model)) return absent;

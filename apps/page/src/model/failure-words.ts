@@ -1,18 +1,24 @@
 // What a person reads when an answer has ended early, with what to do where that is known. Engines and models have names
 // for it, or send a whole web page.
-import type { Failure } from "../server/shapes.ts";
+import { STOPPED, TOO_LONG } from "../server/read-message.ts";
+import type { Failure, Retry } from "../server/shapes.ts";
 import { readable } from "../server/words.ts";
 
 /** The engine ended in the middle of the task, and nothing has gone on since. */
 export const INTERRUPTED = "TaskInterruptedError";
-export const STOPPED = "MessageAbortedError";
+/** The engine ended before it had the last prompt. */
+export const LOST = "PromptLostError";
 
 const NAMED = new Map([
   [INTERRUPTED, "Interrupted"],
   [STOPPED, "Stopped"],
-  ["MessageOutputLengthError", "The answer became too long. Ask for it in parts."],
-  ["PromptLostError", "The last message didn't reach the agent. Send it again."],
+  [TOO_LONG, "The answer became too long and was cut off. Ask for the rest, or for it in parts."],
+  [LOST, "The last message didn't reach the agent. Send it again."],
 ]);
+
+const OVERLOADED = /rate.?limit|too many requests|overloaded/i;
+const UNREACHABLE =
+  /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|fetch failed|(unable to|cannot) connect/i;
 
 const CHOOSE = "choose another model below the message field";
 
@@ -27,16 +33,18 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string])[] = [
     `This conversation has become too long for its model. Begin a new one and say what matters from here, or ${CHOOSE}.`,
   ],
   [
-    /rate.?limit|too many requests|overloaded/i,
+    OVERLOADED,
     `The model's provider has too much to do just now. Wait a minute and send the message again, or ${CHOOSE}.`,
   ],
+  [/^\w+ ImageDecodeError/, "An attached picture can't be read. Take it off, and send the message again."],
+  [/^\w+ PlatformError: NotFound/, "An attached file is not there any more. Attach it anew."],
   [/ENOSPC|no space left/i, "The disk is full. Make room, then send the message again."],
   [
     /CERT_|self.signed certificate|unable to (?:verify|get local issuer)/i,
     "This computer doesn't trust the certificate of the model's provider. Ask whoever runs your network, or your organisation's administrator.",
   ],
   [
-    /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|fetch failed|unable to connect/i,
+    UNREACHABLE,
     `The model's provider can't be reached. Look whether this computer is online and send the message again, or ${CHOOSE}.`,
   ],
   [
@@ -45,11 +53,22 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string])[] = [
   ],
 ];
 
-export function failureText({ name, message }: Failure): string {
+export function failureText({ name, message: withStack }: Failure): string {
+  const [message = ""] = withStack.split(/\n\s+at /, 1);
   const known = NAMED.get(name) ?? SIGNS.find(([signs]) => signs.test(`${name} ${message}`))?.[1];
   if (known) return known;
   const told = readable(message) || name;
   // A word without a blank is a name for programs.
   if (/\s/.test(told)) return told;
   return `The agent could not answer${told && ` (${told})`}. Try again, or ${CHOOSE}.`;
+}
+
+export function retryText({ attempt, reason }: Retry): string {
+  return `${whyRetried(reason)} Trying again (attempt ${attempt + 1}).`;
+}
+
+function whyRetried(reason: string): string {
+  if (OVERLOADED.test(reason)) return "The model's provider has too much to do just now.";
+  if (UNREACHABLE.test(reason)) return "The model's provider can't be reached.";
+  return (readable(reason).trim() || "The model's provider has failed").replace(/[^.!?…]$/, "$&.");
 }

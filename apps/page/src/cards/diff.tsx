@@ -1,0 +1,33 @@
+// The lines that would go from files and come into them.
+import { useMemo } from "preact/hooks";
+import type { FileChange } from "../server/shapes.ts";
+import { plainName, plainText } from "./plain-text.ts";
+
+/** Neighbouring lines of one kind together: a whole new file is one element. */
+const RUNS = /(?:\+[^\n]*\n?)+|(?:-[^\n]*\n?)+|[^\n]+\n?|\n/g;
+const KINDS = new Map([
+  ["+", "added"],
+  ["-", "removed"],
+  ["@", "quiet-text"],
+  ["\\", "quiet-text"],
+]);
+
+export function Diff({ changes }: { changes: readonly FileChange[] }) {
+  const files = useMemo(
+    () =>
+      changes
+        .filter(({ diff }) => diff)
+        .map(({ path, diff }) => (
+          <span key={path}>
+            {changes.length > 1 && <strong>{`${plainName(path)}\n`}</strong>}
+            {(plainText(diff.replaceAll("\r\n", "\n")).match(RUNS) ?? []).map((run, at) => (
+              <span key={at} class={KINDS.get(run.charAt(0))}>
+                {run}
+              </span>
+            ))}
+          </span>
+        )),
+    [changes],
+  );
+  return files.length > 0 ? <pre class="diff">{files}</pre> : null;
+}

@@ -1,0 +1,42 @@
+import { expect, it } from "vitest";
+import { readPermissionRequests } from "../server/read-request.ts";
+import { describePermission } from "./permission-words.ts";
+
+const files = [
+  { filePath: "/w/a.md", type: "move", movePath: "/w/v.md" },
+  { filePath: "/w/d\n.md", type: "delete" },
+];
+
+it.each([
+  [
+    { permission: "bash", patterns: ["rm *"], metadata: { command: "rm * > a.md" } },
+    { workdir: "sub" },
+    ["In the folder sub:", "rm * > a.md"],
+  ],
+  [
+    { permission: "edit", patterns: ["w/a.md", "w/d\n.md"], metadata: { files } },
+    {},
+    ["Move /w/a.md\n  to /w/v.md, replacing what is there", "Delete /w/d⟨U+000A⟩.md"],
+  ],
+  [{ permission: "read", patterns: ["w/.env"] }, {}, ["/w/.env"]],
+  [
+    { permission: "external_directory", patterns: ["/etc/*"], metadata: { command: "rm /etc/x" } },
+    {},
+    ["/etc/*", "", "rm /etc/x"],
+  ],
+  [{ permission: "mail_send", patterns: ["*"] }, { to: "anna" }, ['{\n  "to": "anna"\n}']],
+])("shows all that %j would allow", async (asked, input, details) => {
+  // The arguments are stored a moment after the request is raised.
+  const states = [{ status: "pending" }, { status: "running", input }];
+  const requests = await readPermissionRequests(
+    [{ id: "per", sessionID: "ses", tool: { messageID: "msg", callID: "call" }, ...asked }],
+    async () => ({ info: { path: { root: "/" } }, parts: [{ callID: "call", state: states.shift() }] }),
+  );
+  expect(requests.map(describePermission)).toMatchObject([{ details }]);
+});
+
+it("shows a request whose message can't be read", async () => {
+  const asked = { id: "per", permission: "grep", patterns: ["x"], tool: { messageID: "msg" } };
+  const requests = await readPermissionRequests([asked], () => Promise.reject(new Error("Gone")));
+  expect(requests.map(describePermission)).toMatchObject([{ details: ["x"] }]);
+});

@@ -1,0 +1,60 @@
+// What the agent asks to be allowed, in words for people.
+import type { FileChange, PermissionRequest } from "../server/shapes.ts";
+import { text } from "../server/values.ts";
+import { plainName } from "./plain-text.ts";
+
+const ASKS = new Map([
+  ["edit", "The agent wants to change a file"],
+  ["bash", "The agent wants to run a command"],
+  ["read", "The agent wants to read a file"],
+  ["glob", "The agent wants to look for files"],
+  ["grep", "The agent wants to search in files"],
+  ["external_directory", "The agent wants to work outside this folder"],
+  ["doom_loop", "The agent has done the same several times. Should it go on?"],
+  ["task", "The agent wants to hand over a part of the work"],
+  ["webfetch", "The agent wants to read a page of the web"],
+  ["websearch", "The agent wants to search the web"],
+  ["skill", "The agent wants to use a skill"],
+]);
+
+export interface PermissionWords {
+  title: string;
+  details: string[];
+  /** What "Always allow" would allow. */
+  always: string;
+}
+
+export function describePermission(request: PermissionRequest): PermissionWords {
+  const { permission, patterns, changes, input } = request;
+  const scope = request.always.join() === "*" ? "all requests of this kind" : request.always.join(", ");
+  const always = scope && `"Always allow" holds for ${scope}, in all conversations of this workspace.`;
+  // A server's tool could be called like one of the engine's. It asks for "*", which they don't do.
+  const isForAnything = patterns.join() === "*";
+  const title = isForAnything ? undefined : ASKS.get(permission);
+  if (title) {
+    const several = changes.length > 1 && `The agent wants to change ${changes.length} files`;
+    return { title: several || title, details: detailsOf(request), always };
+  }
+  const given = Object.keys(input).length > 0 ? [JSON.stringify(input, null, 2)] : [];
+  const details = isForAnything ? given : [...patterns, ...given];
+  return { title: `The agent wants to use "${permission}"`, details, always };
+}
+
+function detailsOf({ permission, patterns, command, changes, input }: PermissionRequest): string[] {
+  if (changes.length > 0) return changes.map(describeChange);
+  const folder = text(input.workdir) || text(input.path);
+  const place = folder ? [`In the folder ${plainName(folder)}:`] : [];
+  if (permission === "bash") return [...place, ...(command ? [command] : patterns)];
+  const names = patterns.map(plainName);
+  if (permission === "external_directory") {
+    // A yes to the folder is the only question where commands and changes are allowed.
+    const deed = command || plainName(text(input.filePath)) || text(input.patchText);
+    return deed ? [...names, "", deed] : names;
+  }
+  return [...place, ...names];
+}
+
+function describeChange({ path, isDeleted, movedTo }: FileChange): string {
+  if (movedTo) return `Move ${plainName(path)}\n  to ${plainName(movedTo)}, replacing what is there`;
+  return isDeleted ? `Delete ${plainName(path)}` : plainName(path);
+}

@@ -1,0 +1,18 @@
+import { reason } from "../server/values.ts";
+import type { Store } from "./state.ts";
+
+/** Whatever fails is told to the person; the answer says whether it went well. */
+export type Attempt = (act: () => Promise<void>) => Promise<boolean>;
+
+export function createAttempt(store: Store): Attempt {
+  return async (act) => {
+    try {
+      store.set({ notice: undefined });
+      await act();
+      return true;
+    } catch (error) {
+      store.set({ notice: { tone: "error", text: reason(error) } });
+      return false;
+    }
+  };
+}

@@ -1,0 +1,139 @@
+// The page's connection to the server, and to the engine of the workspace on the screen.
+import { type Host, TokenMissing } from "../host/host.ts";
+import { type Client, createClient } from "../server/client.ts";
+import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
+import { reason } from "../server/values.ts";
+import type { Attempt } from "./attempt.ts";
+import type { Notice, Phase, Store } from "./state.ts";
+import type { WorkspaceFeed } from "./workspace-feed.ts";
+
+const FIRST_RETRY_MS = 250;
+const LAST_RETRY_MS = 3000;
+
+interface Needs {
+  host: Host;
+  store: Store;
+  attempt: Attempt;
+  /** Puts the server's workspaces on the screen. Answers the feed of the one that is shown, if there is any. */
+  enter(client: Client | undefined, isWanted: () => boolean): Promise<WorkspaceFeed | undefined>;
+  onReady(): void;
+}
+
+export class Connection {
+  /** The server as it is now. */
+  address: ServerAddress | undefined;
+  client: Client | undefined;
+  feed: WorkspaceFeed | undefined;
+  readonly #needs: Needs;
+  #wake = () => {};
+  /** The next connection is to be made without a pause, as the person waits for it. */
+  #isHurried = false;
+  /** The host is starting the server; no answer counts before that is done. */
+  #starting: Promise<void> | undefined;
+  #retryMs = FIRST_RETRY_MS;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
+  async run(): Promise<never> {
+    const { host, store } = this.#needs;
+    document.addEventListener("visibilitychange", () => {
+      if (document.hidden && host.restsWhenHidden) this.feed?.end();
+    });
+    for (;;) {
+      try {
+        await this.#connect();
+      } catch (error) {
+        if (!this.#isHurried) store.set({ phase: this.#phaseAfter(error) });
+      }
+      await this.#pause();
+    }
+  }
+
+  async #connect(): Promise<void> {
+    const { host, store, enter } = this.#needs;
+    this.#isHurried = false;
+    await this.#starting;
+    this.address = await host.connect();
+    this.client = this.address && createClient(this.address);
+    if (this.client) store.set({ isOwner: await this.client.isOwner() });
+    const feed = await enter(this.client, () => !this.#isHurried);
+    if (!feed || this.#isHurried) return;
+    this.feed = feed;
+    await feed.follow(() => this.#becomeReady());
+  }
+
+  #becomeReady(): void {
+    const { store, onReady } = this.#needs;
+    this.#retryMs = FIRST_RETRY_MS;
+    performance.mark("page: ready");
+    onReady();
+    const { phase, notice } = store.get();
+    store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? afterLoss(notice) : notice });
+  }
+
+  #phaseAfter(error: unknown): Phase {
+    const { host, store } = this.#needs;
+    const status = error instanceof Refusal ? error.status : undefined;
+    const { phase } = store.get();
+    const wasRefused = status === 401 || (phase.name === "needs-token" && phase.wasRefused);
+    // The page may carry a newer one than the browser has kept.
+    if (error instanceof Refusal && error.code === "unauthorized") host.signIn?.("");
+    if (error instanceof TokenMissing || (status === 401 && host.signIn)) {
+      return { name: "needs-token", wasRefused };
+    }
+    // The server serves already, its engine not yet.
+    if (status === 503) return { name: "starting" };
+    const before = phase.name;
+    const isLost = error instanceof Unreachable || before === "ready" || before === "lost";
+    return { name: isLost ? "lost" : "failed", reason: reason(error) };
+  }
+
+  async #pause(): Promise<void> {
+    if (!this.#isHurried) {
+      await new Promise<void>((resolve) => {
+        this.#wake = resolve;
+        setTimeout(resolve, this.#retryMs);
+      });
+    }
+    this.#retryMs = Math.min(this.#retryMs * 2, LAST_RETRY_MS);
+  }
+
+  reconnect(): void {
+    this.#isHurried = true;
+    this.feed?.end();
+    this.#wake();
+  }
+
+  /** Connects anew once the host has done this to the server. */
+  async startWith(start: () => Promise<void>): Promise<void> {
+    this.#needs.store.set({ phase: { name: "starting" } });
+    const started = start();
+    this.#starting = started.catch(() => {});
+    this.reconnect();
+    await started;
+  }
+
+  get canRestart(): boolean {
+    return this.#needs.host.restart !== undefined;
+  }
+
+  async restart(): Promise<void> {
+    const { attempt, host } = this.#needs;
+    await attempt(() => this.startWith(async () => host.restart?.()));
+  }
+
+  signIn(token: string): void {
+    const { host, store } = this.#needs;
+    host.signIn?.(token);
+    store.set({ phase: { name: "starting" } });
+    this.reconnect();
+  }
+}
+
+/** What failed for want of a connection can be tried again now. */
+function afterLoss(notice: Notice | undefined): Notice | undefined {
+  return notice?.afterwards ? { tone: notice.tone, text: notice.afterwards } : undefined;
+}

@@ -1,0 +1,39 @@
+// What fails before an answer has begun leaves no message: the engine tells it once, in an event.
+import type { EngineEvent } from "../server/events.ts";
+import type { Failure } from "../server/shapes.ts";
+import type { Store } from "./state.ts";
+
+export class EngineFailures {
+  readonly #store: Store;
+  /** The conversations in which a turn has begun and not ended. */
+  readonly #running = new Set<string>();
+  readonly #listeners = new Set<(conversationId: string, failure: Failure) => void>();
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  take({ conversationId, failure, isAtWork }: EngineEvent): void {
+    if (isAtWork === false) this.#running.delete(conversationId);
+    if (isAtWork) {
+      this.#running.add(conversationId);
+      this.#keep(conversationId, undefined);
+    }
+    if (!failure) return;
+    if (this.#running.has(conversationId)) this.#keep(conversationId, failure);
+    for (const listener of this.#listeners) listener(conversationId, failure);
+  }
+
+  /** Answers how to stop listening. */
+  listen(listener: (conversationId: string, failure: Failure) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  #keep(conversationId: string, failure: Failure | undefined): void {
+    const failedTurns = new Map(this.#store.get().failedTurns);
+    if (failure) failedTurns.set(conversationId, failure);
+    else if (!failedTurns.delete(conversationId)) return;
+    this.#store.set({ failedTurns });
+  }
+}

@@ -1,0 +1,33 @@
+// Puts attached files where the agent can read them.
+import type { AttachedFile } from "../server/client.ts";
+import { fileUrl } from "../server/values.ts";
+import type { Attempt } from "./attempt.ts";
+import type { Connection } from "./connection.ts";
+import type { Store } from "./state.ts";
+
+export interface Inbox {
+  /** Tells the person itself when a file can't be brought over. */
+  put(file: File): Promise<AttachedFile | undefined>;
+  takeOut(file: AttachedFile): void;
+}
+
+export function createInbox(store: Store, connection: Connection, attempt: Attempt): Inbox {
+  return {
+    async put(file) {
+      let attached: AttachedFile | undefined;
+      await attempt(async () => {
+        const { workspaceId, workspaces } = store.get();
+        const folder = workspaces.find(({ id }) => id === workspaceId)?.path;
+        if (!connection.client) throw new Error("The engine isn't ready yet.");
+        const path = await connection.client.upload(workspaceId, file);
+        attached = {
+          name: file.name,
+          type: file.type || "application/octet-stream",
+          url: fileUrl(`${folder}/.opencode/tidewell/inbox/${path}`),
+        };
+      });
+      return attached;
+    },
+    takeOut: (file) => void connection.client?.removeUpload(store.get().workspaceId, file).catch(() => {}),
+  };
+}

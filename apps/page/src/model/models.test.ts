@@ -1,0 +1,87 @@
+import { expect, it } from "vitest";
+import { readOffer } from "../server/providers.ts";
+import { createMemory } from "./memory.ts";
+import { answeringModel, Models } from "./models.ts";
+import { distinctNames } from "./provider-names.ts";
+import { createStore } from "./state.ts";
+
+/** As the engine tells them. Each provider's usual model is its last one; one called "speech" calls no tools. */
+function offerOf(names: string, config: object = {}) {
+  const all = names.split(" ").flatMap((name) => (name ? [choiceOf(name)] : []));
+  const providers = [...new Set(all.map(({ providerID }) => providerID))].map((id) => {
+    const own = all.filter(({ providerID }) => providerID === id).map(({ modelID }) => modelID);
+    const models = own.map((model) => [model, { capabilities: { toolcall: model !== "speech" } }]);
+    return { id, models: Object.fromEntries(models) };
+  });
+  const usual = Object.fromEntries(all.map(({ providerID, modelID }) => [providerID, modelID]));
+  return readOffer({ providers, default: usual }, config);
+}
+
+function choiceOf(name: string) {
+  const [providerID = "", modelID = ""] = name.split("/");
+  return { providerID, modelID };
+}
+
+const OF_AGENT = { model: "a/x", default_agent: "own", agent: { own: { model: "b/y" } } };
+
+it.each<[string, string, string, string | undefined, object?]>([
+  ["the wanted one", "a/x", "b/y a/x a/z", "a/x"],
+  ["another of its provider", "a/x", "b/y a/z", "a/z"],
+  ["another of the organisation", "lpr_1/x", "own/y lpr_2/z", "lpr_2/z"],
+  ["none for a local one that is gone", "local/x", "hosted/y lpr_1/z", undefined],
+  ["none of the person's for the organisation's", "lpr_1/x", "own/y", undefined],
+  ["the placeholder when all are gone", "a/x", "placeholder/demo", "placeholder/demo"],
+  ["a real one after the placeholder", "placeholder/demo", "placeholder/demo a/x", "a/x"],
+  ["without a wish the provider's usual one", "", "a/x a/z", "a/z"],
+  ["without a wish none that is made for speech", "", "a/x a/speech", "a/x"],
+  ["first a provider that the settings name", "", "a/x b/y", "b/y", { provider: { b: {} } }],
+  ["the model that the settings name", "", "a/x b/y b/z", "b/y", { model: "b/y" }],
+  ["that of the agent before it", "", "a/x b/y", "b/y", OF_AGENT],
+  ["none for one that the settings name in vain", "", "a/x", undefined, { model: "local/y" }],
+])("it answers: %s", (_, wanted, there, expected, config) => {
+  const found = answeringModel(offerOf(there, config), wanted ? choiceOf(wanted) : undefined);
+  expect(found && `${found.providerID}/${found.modelID}`).toBe(expected);
+});
+
+it("a message goes by what the engine says now, and its silence is no reason for another model", async () => {
+  let there: string | undefined;
+  const kept = new Map<string, string>();
+  const storage = {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, value: string) => void kept.set(name, value),
+    removeItem: (name: string) => void kept.delete(name),
+  };
+  const engine = { models: async () => (there === undefined ? Promise.reject(new Error()) : offerOf(there)) };
+  const store = createStore();
+  const models = new Models({ store, memory: createMemory(storage), engine: () => engine });
+  const send = (draft: string) => models.forMessage(draft, models.wanted(draft));
+  // The button names what was known last.
+  store.set({ models: offerOf("placeholder/demo") });
+  there = "a/x";
+  expect((await send("unchosen")).notice).toContain("x answers");
+  there = undefined;
+  models.choose("first", choiceOf("a/x"));
+  expect(await send("first")).toEqual({ model: choiceOf("a/x") });
+  there = "a/y b/z";
+  expect(await send("first")).toEqual({
+    model: choiceOf("a/y"),
+    notice: expect.stringContaining("y answers"),
+  });
+  expect(await send("second")).toEqual({ model: choiceOf("a/y") });
+  // Its messages are not read yet, and the last choice was made elsewhere.
+  const local = { id: "old", title: "", updated: 1, model: choiceOf("local/x") };
+  store.set({ conversationId: "old", conversations: [local] });
+  await expect(send("old")).rejects.toThrow("is gone");
+  there = "";
+  await expect(send("first")).rejects.toThrow("no model yet");
+});
+
+it("providers of one name are told apart", () => {
+  const all = ["lpr_2", "anthropic", "lpr_1"].map((id) => ({ id, name: "Anthropic" }));
+  expect([...distinctNames([...all, { id: "lpr_3", name: "Other" }]).values()].sort()).toEqual([
+    "Anthropic",
+    "Anthropic (organisation 2)",
+    "Anthropic (organisation)",
+    "Other",
+  ]);
+});

@@ -1,0 +1,112 @@
+// Which model answers. A message names the one that the button shows: left to itself, the engine would take any.
+import type { EngineClient } from "../server/client.ts";
+import { type ModelOffer, PLACEHOLDER_PROVIDER, type Provider } from "../server/providers.ts";
+import type { ModelChoice } from "../server/shapes.ts";
+import { list, record, text } from "../server/values.ts";
+import { LAST_MODEL, type Memory, modelOf } from "./memory.ts";
+import { isOfOrganisation } from "./provider-names.ts";
+import type { Store } from "./state.ts";
+
+/** A slow engine keeps no message back for longer. */
+const LOOK_LIMIT_MS = 2_000;
+const NONE = 'There is no model yet. Enter the key of a provider under "Models" in the settings.';
+const GONE = "The model chosen before is gone. Choose another one below the message field.";
+
+export interface NamedModel extends ModelChoice {
+  name: string;
+}
+
+interface Needs {
+  store: Store;
+  memory: Memory;
+  /** Of the workspace on the screen. */
+  engine(): Pick<EngineClient, "models"> | undefined;
+}
+
+export class Models {
+  readonly #needs: Needs;
+  #lastRead = 0;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** Keys, settings or the organisation's models may have changed. What was known stays when the engine is silent. */
+  async read(): Promise<ModelOffer | undefined> {
+    const { store, engine } = this.#needs;
+    const { workspaceId } = store.get();
+    const turn = ++this.#lastRead;
+    const models = await engine()
+      ?.models()
+      .catch(() => undefined);
+    if (models && turn === this.#lastRead && workspaceId === store.get().workspaceId) store.set({ models });
+    return models;
+  }
+
+  /** What was chosen here, else what has answered here, else what was chosen last anywhere. */
+  wanted(draft: string): ModelChoice | undefined {
+    const { conversations, conversationId, messages } = this.#needs.store.get();
+    const open = conversations.find(({ id }) => id === conversationId);
+    const used = messages.findLast(({ model }) => model)?.model ?? open?.model;
+    return this.#recall(modelOf(draft)) ?? used ?? this.#recall(LAST_MODEL);
+  }
+
+  choose(draft: string, model: ModelChoice): void {
+    for (const name of [modelOf(draft), LAST_MODEL]) this.#keep(name, model);
+  }
+
+  /** A command may name a model of its own, to which the conversation must not move. */
+  holdBeyondCommand(draft: string, model: ModelChoice): void {
+    if (!this.#recall(modelOf(draft))) this.#keep(modelOf(draft), model);
+  }
+
+  /** Fails where none may answer; `notice` tells of one that takes the place of another. */
+  async forMessage(
+    draft: string,
+    wanted: ModelChoice | undefined,
+  ): Promise<{ model: ModelChoice | undefined; notice?: string }> {
+    const known = this.#needs.store.get().models;
+    const giveUp = new Promise<undefined>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS));
+    const offer = (await Promise.race([this.read(), giveUp])) ?? known;
+    if (!offer) return { model: wanted };
+    const found = answeringModel(offer, wanted);
+    if (!found) throw new Error(offer.providers.length === 0 ? NONE : GONE);
+    const model = { providerID: found.providerID, modelID: found.modelID };
+    const expected = wanted ?? (known && answeringModel(known, undefined));
+    if (!expected || isSame(model, expected)) return { model };
+    this.#keep(modelOf(draft), model);
+    if (isSame(expected, this.#recall(LAST_MODEL))) this.#keep(LAST_MODEL, model);
+    return { model, notice: `${found.name} answers now; you can choose another model below.` };
+  }
+
+  #recall(name: string): ModelChoice | undefined {
+    const kept = this.#needs.memory.recall(name);
+    const { providerID, modelID } = record(list(kept ? JSON.parse(kept) : [])[0]);
+    return text(modelID) ? { providerID: text(providerID), modelID: text(modelID) } : undefined;
+  }
+
+  #keep(name: string, { providerID, modelID }: ModelChoice): void {
+    const { memory, store } = this.#needs;
+    memory.keep(name, JSON.stringify([{ providerID, modelID }]));
+    store.set({ changedDrafts: store.get().changedDrafts + 1 });
+  }
+}
+
+/** The wanted one or its successor; nothing where only the person can say who may read their words from now on. */
+export function answeringModel(offer: ModelOffer, wanted: ModelChoice | undefined): NamedModel | undefined {
+  const { providers, configured } = offer;
+  const meant = wanted && wanted.providerID !== PLACEHOLDER_PROVIDER ? wanted : configured;
+  const own = providers.find(({ id }) => id === meant?.providerID);
+  const provider = own ?? providers.find((one) => !meant || mayTakeOver(one, meant));
+  const model = own?.models.find(({ id }) => id === meant?.modelID) ?? provider?.models[0];
+  return provider && model && { providerID: provider.id, modelID: model.id, name: model.name };
+}
+
+/** An organisation may move its members among its own providers, and the scripted model sends nothing anywhere. */
+function mayTakeOver({ id }: Provider, gone: ModelChoice): boolean {
+  return id === PLACEHOLDER_PROVIDER || (isOfOrganisation(id) && isOfOrganisation(gone.providerID));
+}
+
+export function isSame(one: ModelChoice, other: ModelChoice | undefined): boolean {
+  return one.providerID === other?.providerID && one.modelID === other.modelID;
+}

@@ -1,0 +1,152 @@
+// The list of workspaces, and which of them is on the screen.
+import type { Host } from "../host/host.ts";
+import type { Client } from "../server/client.ts";
+import type { Workspace } from "../server/shapes.ts";
+import type { Attempt } from "./attempt.ts";
+import type { Connection } from "./connection.ts";
+import type { Memory } from "./memory.ts";
+import { NO_CONVERSATIONS, type Notice, type Store } from "./state.ts";
+
+const CHOSEN = "workspace";
+
+interface Needs {
+  host: Host;
+  store: Store;
+  memory: Memory;
+  attempt: Attempt;
+  connection: Connection;
+  /** Another workspace is about to be shown. */
+  onTurn(): void;
+}
+
+export class Workspaces {
+  /** A program has turned to the workspace on the screen, not the person. */
+  isBorrowed = false;
+  readonly #needs: Needs;
+  /** In this window; others may have chosen otherwise since. Nothing before the first connection or choice. */
+  #chosen: string | undefined;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
+  /** For a new connection. Answers the workspace to follow; nothing if there is none, or another is wanted by now. */
+  async enter(client: Client | undefined, isWanted: () => boolean): Promise<string | undefined> {
+    const { host, store, memory } = this.#needs;
+    // What was shown last stays, whatever the server puts first.
+    this.#chosen ??= memory.recall(CHOSEN) || store.get().workspaceId;
+    const { items, activeId } = (await client?.workspaces()) ?? { items: [], activeId: "" };
+    if (!client || items.length === 0) {
+      store.set({ ...NO_CONVERSATIONS, workspaces: [], workspaceId: "", phase: { name: "no-folder" } });
+      return undefined;
+    }
+    const wanted = [this.#chosen, activeId, items[0]?.id];
+    const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
+    if (workspaceId !== store.get().workspaceId) this.#turnTo(workspaceId, items);
+    store.set({ workspaces: inKnownOrder(items, store.get().workspaces) });
+    if (!isWanted()) return undefined;
+    this.#chosen = workspaceId;
+    if (host.restsWhenHidden) await untilShown();
+    if (!isWanted()) return undefined;
+    // What begins by itself on the server, such as an Automation, works in the folder that the person sees.
+    if (store.get().isOwner && workspaceId !== activeId) client.activate(workspaceId).catch(() => {});
+    return workspaceId;
+  }
+
+  #turnTo(workspaceId: string, served: readonly Workspace[]): void {
+    const { store, memory, onTurn } = this.#needs;
+    onTurn();
+    const conversationId = memory.recall(`conversation:${workspaceId}`);
+    const { workspaces, phase, notice } = store.get();
+    const gone = workspaces.find(({ id }) => id === this.#chosen && !served.some((one) => one.id === id));
+    // Otherwise its conversations would seem to be lost. A server that has run on has not merely missed its folder.
+    const told = gone && (phase.name === "ready" ? noticeOfRemoved(gone) : noticeOfMissing(gone));
+    store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, notice: notice ?? told });
+  }
+
+  get canPickFolder(): boolean {
+    return this.#needs.host.pickFolder !== undefined;
+  }
+
+  /** False when no dialog could be shown; then only the path is left. */
+  async pickFolder(): Promise<boolean> {
+    const { workspaces, workspaceId } = this.#needs.store.get();
+    const current = workspaces.find(({ id }) => id === workspaceId)?.path;
+    let path: string | undefined;
+    try {
+      path = await this.#needs.host.pickFolder?.(current);
+    } catch {
+      return false;
+    }
+    if (path) await this.openFolder(path);
+    return true;
+  }
+
+  openFolder(path: string): Promise<boolean> {
+    const { attempt, connection, host } = this.#needs;
+    return attempt(() => connection.startWith(async () => this.#choose((await host.openFolder(path)) ?? "")));
+  }
+
+  select(id: string): void {
+    const { attempt, connection, host, store } = this.#needs;
+    const workspace = store.get().workspaces.find((one) => one.id === id);
+    if (!workspace) return;
+    this.#choose(id);
+    store.set({ phase: { name: "starting" } });
+    connection.reconnect();
+    void attempt(() => host.select(workspace));
+  }
+
+  /** Its folder stays as it is. */
+  async remove(id: string): Promise<void> {
+    const { attempt, connection } = this.#needs;
+    await attempt(async () => {
+      await connection.client?.removeWorkspace(id);
+      if (id === this.#chosen) this.#choose("");
+      connection.reconnect();
+    });
+  }
+
+  #choose(id: string): void {
+    this.isBorrowed = false;
+    this.#chosen = id;
+    this.#needs.memory.keep(CHOSEN, id);
+  }
+
+  /** Others add and remove workspaces, too. */
+  async read(): Promise<void> {
+    const { connection, store } = this.#needs;
+    const { phase, workspaces } = store.get();
+    const { client } = connection;
+    if (phase.name !== "ready" || !client || document.hidden) return;
+    const found = await client.workspaces().catch(() => ({ items: workspaces }));
+    const items = inKnownOrder(found.items, workspaces);
+    const now = store.get();
+    if (client !== connection.client || now.phase.name !== "ready" || now.workspaces !== workspaces) return;
+    if (JSON.stringify(items) === JSON.stringify(workspaces)) return;
+    if (items.some(({ id }) => id === now.workspaceId)) return store.set({ workspaces: items });
+    const gone = workspaces.find(({ id }) => id === now.workspaceId);
+    store.set({ phase: { name: "starting" }, notice: gone && noticeOfRemoved(gone) });
+    connection.reconnect();
+  }
+}
+
+/** The server puts first what was chosen last; in a menu each has its place, below those that are new. */
+function inKnownOrder(items: readonly Workspace[], known: readonly Workspace[]): Workspace[] {
+  const placeOf = ({ id }: Workspace) => known.findIndex((one) => one.id === id);
+  return [...items].sort((one, other) => placeOf(one) - placeOf(other));
+}
+
+function noticeOfRemoved({ name }: Workspace): Notice {
+  return { tone: "info", text: `${name} was taken from the list.` };
+}
+
+function noticeOfMissing({ name }: Workspace): Notice {
+  const text = `${name} is not there now. Unless you have refused it, its folder may have been moved, or its drive is not plugged in.`;
+  return { tone: "error", text };
+}
+
+async function untilShown(): Promise<void> {
+  while (document.hidden)
+    await new Promise((resolve) => document.addEventListener("visibilitychange", resolve, { once: true }));
+}

@@ -1,0 +1,104 @@
+// Reads a message of the engine. Much of what a person must be told has no word there, and is found by its signs here.
+import type { Failure, Message, Part, ToolPart } from "./shapes.ts";
+import { isRecord, type JsonRecord, list, number, record, text } from "./values.ts";
+
+export const STOPPED = "MessageAbortedError";
+export const TOO_LONG = "MessageOutputLengthError";
+
+export function readMessage(value: unknown): Message[] {
+  const info = record(record(value).info);
+  const parts = list(record(value).parts).map(record);
+  const { id, role } = info;
+  if (!text(id)) return [];
+  if (role === "user") return [readPrompt(info, parts)];
+  return role === "assistant" ? [readAnswer(info, parts)] : [];
+}
+
+function readPrompt({ id, model }: JsonRecord, parts: JsonRecord[]): Message {
+  const { providerID, modelID } = record(model);
+  return {
+    ...{ id: text(id), role: "user", parts: parts.flatMap(readPart) },
+    ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
+    ...(parts.some(({ type, overflow }) => type === "compaction" && overflow) && { isOverflow: true }),
+  };
+}
+
+function readAnswer({ id, error, time, finish, summary }: JsonRecord, parts: JsonRecord[]): Message {
+  const isSummary = summary === true;
+  const answer: Message = {
+    // A summary is written for the model, not for people.
+    ...{ id: text(id), role: "assistant", parts: isSummary ? [] : parts.flatMap(readPart) },
+    ...(isSummary && { isSummary }),
+  };
+  if (isRecord(error)) return { ...answer, failure: readFailure(error) };
+  if (!number(record(time).completed)) return { ...answer, isUnfinished: true };
+  // Neither an answer that was cut nor one that was stopped between two tries has an error.
+  if (finish === "length" && !isSummary) return { ...answer, failure: { name: TOO_LONG, message: "" } };
+  if (!finish && answer.parts.length === 0) return { ...answer, failure: { name: STOPPED, message: "" } };
+  return answer;
+}
+
+export function readFailure({ name, data }: JsonRecord): Failure {
+  return { name: text(name), message: text(record(data).message) };
+}
+
+function readPart(part: JsonRecord): Part[] {
+  const id = text(part.id);
+  // Written by the engine for the model, not for people.
+  if (part.synthetic === true) return [];
+  switch (part.type) {
+    case "text":
+      return [{ kind: "text", id, text: text(part.text), ...(isGrowing(part) && { isGrowing: true }) }];
+    case "subtask":
+      return [{ kind: "text", id, text: part.command ? `/${text(part.command)}` : text(part.prompt) }];
+    case "file":
+      return [{ kind: "file", id, name: text(part.filename) || "File" }];
+    case "tool":
+      return [readStep(id, text(part.tool), record(part.state))];
+    default:
+      return [];
+  }
+}
+
+export function isGrowing({ time, text: written }: JsonRecord): boolean {
+  return written === "" && isRecord(time) && !number(time.end);
+}
+
+const FILES = ["filePath", "path"];
+const SUBJECTS = ["description", ...FILES, "command", "pattern", "query", "url"];
+
+function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
+  const input = record(state.input);
+  const { mcpApp } = record(state.metadata);
+  return {
+    ...{ kind: "tool", id, tool },
+    status: readStatus(tool, state),
+    subject: findSubject(input),
+    file: FILES.map((name) => text(input[name])).find(Boolean),
+    input: print(JSON.stringify(input, null, 2)),
+    output: print(text(state.error) || text(state.output)),
+    ...(isRecord(mcpApp) && { forApp: { input, result: mcpApp.result } }),
+  };
+}
+
+function readStatus(tool: string, { status, error, metadata }: JsonRecord): ToolPart["status"] {
+  // Only its words tell the person's no from a failure.
+  if (status === "error") return /^The user (rejected|dismissed) /.test(text(error)) ? "refused" : "error";
+  if (status !== "completed") return status === "running" ? status : "pending";
+  // A command is "completed" however it has ended; one that was stopped has `null` here.
+  const { exit = 0 } = record(metadata);
+  return tool === "bash" && exit !== 0 ? "error" : status;
+}
+
+function findSubject(input: JsonRecord): string {
+  const named = SUBJECTS.map((name) => text(input[name])).find(Boolean);
+  return named ?? text(Object.values(input).find((value) => typeof value === "string"));
+}
+
+/** Nobody reads more in a step, and a page can't hold thousands of such texts. */
+const MAX_PRINTED = 20_000;
+
+function print(whole: string): string {
+  if (whole.length <= MAX_PRINTED) return whole;
+  return `${whole.slice(0, MAX_PRINTED)}\n… ${whole.length - MAX_PRINTED} more characters`;
+}

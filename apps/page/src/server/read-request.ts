@@ -1,0 +1,84 @@
+// What a request for a permission would allow. Its `patterns` alone don't say it: of a command line they hold the simple
+// commands, of a patch not where it moves a file, of a server's tool nothing.
+import type { FileChange, PermissionRequest } from "./shapes.ts";
+import { type JsonRecord, list, record, text, texts } from "./values.ts";
+
+type ReadMessage = (conversationId: string, messageId: string) => Promise<unknown>;
+
+interface ToolCall {
+  /** The top of the repository; outside one, that of the whole disk. The engine names files from there. */
+  root: string;
+  input: JsonRecord;
+}
+
+/** A tool may ask a moment before its arguments are stored. */
+const LOOKS = 5;
+const LOOK_PAUSE_MS = 60;
+
+export async function readPermissionRequests(
+  listed: unknown,
+  readMessage: ReadMessage,
+): Promise<PermissionRequest[]> {
+  const requests = list(listed)
+    .map(record)
+    .filter(({ id }) => text(id));
+  return Promise.all(requests.map(async (one) => readRequest(one, await readCall(one, readMessage))));
+}
+
+async function readCall({ sessionID, tool }: JsonRecord, readMessage: ReadMessage): Promise<ToolCall> {
+  const { messageID, callID } = record(tool);
+  const call = { root: "", input: {} };
+  for (let look = 0; look < LOOKS && text(messageID); look++) {
+    if (look > 0) await new Promise((resolve) => setTimeout(resolve, LOOK_PAUSE_MS));
+    // The request can be decided on without it.
+    const message = await readMessage(text(sessionID), text(messageID)).catch(() => undefined);
+    if (!message) break;
+    const { info, parts } = record(message);
+    const part = list(parts).find((one) => record(one).callID === callID);
+    const { status = "pending", input } = record(record(part).state);
+    call.root = text(record(record(info).path).root);
+    call.input = record(input);
+    if (status !== "pending") break;
+  }
+  return call;
+}
+
+function readRequest(request: JsonRecord, { root, input }: ToolCall): PermissionRequest {
+  const { id, sessionID, permission, patterns, always } = request;
+  const metadata = record(request.metadata);
+  const namesFiles = permission === "read" || permission === "edit";
+  return {
+    id: text(id),
+    conversationId: text(sessionID),
+    permission: text(permission),
+    patterns: texts(patterns).map((pattern) => (namesFiles ? wholePath(root, pattern) : pattern)),
+    always: texts(always),
+    command: text(metadata.command),
+    changes: readChanges(metadata),
+    input,
+  };
+}
+
+function wholePath(root: string, path: string): string {
+  return !root || path === "*" || path.startsWith("/") ? path : `${root.replace(/\/$/, "")}/${path}`;
+}
+
+function readChanges({ files, filepath, diff }: JsonRecord): FileChange[] {
+  const ofPatch = list(files).map((file) => {
+    const { filePath, type, movePath, patch } = record(file);
+    return {
+      path: text(filePath),
+      isDeleted: type === "delete",
+      movedTo: text(movePath),
+      diff: hunks(patch),
+    };
+  });
+  if (ofPatch.length > 0 || !text(diff)) return ofPatch;
+  return [{ path: text(filepath), isDeleted: false, movedTo: "", diff: hunks(diff) }];
+}
+
+/** Without the lines above them, which only name the file again. */
+function hunks(diff: unknown): string {
+  const start = text(diff).search(/^@@ /m);
+  return start < 0 ? "" : text(diff).slice(start);
+}

@@ -1,0 +1,102 @@
+// Takes the key of one of the providers that the engine knows.
+import { FREE_PROVIDER } from "@tidewell/types/free-provider.ts";
+import { useState } from "preact/hooks";
+import { isOfOrganisation } from "../model/provider-names.ts";
+import { type Provider, readCatalogue } from "../server/providers.ts";
+import type { SettingsClient } from "../server/settings-client.ts";
+import { Field, Form, Problem } from "./parts.tsx";
+import { useAnswer, useTask } from "./tasks.ts";
+
+/** Of more than two hundred, most people look for one of these. */
+const COMMON = ["anthropic", "openai", "google", "mistral", "openrouter", "xai", "deepseek", "groq"];
+
+type Offered = Omit<Provider, "models">;
+
+/** Asked for once in the life of the page: the engine stands still while it lists them all. */
+let catalogue: Offered[] | undefined;
+
+async function readOffered(server: SettingsClient, base: string): Promise<Offered[]> {
+  if (catalogue) return catalogue;
+  const listed = readCatalogue(await server.read(`${base}/opencode/provider`));
+  // The engine doesn't list it while it is switched off, and a key switches it on.
+  const all = [...listed.filter(({ id }) => id !== FREE_PROVIDER.id), FREE_PROVIDER];
+  catalogue = all
+    .filter(({ id }) => !isOfOrganisation(id))
+    .map(({ id, name, env }) => ({ id, name, env }))
+    .sort((one, other) => one.name.localeCompare(other.name));
+  return catalogue;
+}
+
+interface Props {
+  base: string;
+  isTaken: (id: string) => boolean;
+  server: SettingsClient;
+  done: () => Promise<void>;
+}
+
+/** It stands there before the providers are known: what is below it doesn't move, and a key can be pasted at once. */
+export function ProviderKeyForm({ base, isTaken, server, done }: Props) {
+  const offered = useAnswer(() => readOffered(server, base));
+  const providers = offered.value?.filter(({ id }) => !isTaken(id)) ?? [];
+  const common = COMMON.flatMap((id) => providers.filter((one) => one.id === id));
+  const others = providers.filter((one) => !common.includes(one));
+  const [chosen, choose] = useState("");
+  const [key, setKey] = useState("");
+  const task = useTask();
+  const provider = chosen ? providers.find(({ id }) => id === chosen) : (common[0] ?? others[0]);
+  const save = async () => {
+    if (!provider) return;
+    if (await task.run(() => saveProviderKey(server, provider, key.trim()))) setKey("");
+    await done();
+  };
+  return (
+    <>
+      <Form action="Save" isComplete={Boolean(provider && key.trim())} task={task} submit={() => void save()}>
+        <div class="field">
+          <label for="provider">Provider</label>
+          <select
+            id="provider"
+            value={provider?.id ?? ""}
+            onChange={({ currentTarget }) => choose(currentTarget.value)}
+          >
+            {!offered.value && <option value="">Reading …</option>}
+            <Options label="Often used" providers={common} />
+            <Options label="From A to Z" providers={others} />
+          </select>
+        </div>
+        <Field label="Key" value={key} change={setKey} isSecret />
+      </Form>
+      <Problem of={{ ...task, failure: offered.failure }} server={server} />
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+function Options({ label, providers }: { label: string; providers: Offered[] }) {
+  if (providers.length === 0) return null;
+  return (
+    <optgroup label={label}>
+      {providers.map(({ id, name }) => (
+        <option key={id} value={id}>
+          {name}
+        </option>
+      ))}
+    </optgroup>
+  );
+}
+
+/** The key first: storing the provider makes the engine read both. */
+async function saveProviderKey(
+  server: SettingsClient,
+  { id, name, env }: Offered,
+  key: string,
+): Promise<void> {
+  const variable =
+    env.find((one) => /KEY|TOKEN/.test(one)) ?? env[0] ?? `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
+  // Some organisations allow only their own providers. Their no comes before anything is stored.
+  await server.ask("POST", "/managed-policy/evaluate", { action: "provider", input: { providerID: id } });
+  await server.asHost("PUT", "/env", { key: variable, value: key });
+  await server.asHost("PATCH", "/runtime-config/providers", {
+    provider: { [id]: { name, env: [variable] } },
+  });
+}

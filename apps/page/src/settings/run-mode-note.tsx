@@ -1,0 +1,81 @@
+// Before the first message: what the agent may do here, as the engine itself says, and the way to be asked.
+import type { State } from "../model/state.ts";
+import { list, number, record, texts } from "../server/values.ts";
+import type { SettingsNeeds } from "./entry.ts";
+import { Problem } from "./parts.tsx";
+import { useAnswer, useTask, useWatch } from "./tasks.ts";
+
+const DEEDS = [
+  { key: "edit", does: "changes files", toDo: "change files" },
+  { key: "shell", does: "runs commands", toDo: "run commands" },
+];
+
+type Deeds = typeof DEEDS;
+
+const PHRASES: [action: string, phrase: (deeds: Deeds) => string][] = [
+  ["allow", (deeds) => `${deeds.map(({ does }) => does).join(" and ")} without asking`],
+  ["ask", (deeds) => `asks before it ${deeds.map(({ does }) => does).join(" or ")}`],
+  ["deny", (deeds) => `may not ${deeds.map(({ toDo }) => toDo).join(" or ")}`],
+];
+
+/** It keeps its place while it has nothing to say: the message field above must not move. */
+export function RunModeNote({ needs, state }: { needs: SettingsNeeds; state: State }) {
+  const { phase, workspaces, workspaceId, settings } = state;
+  const isRemote = workspaces.find(({ id }) => id === workspaceId)?.isRemote;
+  // Whatever is chosen in the settings is read when they close.
+  const canRead = phase.name === "ready" && settings === undefined && !isRemote;
+  return (
+    <div class="run-mode-note">
+      {isRemote && <p>The other computer decides what the agent may do without asking.</p>}
+      {canRead && <Rules key={workspaceId} needs={needs} workspaceId={workspaceId} />}
+    </div>
+  );
+}
+
+function Rules({ needs: { server, store }, workspaceId }: { needs: SettingsNeeds; workspaceId: string }) {
+  const base = `/workspace/${encodeURIComponent(workspaceId)}/permissions`;
+  const answer = useAnswer(async () => {
+    const [state, rules] = await Promise.all([server.read(`${base}/mode`), server.read(`${base}/effective`)]);
+    return { state: record(state), rows: record(rules).rows };
+  });
+  const { mode, supported, choices, refreshPending } = answer.value?.state ?? {};
+  useWatch(answer.reload, refreshPending === true);
+  const task = useTask();
+  const beAsked = () =>
+    task.run(async () => {
+      await server.change("PUT", `${base}/mode`, { mode: "approve" });
+      await answer.reload();
+    });
+  if (!answer.value) return null;
+  const canBeAsked = mode !== "approve" && (supported === true || texts(choices).includes("approve"));
+  return (
+    <>
+      <p aria-live="polite">
+        {describeRules(answer.value.rows)}
+        {(task.isBusy || refreshPending === true) && " The change isn't in force yet."}
+      </p>
+      {canBeAsked && (
+        <button type="button" class="plain" disabled={task.isBusy} onClick={() => void beAsked()}>
+          Ask before everything
+        </button>
+      )}
+      <button type="button" class="plain" onClick={() => store.set({ settings: "permissions" })}>
+        Permissions …
+      </button>
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+function describeRules(rows: unknown): string {
+  const rowOf = (key: string) => record(list(rows).find((row) => record(row).key === key));
+  const phrases = PHRASES.flatMap(([action, phrase]) => {
+    const deeds = DEEDS.filter(({ key }) => rowOf(key).action === action);
+    return deeds.length > 0 ? [phrase(deeds)] : [];
+  });
+  const hasExceptions = DEEDS.some(({ key }) => number(rowOf(key).exceptions) > 0);
+  const line = `Here the agent ${phrases.join(", and ")}${hasExceptions ? ", with exceptions" : ""}.`;
+  // The engine's rules don't show what was allowed in other conversations.
+  const asks = DEEDS.some(({ key }) => rowOf(key).action === "ask");
+  return asks ? `${line} What you have always allowed stays so.` : line;
+}

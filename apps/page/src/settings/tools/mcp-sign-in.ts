@@ -1,0 +1,59 @@
+// The sign-in to an MCP server, which the person does in their own web browser.
+import { useEffect, useRef, useState } from "preact/hooks";
+import { Refusal, send } from "../../server/request.ts";
+import { record, text } from "../../server/values.ts";
+import type { SettingsNeeds } from "../entry.ts";
+
+/** Of a managed server. The local server hears of its end by itself. */
+export async function openSignIn({ workbench }: SettingsNeeds, start: unknown): Promise<void> {
+  const url = text(record(start).authorizeUrl);
+  if (!url) return;
+  if (!/^https?:\/\//i.test(url)) throw new Error("The server names no page on which to sign in.");
+  await workbench.openLink(url);
+}
+
+export interface EngineSignIn {
+  /** The server whose sign-in is under way. */
+  name?: string;
+  failure?: unknown;
+  begin(name: string): void;
+}
+
+/**
+ * Of any other server. The engine takes the browser's return only where it has opened the page itself, and answers
+ * when all is over. It goes on waiting without us, so one request is enough: browsers have few connections.
+ */
+export function useEngineSignIn(
+  { workbench }: SettingsNeeds,
+  base: string,
+  done: () => Promise<void>,
+): EngineSignIn {
+  const [state, setState] = useState<Omit<EngineSignIn, "begin">>({});
+  const waiting = useRef<AbortController | undefined>(undefined);
+  useEffect(() => () => waiting.current?.abort(), []);
+  const authenticate = async (name: string, signal: AbortSignal) => {
+    const { address } = workbench.connection;
+    if (!address) throw new Error("The local server isn't running.");
+    await send(address, "POST", `${base}/opencode/mcp/${encodeURIComponent(name)}/auth/authenticate`, {
+      signal,
+    });
+    await done();
+  };
+  const begin = (name: string) => {
+    waiting.current?.abort();
+    waiting.current = new AbortController();
+    const { signal } = waiting.current;
+    setState({ name });
+    authenticate(name, signal).then(
+      () => signal.aborted || setState({}),
+      (error: unknown) => signal.aborted || setState({ failure: explain(name, error) }),
+    );
+  };
+  return { ...state, begin };
+}
+
+/** Whether it was refused, left or broken, the engine doesn't say. */
+function explain(name: string, error: unknown): unknown {
+  if (!(error instanceof Refusal) || error.status < 500) return error;
+  return new Error(`The sign-in to ${name} wasn't completed. Try again.`);
+}

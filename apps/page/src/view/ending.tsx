@@ -1,0 +1,56 @@
+// What stands below the last message: that the agent works or tries again, or why nothing more comes.
+import { failureText, INTERRUPTED, LOST, retryText } from "../model/failure-words.ts";
+import type { State } from "../model/state.ts";
+import type { Workbench } from "../model/workbench.ts";
+import { STOPPED } from "../server/read-message.ts";
+import type { Retry } from "../server/shapes.ts";
+
+export function Working({ retry }: { retry: Retry | undefined }) {
+  return (
+    <p class="working">
+      <span class="working-dot" aria-hidden="true" />
+      <span aria-live="polite">{retry ? retryText(retry) : "Working"}</span>
+    </p>
+  );
+}
+
+interface Props {
+  state: State;
+  workbench: Workbench;
+  /** The last answer has no end, and nobody is at it any more. */
+  isStandingStill: boolean;
+}
+
+/** For a conversation in which nobody works. */
+export function Ending({ state, workbench: { prompts }, isStandingStill }: Props) {
+  const last = state.messages.at(-1);
+  const { lastSent } = prompts;
+  if (isStandingStill || last?.failure?.name === INTERRUPTED)
+    return <TryAgain act={() => prompts.resume()} />;
+  if (last?.failure?.name === LOST && lastSent) return <TryAgain act={() => prompts.sendAgain(lastSent)} />;
+  if (!last || last.failure) return null;
+  if (last.role === "assistant") {
+    const isRefused =
+      !last.isUnfinished && last.parts.some((part) => part.kind === "tool" && part.status === "refused");
+    return isRefused ? <p class="stopped">The agent has stopped at your no. Tell it how to go on.</p> : null;
+  }
+  const failure = state.failedTurns.get(state.conversationId);
+  if (failure && failure.name !== STOPPED) {
+    return (
+      <p class="failure" role="alert">
+        {failureText(failure)}
+      </p>
+    );
+  }
+  // The engine leaves unanswered what has waited behind a stopped turn.
+  if (!failure && last.id !== state.standstill) return null;
+  return <p class="stopped">Not answered. The agent reads it together with your next message.</p>;
+}
+
+function TryAgain({ act }: { act: () => Promise<void> }) {
+  return (
+    <button type="button" class="try-again" onClick={() => void act()}>
+      Try again
+    </button>
+  );
+}

@@ -1,0 +1,28 @@
+// The engine knows nothing of MCP Apps: it would offer the model the tools that are meant for them only, and keep
+// nothing of a result but its text.
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { askServer } from "../local-service.ts";
+import type { EnginePlugin } from "../plugin-host.ts";
+
+const ANSWER_MS = 3000;
+/** As for the calls that an App makes itself. */
+const MAX_RESULT_BYTES = 1024 * 1024;
+
+export function mcpApps(directory: string): Required<Pick<EnginePlugin, "hiddenTools" | "keepOfResult">> {
+  const tools = async (kind: "showing" | "hidden") => {
+    const path = `/experimental/mcp-apps/tools?directory=${encodeURIComponent(directory)}`;
+    const ids = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }))[kind];
+    return Array.isArray(ids) ? ids.map(String) : [];
+  };
+  return {
+    hiddenTools: () => tools("hidden"),
+    // Not of every tool: many say everything twice, and the page reads all that a conversation holds.
+    keepOfResult: async (tool, result) =>
+      (await tools("showing")).includes(tool) ? { mcpApp: forApp(result) } : undefined,
+  };
+}
+
+function forApp({ content, structuredContent, _meta }: JsonRecord): JsonRecord {
+  const result = { content, structuredContent, _meta };
+  return Buffer.byteLength(JSON.stringify(result)) > MAX_RESULT_BYTES ? { isTooLarge: true } : { result };
+}

@@ -1,0 +1,26 @@
+// The parts of the engine's messages, as far as plugins read and make them.
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+
+export interface ToolAnswer {
+  text: string;
+  /** File parts. */
+  files: JsonRecord[];
+}
+
+/** Of a finished call whose answer the model still gets; undefined for any other part. */
+export function toolAnswer({ type, state }: JsonRecord): (ToolAnswer & { args: JsonRecord }) | undefined {
+  const { status, time, input, output, attachments } = ensurePlainObject(state);
+  const isCleared = ensurePlainObject(time).compacted !== undefined;
+  if (type !== "tool" || status !== "completed" || isCleared) return undefined;
+  const files = Array.isArray(attachments) ? attachments.filter(isRecord) : [];
+  return { args: ensurePlainObject(input), text: asText(output), files };
+}
+
+export function changeAnswer(part: JsonRecord, { text, files }: ToolAnswer): JsonRecord {
+  return { ...part, state: { ...ensurePlainObject(part.state), output: text, attachments: files } };
+}
+
+/** Words for the model that the person has not written. Parts are ordered by id: this one follows the given one. */
+export function notePart({ id, sessionID, messageID }: JsonRecord, text: string): JsonRecord {
+  return { id: `${id}_note`, sessionID, messageID, type: "text", synthetic: true, text };
+}

@@ -1,0 +1,58 @@
+// One file that no model takes, in words.
+import { join } from "node:path";
+import { unescape as decodePercents } from "node:querystring";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { confinedDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
+import { copyName } from "../../engine/calls/attached-files.ts";
+
+const INBOX = ".opencode/tidewell/inbox";
+/** About what the agent's own tool reads at a time. */
+const SHOWN_BYTES = 48_000;
+
+export function describeFile(file: JsonRecord, path: string | undefined): string {
+  const name = JSON.stringify(asText(file.filename) || "attachment");
+  const content = contentOf(file);
+  const place = path ?? (content ? undefined : asText(file.url));
+  const head = `The file ${name} (${asText(file.mime)}) is attached${place ? `, and lies at ${place}` : ""}.`;
+  const text = content && beginningAsText(content);
+  if (!content || text === undefined) {
+    const advice = place ? "Work on it there if your tools can; otherwise say so." : "Say so.";
+    return `${head} You can't read it as an attachment. ${advice}`;
+  }
+  const isCut = content.length > SHOWN_BYTES;
+  return `${head} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${text}`;
+}
+
+/** Gives the copy's path; undefined when there is nothing to copy, or the workspace doesn't take it. */
+export async function keepCopy(folder: string, file: JsonRecord): Promise<string | undefined> {
+  const content = contentOf(file);
+  if (!content) return undefined;
+  const path = join(folder, INBOX, copyName(file));
+  try {
+    const inbox = await confinedDirectory(folder, join(folder, INBOX));
+    await writeVerifiedFile(inbox, copyName(file), content, "create");
+    return path;
+  } catch (error) {
+    // An earlier step has made it, and the agent may have worked on it since.
+    return errorCode(error) === "EEXIST" ? path : undefined;
+  }
+}
+
+function contentOf({ url }: JsonRecord): Buffer | undefined {
+  const [head] = /^data:[^,]*,/.exec(asText(url)) ?? [];
+  if (!head) return undefined;
+  const data = asText(url).slice(head.length);
+  return head.endsWith(";base64,") ? Buffer.from(data, "base64") : Buffer.from(decodePercents(data));
+}
+
+function beginningAsText(content: Buffer): string | undefined {
+  const beginning = content.subarray(0, SHOWN_BYTES);
+  if (beginning.includes(0)) return undefined;
+  try {
+    // As a stream, since the cut may go through a character.
+    return new TextDecoder("utf-8", { fatal: true }).decode(beginning, { stream: true });
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,59 @@
+import { readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { startPlugin } from "../engine.fixture.ts";
+import plugin from "./index.ts";
+
+const INBOX = ".opencode/tidewell/inbox";
+
+const file = (mime: string, content: string | Buffer, filename = "a") => ({
+  ...{ id: "prt_1", type: "file", mime, filename },
+  url: `data:${mime};base64,${Buffer.from(content).toString("base64")}`,
+});
+
+/** What the model would get of a message that is stored with these parts. */
+async function sent(folder: string, ...parts: Record<string, unknown>[]) {
+  const engine = await startPlugin(plugin, folder);
+  await engine.trigger("experimental.chat.messages.transform", {}, { messages: [{ info: {}, parts }] });
+  return parts.filter(({ mime }) => mime !== "text/plain").map(({ text, mime }) => String(text ?? mime));
+}
+
+test.each([
+  ["a picture stays", file("image/png", "x"), /^image\/png$/],
+  ["a text is read", file("text/csv", "ä,b"), /lies at \/data\/a\. It says:\n\nä,b$/],
+  [
+    "a long one is cut between characters",
+    file("text/x-log", `.${"ä".repeat(30_000)}`),
+    /begins:\n\n\.ä{23999}$/,
+  ],
+  ["of a document its place is told", file("application/zip", "PK\0"), /lies at \/data\/a\. You can't read/],
+  ["so of a text in another encoding", file("text/csv", Buffer.from("äb", "latin1")), /You can't read/],
+])("in a conversation from earlier days %s", async (_name, part, expected) => {
+  const folder = await temporaryFolder();
+  const text = 'Called the Read tool with the following input: {"filePath":"/data/a"}';
+  expect((await sent(folder, { type: "text", synthetic: true, text }, part))[1]).toMatch(expected);
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test("a file without a path gets one in the inbox, whatever it is called, and is written once", async () => {
+  const folder = await temporaryFolder();
+  const part = file("application/zip", "PK\0", `${"ä".repeat(300)}/../../../x.zip`);
+  const [note] = await sent(folder, part);
+  const [name = ""] = await readdir(join(folder, INBOX));
+  const path = join(folder, INBOX, name);
+  expect(note).toContain(`lies at ${path}.`);
+  expect(await readFile(path, "utf8")).toBe("PK\0");
+  await writeFile(path, "Changed by the agent");
+  expect(await sent(folder, part)).toEqual([note]);
+  expect(await readFile(path, "utf8")).toBe("Changed by the agent");
+});
+
+test("no copy goes through a link, and the turn goes on without one", async () => {
+  const [folder, elsewhere] = [await temporaryFolder(), await temporaryFolder()];
+  await symlink(elsewhere, join(folder, ".opencode"));
+  expect(await sent(folder, file("application/zip", "PK\0"))).toEqual([
+    expect.stringMatching(/attached\. You/),
+  ]);
+  expect(await readdir(elsewhere)).toEqual([]);
+});

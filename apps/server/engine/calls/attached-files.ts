@@ -1,0 +1,31 @@
+// Where the files of a person's message lie. The engine keeps most files in the message itself, and their path only in
+// a sentence of its own that stands before them.
+import { isAbsolute } from "node:path";
+import { fileURLToPath } from "node:url";
+import { asText, ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+
+const SENTENCE = "Called the Read tool with the following input: ";
+const MAX_NAME_BYTES = 150;
+
+/** The path that the engine's sentence names; undefined for any other part. */
+export function announcedPath(part: JsonRecord | undefined): string | undefined {
+  const text = asText(part?.text);
+  if (part?.synthetic !== true || !text.startsWith(SENTENCE)) return undefined;
+  const path = asText(ensurePlainObject(parseJsonOrNothing(text.slice(SENTENCE.length))).filePath);
+  return isAbsolute(path) ? path : undefined;
+}
+
+/** The path of a file part that still has its address. */
+export function linkedPath({ type, url }: JsonRecord): string | undefined {
+  try {
+    return type === "file" ? fileURLToPath(asText(url)) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** What the inbox calls its copy of a file that came without a path. It belongs to this one message. */
+export function copyName({ id, filename }: JsonRecord): string {
+  const name = Buffer.from(asText(filename) || "attachment").subarray(-MAX_NAME_BYTES);
+  return `${asText(id)}-${name}`.replace(/[^\p{L}\p{M}\p{N}._-]+|\.+$/gu, "_");
+}

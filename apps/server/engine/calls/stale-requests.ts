@@ -1,0 +1,61 @@
+// The engine keeps the requests of a turn that has ended: they hold the workspace busy, and a yes would still be carried
+// out. Only a refusal takes them away.
+import { isRecord } from "@tidewell/base/values.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { ACTIVITY_PROBE, callEngine, type EngineAddress, type EngineCall, readEngineJson } from "./call.ts";
+import { readListing, type WaitingRequest } from "./heard-requests.ts";
+import { isSessionBusy } from "./session-state.ts";
+
+const REFUSALS = {
+  permission: { action: "reply", body: { reply: "reject" } },
+  question: { action: "reject", body: {} },
+};
+
+/** All in the address's folder, those of sessions that worked for another one included. */
+export async function withdrawStaleRequests(
+  config: ServerConfig,
+  address: EngineAddress,
+  signal?: AbortSignal,
+): Promise<void> {
+  const call = { ...ACTIVITY_PROBE, signal };
+  const list = async (kind: WaitingRequest["kind"]) => {
+    const listed = await readListing(config, address, `/${kind}`, call).catch(() => []);
+    return Array.isArray(listed) ? listed.flatMap((item) => readWaitingRequest(kind, item) ?? []) : [];
+  };
+  const waiting = await Promise.all([list("permission"), list("question")]);
+  await withdrawIfStale(address, waiting.flat(), call);
+}
+
+/** Answers those that are gone now. A session's state is read after its request: a turn that asks has begun by then. */
+export async function withdrawIfStale<Request extends WaitingRequest>(
+  address: EngineAddress,
+  requests: Request[],
+  call: EngineCall,
+): Promise<Request[]> {
+  if (requests.length === 0) return [];
+  const working = await workingSessions(address, call);
+  const gone: Request[] = [];
+  for (const request of requests.filter(({ sessionId }) => !working.includes(sessionId))) {
+    const { action, body } = REFUSALS[request.kind];
+    const path = `/${request.kind}/${encodeURIComponent(request.id)}/${action}`;
+    const { ok, status } = await callEngine(address, path, { ...call, method: "POST", body });
+    if (ok || status === 404) gone.push(request);
+  }
+  return gone;
+}
+
+export async function abortTurn(address: EngineAddress, sessionId: string, call: EngineCall): Promise<void> {
+  await callEngine(address, `/session/${encodeURIComponent(sessionId)}/abort`, { ...call, method: "POST" });
+}
+
+/** A state that is not known counts as work. */
+export async function workingSessions(address: EngineAddress, call: EngineCall): Promise<string[]> {
+  const states = await readEngineJson(address, "/session/status", call);
+  if (!isRecord(states)) throw new Error("The engine's list of states cannot be read");
+  return Object.keys(states).filter((id) => isSessionBusy(states[id]) !== false);
+}
+
+export function readWaitingRequest(kind: WaitingRequest["kind"], item: unknown): WaitingRequest | undefined {
+  if (!isRecord(item) || typeof item.id !== "string" || typeof item.sessionID !== "string") return undefined;
+  return { kind, id: item.id, sessionId: item.sessionID };
+}

@@ -1,0 +1,56 @@
+// A process that has refused a folder's settings goes on refusing them after they are mended, whatever is disposed of.
+// So the file that it names is watched, and a change of it makes the process outdated.
+import { stat } from "node:fs/promises";
+import { onFileChange } from "../../../platform/store/file-changes.ts";
+import { readRefusedFile } from "./engine-calls.ts";
+import type { Renewal } from "./renewal.ts";
+import { type EngineGeneration, type PoolState, primaryOf } from "./state.ts";
+
+export class RefusedFolders {
+  readonly #pool: PoolState;
+  readonly #renewal: Renewal;
+  /** By folder: the process that is being asked about it or has refused it, and what ends the watch. */
+  readonly #watches = new Map<string, { generation: EngineGeneration; stop?: () => Promise<void> }>();
+  /** By file: its last time stamp. One that is missing, or dated in the future, must not cost process after process. */
+  readonly #seen = new Map<string, number>();
+
+  constructor(pool: PoolState, renewal: Renewal) {
+    this.#pool = pool;
+    this.#renewal = renewal;
+  }
+
+  /** After a refusal that may have this cause. Never fails. */
+  async examine(directory: string): Promise<void> {
+    const generation = primaryOf(this.#pool);
+    if (!generation || this.#watches.get(directory)?.generation === generation) return;
+    this.#forget(directory);
+    const watch = { generation };
+    this.#watches.set(directory, watch);
+    const file = await readRefusedFile(this.#pool, generation, directory);
+    if (this.#watches.get(directory) !== watch) return;
+    if (file === undefined) return this.#forget(directory);
+    const stop = onFileChange([file], () => this.#look(directory, file, generation));
+    this.#watches.set(directory, { generation, stop });
+  }
+
+  dispose(): void {
+    for (const directory of [...this.#watches.keys()]) this.#forget(directory);
+  }
+
+  async #look(directory: string, file: string, generation: EngineGeneration): Promise<void> {
+    const changedAt = (await stat(file).catch(() => undefined))?.ctimeMs ?? Number.POSITIVE_INFINITY;
+    if (this.#watches.get(directory)?.generation !== generation) return;
+    if (generation.status !== "primary") return this.#forget(directory);
+    const isNews = changedAt !== this.#seen.get(file);
+    this.#seen.set(file, changedAt);
+    // When the process read the file is not known, only that it did so after its start.
+    if (!isNews || changedAt < generation.spawnedAt) return;
+    generation.outdated = true;
+    void this.#renewal.renew("refused_settings");
+  }
+
+  #forget(directory: string): void {
+    void this.#watches.get(directory)?.stop?.();
+    this.#watches.delete(directory);
+  }
+}

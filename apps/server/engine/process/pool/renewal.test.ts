@@ -1,0 +1,143 @@
+import { rm, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { temporaryFolder } from "../../../../../tests/support/server.ts";
+import { settle, startPool, until } from "./pool.fixture.ts";
+import { Renewal } from "./renewal.ts";
+import type { EnginePoolHooks } from "./types.ts";
+
+const PROMPT = ["POST", "/session/one/prompt_async"] as const;
+
+async function start(hooks: Partial<EnginePoolHooks> = {}, globalFiles?: string[]) {
+  const variables: Record<string, string> = { SOME_API_KEY: "one" };
+  const template = { globalFiles, variables: async () => variables };
+  const fixture = await startPool({ hooks, template });
+  onTestFinished(async () => {
+    await fixture.stop();
+    vi.useRealTimers();
+  });
+  const serves = (index: number) => fixture.pool.primaryUrl() === fixture.engines[index]?.url;
+  return { ...fixture, variables, serves };
+}
+
+const fakeTimers = () => vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+
+it("takes a new process for other values in the global file, whoever writes them, and none for the same", async () => {
+  const file = join(await temporaryFolder(), "opencode.jsonc");
+  const { pool, engines, serves, reload, reloads } = await start({}, [file]);
+  await writeFile(file, '// Mine\n{ "$schema": "written by the engine" }');
+  expect(await pool.renew("test")).toBe(true);
+  expect(engines).toHaveLength(1);
+
+  await writeFile(file, '{"permission":{"*":"ask","bash":"allow"}}');
+  await until(() => serves(1));
+  // The last rule wins. The first engine may not have left yet.
+  await writeFile(file, '{"permission":{"bash":"allow","*":"ask"}}');
+  expect(await reload("/a", { manual: true })).toMatchObject({ action: "rolled_over" });
+  expect(await pool.renew("test")).toBe(true);
+  expect([engines.length, reloads]).toEqual([3, []]);
+});
+
+it("lets no turn begin with a key that has changed, nor on a process that may have read a change taken back", async () => {
+  const { pool, variables, serves, workspace } = await start();
+  variables.SOME_API_KEY = "two";
+  expect(await pool.isCurrentIn(workspace("/a"))).toBe(false);
+  variables.SOME_API_KEY = "one";
+  pool.renewSoon("test");
+  await pool.prepareTurn(...PROMPT);
+  expect(serves(1)).toBe(true);
+});
+
+it("has a turn wait also for a new process that comes of a reload", async () => {
+  const healthy = vi.fn(settle);
+  const { pool, variables, serves, reload } = await start({ waitForHealthy: healthy });
+  delete variables.SOME_API_KEY;
+  const served = new Promise((resolve) => {
+    healthy.mockImplementationOnce(() => {
+      resolve(pool.prepareTurn(...PROMPT).then(() => serves(1)));
+      return settle();
+    });
+  });
+  await reload("/a");
+  expect(await served).toBe(true);
+});
+
+it("tries one process for each state of a global file that the engine does not start on", async () => {
+  const file = join(await temporaryFolder(), "opencode.jsonc");
+  const { pool, engines } = await start({ waitForHealthy: () => Promise.reject(new Error("no")) }, [file]);
+  const told = vi.spyOn(Renewal.prototype, "renew");
+  onTestFinished(() => told.mockRestore());
+  for (const text of ['{"permission":{"*":"a', '{"permission":{"*":"as']) {
+    const before = engines.length;
+    await writeFile(file, text);
+    await until(() => engines.length > before);
+    told.mockClear();
+    await utimes(file, 1, 1);
+    await until(() => told.mock.calls.length > 0);
+    await pool.prepareTurn(...PROMPT);
+    expect(engines).toHaveLength(before + 1);
+  }
+});
+
+it("notices a change that comes while the new process starts", async () => {
+  const healthy = vi.fn(async () => {});
+  const { pool, variables, serves } = await start({ waitForHealthy: healthy });
+  variables.SOME_API_KEY = "two";
+  healthy.mockImplementationOnce(async () => {
+    delete variables.SOME_API_KEY;
+    pool.renewSoon("test");
+  });
+  expect(await pool.renew("test")).toBe(false);
+  await until(() => serves(2));
+});
+
+it("beside an old engine that still works, rebuilds what it can once, and replaces the process afterwards", async () => {
+  fakeTimers();
+  const { pool, variables, serves, reload, reloads, engineAt } = await start();
+  engineAt(0).setBusy("/b", "long");
+  await reload("/b", { manual: true });
+  delete variables.SOME_API_KEY;
+  expect(await reload("/a", { manual: true })).toEqual({ action: "coalesced" });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await pool.renew("test")).toBe(false);
+  expect(reloads).toEqual(["/a"]);
+  engineAt(0).setBusy("/b");
+  await until(() => vi.advanceTimersByTimeAsync(1000).then(() => serves(2)));
+});
+
+it("tries again by itself after a failed start, ever more rarely", async () => {
+  fakeTimers();
+  const healthy = vi.fn(async (): Promise<void> => Promise.reject(new Error("no")));
+  const { pool, variables, serves } = await start({ waitForHealthy: healthy });
+  delete variables.SOME_API_KEY;
+  expect(await pool.renew("test")).toBe(false);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await pool.prepareTurn(...PROMPT);
+  await vi.advanceTimersByTimeAsync(29_000);
+  await pool.prepareTurn(...PROMPT);
+  expect(healthy).toHaveBeenCalledTimes(2);
+  healthy.mockResolvedValue();
+  await vi.advanceTimersByTimeAsync(1000);
+  await until(() => serves(3));
+});
+
+it("replaces a process that has refused a folder once the file changes, and not again and again", async () => {
+  const mistake = join(await temporaryFolder(), "agent.md");
+  await writeFile(mistake, "color: green");
+  await settle();
+  const { pool, workspace, engines, engineAt, serves, live } = await start();
+  const refuse = async (index: number) => {
+    engineAt(index).refusedFiles.set("/b", mistake);
+    pool.reportBadRequest(workspace("/b"));
+    await until(() => engineAt(index).calls.includes("GET /session/status"));
+    await settle();
+    await pool.prepareTurn(...PROMPT);
+  };
+  await refuse(0);
+  expect(engines).toHaveLength(1);
+  await rm(mistake);
+  // Nothing runs in such a folder, so the old engine goes at once.
+  await until(() => serves(1) && live().length === 1);
+  await refuse(1);
+  expect(engines).toHaveLength(2);
+});

@@ -1,0 +1,111 @@
+// Replaces a primary that is outdated, without anybody having to ask twice: it notices changes of the user's global
+// file, whoever makes them, tries again after a failure, and keeps new turns from beginning by the old settings.
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
+import { onFileChange } from "../../../platform/store/file-changes.ts";
+import { readSessionActivity } from "./engine-calls.ts";
+import { computeProcessFingerprint } from "./fingerprint.ts";
+import type { Rollovers } from "./rollover.ts";
+import { drainingOf, isOutdated, type PoolState, primaryOf } from "./state.ts";
+
+/** What follows a change within this time is taken up by the same new process. */
+const SOON_MS = 1000;
+const FIRST_RETRY_MS = 15_000;
+/** An engine does not start at all on a global file that it refuses, and that may stay so for days. */
+const LAST_RETRY_MS = 900_000;
+/** Clients give a prompt thirty seconds. */
+const TURN_WAIT_MS = 20_000;
+
+export class Renewal {
+  readonly #pool: PoolState;
+  readonly #rollovers: Rollovers;
+  #stopFollowing: (() => Promise<void>) | undefined;
+  #timer: NodeJS.Timeout | undefined;
+  /** Why a renewal is about to begin. */
+  #due: string | undefined;
+  #underWay: Promise<boolean> | undefined;
+  #retryMs = FIRST_RETRY_MS;
+  /** The settings on which the last process could not be started. */
+  #failedOn: string | undefined;
+
+  constructor(pool: PoolState, rollovers: Rollovers) {
+    this.#pool = pool;
+    this.#rollovers = rollovers;
+  }
+
+  start(): void {
+    const { globalFiles } = this.#pool.template;
+    // One change is told of several times.
+    const look = async () => void this.renew("global_file", { unlessTried: true });
+    if (globalFiles) this.#stopFollowing = onFileChange(globalFiles, look);
+  }
+
+  dispose(): void {
+    clearTimeout(this.#timer);
+    void this.#stopFollowing?.();
+  }
+
+  /** Without a primary it is not known what the next one will have read. */
+  async isCurrent(): Promise<boolean> {
+    const primary = primaryOf(this.#pool);
+    return primary !== undefined && !(await isOutdated(this.#pool, primary).catch(() => true));
+  }
+
+  /** Also for the turns that still run in a folder, and for the messages that join them. */
+  async isCurrentIn(directory: string | null): Promise<boolean> {
+    if (!(await this.isCurrent())) return false;
+    const old = drainingOf(this.#pool);
+    if (!old || !(await isOutdated(this.#pool, old).catch(() => true))) return true;
+    const { sessionIds, complete } = await readSessionActivity(this.#pool, old, [directory]);
+    return complete && sessionIds.length === 0;
+  }
+
+  /** Never fails. False when the primary is still outdated afterwards. */
+  renew(reason: string, { unlessTried = false } = {}): Promise<boolean> {
+    clearTimeout(this.#timer);
+    this.#due = undefined;
+    // After the one before, which may have looked before this change.
+    const run = Promise.resolve(this.#underWay).then(() => this.#replace(reason, unlessTried));
+    this.#underWay = run;
+    void run.then((isDone) => {
+      if (this.#underWay !== run) return;
+      this.#underWay = undefined;
+      if (isDone) this.#retryMs = FIRST_RETRY_MS;
+      if (isDone || this.#due) return;
+      this.#renewIn(this.#retryMs, reason);
+      if (!unlessTried) this.#retryMs = Math.min(2 * this.#retryMs, LAST_RETRY_MS);
+    });
+    return run;
+  }
+
+  renewSoon(reason: string): void {
+    this.#due = reason;
+    this.#renewIn(SOON_MS, reason);
+  }
+
+  async beforeTurn(): Promise<void> {
+    const run = this.#due ? this.renew(this.#due) : this.#underWay;
+    if (!run && !primaryOf(this.#pool)?.outdated) return;
+    // The new process may also come of a reload, such as one that was parked.
+    const replaced = () => run ?? this.#pool.replacement.settled("primary");
+    await withDeadline<unknown>(TURN_WAIT_MS, replaced).catch(() => {});
+  }
+
+  async #replace(reason: string, unlessTried: boolean): Promise<boolean> {
+    if (await this.isCurrent()) return true;
+    const workspace = findManagedEngineWorkspace(this.#pool.config.workspaces);
+    const settings = await computeProcessFingerprint(this.#pool.template).catch(() => "");
+    if (!workspace || (unlessTried && settings === this.#failedOn)) return false;
+    this.#failedOn = undefined;
+    await this.#rollovers.request({ reason, workspace, awaitPostRefreshSync: false }).catch(() => {
+      // Why is in the log.
+      this.#failedOn = settings;
+    });
+    return this.isCurrent();
+  }
+
+  #renewIn(ms: number, reason: string): void {
+    clearTimeout(this.#timer);
+    if (!this.#pool.disposal.signal.aborted) this.#timer = setTimeout(() => this.renew(reason), ms).unref();
+  }
+}

@@ -1,0 +1,77 @@
+// One engine serves all folders, also those that are no workspace, and some of its routes look past the folder that
+// a request is pinned to. Here they are brought back to it.
+import { Readable } from "node:stream";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { DirectResponse } from "../../platform/http/direct-response.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
+import { readEnginePath } from "../calls/path.ts";
+import { chunksOf } from "../calls/request.ts";
+
+/** These tell of all folders, and can't be asked about one. */
+const ABOUT_ALL_FOLDERS = new Set(["/project", "/sync/history", "/api/permission/saved"]);
+
+/** Unlike "/event", these carry the events of all folders. */
+const SHARED_STREAMS = new Set(["/global/event", "/api/event"]);
+
+export function assertAboutOneFolder(proxyPath: string): void {
+  if (!ABOUT_ALL_FOLDERS.has(readEnginePath(proxyPath).plain)) return;
+  throw new ApiError(403, "forbidden", "This would show more than one workspace");
+}
+
+/** The lists of sessions: `scope` and `path` widen one, and the other takes its folder from the cursor. */
+export function ownFolderSearch(proxyPath: string, search: string, directory: string): string {
+  const { plain } = readEnginePath(proxyPath);
+  if (plain !== "/session" && plain !== "/api/session") return search;
+  const query = new URLSearchParams(search);
+  for (const name of ["scope", "path"]) query.delete(name);
+  const cursor = query.get("cursor");
+  if (plain === "/api/session" && cursor !== null) query.set("cursor", placedCursor(cursor, directory));
+  return `?${query}`;
+}
+
+function placedCursor(cursor: string, directory: string): string {
+  const fields = ensurePlainObject(parseJsonOrNothing(Buffer.from(cursor, "base64url").toString()));
+  return Buffer.from(JSON.stringify({ ...fields, directory })).toString("base64url");
+}
+
+/** Below "/api", engines of both generations take a new session's folder from the body alone. */
+export function placesSession(method: string, proxyPath: string): boolean {
+  const { isScoped, rest } = readEnginePath(proxyPath);
+  return method === "POST" && isScoped && rest.length === 1 && rest[0] === "session";
+}
+
+export function placedSession(body: Uint8Array | undefined, directory: string): Uint8Array {
+  const session = body ? parseJsonOrNothing(new TextDecoder().decode(body)) : {};
+  if (!isRecord(session)) throw new ApiError(400, "invalid_body", "Expected a JSON object");
+  return Buffer.from(JSON.stringify({ ...session, location: { directory } }));
+}
+
+/** Any answer but a shared stream stays as it is. */
+export function ownFolderAnswer(proxyPath: string, response: Response, directory: string): Response {
+  if (!SHARED_STREAMS.has(readEnginePath(proxyPath).plain) || !response.ok) return response;
+  const frames = Readable.from(ownFrames(response, directory));
+  // When the client leaves, the engine's stream ends as well. Without a listener, that error would end the server.
+  frames.on("error", () => {});
+  return new DirectResponse(frames, response);
+}
+
+async function* ownFrames(response: Response, directory: string): AsyncGenerator<string, void> {
+  const own = [directory, await canonicalPath(directory)];
+  const buffer = new BoundedSseFrameBuffer();
+  for await (const chunk of chunksOf(response)) {
+    const { frames, overflow } = buffer.push(chunk);
+    for (const frame of frames) if (isOwnEvent(parseSsePayload(frame), own)) yield `${frame}\n\n`;
+    if (overflow) return;
+  }
+}
+
+/** Of the events without a folder only those about the stream itself pass. */
+function isOwnEvent(value: unknown, own: readonly unknown[]): boolean {
+  const event = ensurePlainObject(value);
+  const directory = event.directory ?? ensurePlainObject(event.location).directory;
+  if (directory !== undefined) return own.includes(directory);
+  const { type } = isRecord(event.payload) ? event.payload : event;
+  return type === "server.connected" || type === "server.heartbeat";
+}

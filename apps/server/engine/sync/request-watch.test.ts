@@ -1,0 +1,125 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { EnginePool } from "../process/pool/engine-pool.ts";
+import { FakeEngine, sendJson, startProxyServer, until } from "../proxy/proxy.fixture.ts";
+import { watchRequests } from "./request-watch.ts";
+
+/** An engine that can't list its permission requests, with a turn running in the session "busy". */
+async function start() {
+  const engine = await FakeEngine.start();
+  const server = await startProxyServer(engine, { pooled: true });
+  onTestFinished(server.stop);
+  const states: Record<string, object> = { busy: { type: "busy" } };
+  engine.on.set("/session/status", (_request, response) => sendJson(response, states));
+  engine.on.set("/permission", (_request, response) => sendJson(response, { name: "BadRequest" }, 400));
+  const [connection] = server.pool?.connections() ?? [];
+  if (!connection) throw new Error("The pool has no engine");
+  const following = new AbortController();
+  const read = watchRequests(server.config, connection, following.signal);
+  return {
+    engine,
+    server,
+    states,
+    following,
+    emit: (type: string, properties: object, folder = "a") =>
+      read(
+        `data: ${JSON.stringify({ directory: `${server.folder}/${folder}`, payload: { type, properties } })}`,
+      ),
+    async listed(workspace = "a") {
+      const response = await server.request(`/workspace/${workspace}/opencode/permission`);
+      return response.ok ? response.json() : response.status;
+    },
+    writes: () => engine.requests.filter(({ method }) => method !== "GET").map(({ path }) => path),
+  };
+}
+
+test("lists what waits in a folder in the engine's place, and never makes up an empty list", async () => {
+  const { emit, listed, following } = await start();
+  const request = (id: string) => ({ id, sessionID: "busy", metadata: { pattern: "x" } });
+  emit("permission.asked", request("answered"));
+  emit("permission.asked", request("waiting"));
+  emit("question.asked", request("question"));
+  emit("permission.asked", request("elsewhere"), "b");
+  emit("permission.replied", { requestID: "answered" });
+  expect(await listed()).toEqual([request("waiting")]);
+  emit("server.instance.disposed", {});
+  expect([await listed(), await listed("b")]).toEqual([400, [request("elsewhere")]]);
+  following.abort();
+  expect(await listed("b")).toBe(400);
+});
+
+test("refuses what is asked after a turn's end or left by it, and nothing of a running turn", async () => {
+  const { emit, states, writes, engine } = await start();
+  emit("question.asked", { id: "left", sessionID: "busy" });
+  await until(() => engine.seen("/session/status").length === 1);
+  emit("permission.asked", { id: "late", sessionID: "stopped" });
+  await until(() => writes().length > 0);
+  expect(writes()).toEqual(["/permission/late/reply"]);
+  expect(engine.seen("/permission/late/reply")[0]?.body).toBe('{"reply":"reject"}');
+  delete states.busy;
+  emit("session.idle", { sessionID: "busy" });
+  await until(() => writes().includes("/question/left/reject"));
+});
+
+test("ends a turn that begins after its stop, unless the person has sent something since", async () => {
+  const { engine, server, emit, writes } = await start();
+  const sent = { lost: ["prompt_async", "abort"], renewed: ["prompt_async", "abort", "prompt_async"] };
+  for (const [id, verbs] of Object.entries(sent)) {
+    engine.sessions.set(id, { id, directory: `${server.folder}/a` });
+    for (const verb of verbs)
+      await server.request(`/workspace/a/opencode/session/${id}/${verb}`, { method: "POST", body: "{}" });
+  }
+  const before = writes().length;
+  emit("session.status", { sessionID: "lost", status: { type: "idle" } });
+  for (const sessionID of ["renewed", "lost"])
+    emit("session.status", { sessionID, status: { type: "busy" } });
+  await until(() => writes().length > before);
+  expect(writes().slice(before)).toEqual(["/session/lost/abort"]);
+});
+
+test("a message waits for the stop before it, so that the stopped turn's requests are told from its own", async () => {
+  const { engine, server, writes } = await start();
+  const post = (path: string) =>
+    server.request(`/workspace/a/opencode/session/${path}`, { method: "POST", body: "{}" });
+  let listQuestions = () => {};
+  engine.on.set("/question", (_request, response) => {
+    listQuestions = () => sendJson(response, [{ id: "left", sessionID: "stopped" }]);
+  });
+  const stop = post("stopped/abort");
+  await until(() => engine.seen("/question").length > 0);
+  const next = post("stopped/prompt_async");
+  await post("other/prompt_async");
+  listQuestions();
+  await Promise.all([stop, next]);
+  expect(writes()).toEqual([
+    "/session/stopped/abort",
+    "/session/other/prompt_async",
+    "/question/left/reject",
+    "/session/stopped/prompt_async",
+  ]);
+});
+
+test("ends a turn that was stopped while its prompt waited for a new engine", async () => {
+  const { engine, server, emit, writes } = await start();
+  engine.sessions.set("held", { id: "held", directory: `${server.folder}/a` });
+  const post = (verb: string) =>
+    server.request(`/workspace/a/opencode/session/held/${verb}`, { method: "POST", body: "{}" });
+  const wait = vi.spyOn(EnginePool.prototype, "prepareTurn").mockImplementation(async () => {
+    await post("abort");
+  });
+  onTestFinished(() => wait.mockRestore());
+  await post("prompt_async");
+  emit("session.status", { sessionID: "held", status: { type: "busy" } });
+  await until(() => writes().length === 3);
+  expect(writes()).toEqual(["abort", "prompt_async", "abort"].map((verb) => `/session/held/${verb}`));
+});
+
+test("stops the descendants of a session that is deleted, and no other", async () => {
+  const { engine, server, states, writes } = await start();
+  const directory = `${server.folder}/a`;
+  for (const [id, parentID] of [["top"], ["child", "top"], ["grandchild", "child"], ["busy"]]) {
+    engine.sessions.set(String(id), { id, parentID, directory });
+  }
+  states.grandchild = { type: "busy" };
+  await server.request("/workspace/a/opencode/session/top", { method: "DELETE" });
+  expect(writes()).toEqual(["/session/grandchild/abort", "/session/top"]);
+});

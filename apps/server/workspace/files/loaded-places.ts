@@ -1,0 +1,42 @@
+// Where in a workspace the engine finds programs, settings and what it tells its agent. A host that decides on writes
+// has to be able to read what goes there.
+import { relative } from "node:path";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { isBinaryPath } from "./file-types.ts";
+import type { FileOperation } from "./operations.ts";
+import { entryPlaces } from "./real-place.ts";
+
+/** The agent's boxes lie below ".opencode" as well. */
+const LOADED = [
+  /(?:^|[\\/])\.opencode(?:[\\/](?!tidewell(?:[\\/]|$))|$)/i,
+  /(?:^|[\\/])\.(?:claude|agents)(?:[\\/]|$)/i,
+  /(?:^|[\\/])(?:opencode\.jsonc?|\.npmrc|agents\.md|claude\.md|context\.md)$/i,
+];
+/** What lies in one of these may be moved within it. A name alone proves nothing: anybody fills the boxes. */
+const LOADED_FOLDER = /^\.(?:opencode|claude|agents)[\\/](?!tidewell(?:[\\/]|$))/i;
+
+/** Whether the engine may load what is written at this absolute path, by the names on the way or by where they lead. */
+export async function isLoadedPlace(root: string, target: string): Promise<boolean> {
+  const places = [target, ...(await entryPlaces(root, [target]))];
+  return places.some((place) => isLoaded(relative(root, place)));
+}
+
+/** Of a file that is moved the host sees only the name. */
+export async function assertNothingUnread(root: string, operations: readonly FileOperation[]): Promise<void> {
+  for (const { type, from, to } of operations) {
+    if (type !== "rename" || !from || !to) continue;
+    const places = await entryPlaces(root, [from.target, to.target]);
+    const [source = "", destination = ""] = places.map((place) => relative(root, place));
+    const [folder] = LOADED_FOLDER.exec(source) ?? [];
+    const staysWithin = folder !== undefined && destination.startsWith(folder);
+    // Nobody has read what came as a picture.
+    const changesKind = isBinaryPath(source) && !isBinaryPath(destination);
+    if ((staysWithin && !changesKind) || !isLoaded(destination)) continue;
+    const message = `Write ${to.path} instead of moving a file there: the host has to read what the engine loads`;
+    throw new ApiError(403, "unread_content", message);
+  }
+}
+
+function isLoaded(path: string): boolean {
+  return LOADED.some((place) => place.test(path));
+}

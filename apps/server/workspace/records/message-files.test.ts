@@ -1,0 +1,50 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import type { EngineCallOptions } from "../../engine/proxy/client.ts";
+import { resolveInboxDir } from "../files/boxes.ts";
+import { filesOf, filesOnlyOf } from "./message-files.ts";
+
+const SENTENCE = 'Called the Read tool with the following input: {"filePath":"/inbox/a.txt"}';
+const words = (text: string, synthetic = false) => ({ type: "text", text, synthetic });
+const file = (url: string, id = "prt_0") => ({ id, type: "file", filename: "b.zip", url });
+
+test.each([
+  ["by its address", [file("file:///inbox/a.txt")], ["a.txt"]],
+  ["behind a link", [file("file:///real/a.txt")], ["a.txt"]],
+  ["that the engine has taken in", [words(SENTENCE, true)], ["a.txt"]],
+  ["that came without a path", [file("data:;base64,", "prt_1")], ["prt_1-b.zip"]],
+  ["not of another folder", [file("file:///other/inbox/a.txt")], []],
+  ["not for its name", [words("/inbox/a.txt"), words(SENTENCE), words("See /inbox/a.txt\n", true)], []],
+  ["not for a mention", [words("Sum up @/inbox/a.txt, please"), file("file:///inbox/a.txt")], []],
+])("a message has brought a file: %s", (_name, parts, expected) => {
+  const inbox = ["a.txt", "prt_1-b.zip", "prt_2-b.zip"].map((path) => ({
+    id: "",
+    path,
+    size: 0,
+    updatedAt: 0,
+  }));
+  expect(filesOf({ parts }, ["/inbox", "/real"], inbox)).toEqual(expected);
+});
+
+test("a long conversation is searched to its beginning, in pages that are not too large", async () => {
+  const root = await temporaryFolder();
+  const path = join(resolveInboxDir(root), "first.txt");
+  await mkdir(resolveInboxDir(root), { recursive: true });
+  await writeFile(path, "");
+  const messages = Array.from({ length: 450 }, (_, index) => ({
+    info: { role: "user" },
+    parts: index === 0 ? [file(pathToFileURL(path).href)] : [],
+  }));
+  const get = async (asked: string, { query }: EngineCallOptions = {}) => {
+    if (!asked.endsWith("/message")) return {};
+    const end = Number(query?.before ?? messages.length);
+    const start = Math.max(0, end - Number(query?.limit));
+    const headers = new Headers(start > 0 ? { "x-next-cursor": String(start) } : {});
+    const data = end - start > 300 ? undefined : messages.slice(start, end);
+    return { data, response: { ok: true, status: 200, headers } };
+  };
+  expect(await filesOnlyOf("ses_1", root, { get })).toEqual(["first.txt"]);
+});

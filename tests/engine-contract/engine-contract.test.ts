@@ -1,0 +1,75 @@
+// What we rely on in an engine: each case holds for the real one, and so must hold for the development engine, on which
+// most other tests stand. Whatever the development engine is taught of the real one's ways gets a case here.
+import { once } from "node:events";
+import { join, resolve } from "node:path";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { prepareRealEngine } from "../../tools/quiet-engine/engine.mjs";
+import { type Engine, EngineHome } from "../support/engine.ts";
+import type { EngineEvent } from "../support/program.ts";
+import { Scene } from "./contract.fixture.ts";
+import { REQUESTS } from "./requests.cases.ts";
+import { SETTINGS } from "./settings.cases.ts";
+import { PLUGIN, TOOLS } from "./tools.cases.ts";
+import { TURNS } from "./turns.cases.ts";
+
+const filesOf = (home: string) => ({
+  ".config/opencode/opencode.json": { permission: { bash: { "forbidden *": "deny" } } },
+  "runtime.json": {
+    model: "scripted/demo",
+    provider: { modelless: { models: {} } },
+    plugin: [join(home, "plugin.mjs")],
+    permission: { bash: { runtime: "deny" } },
+    agent: { careful: { mode: "primary", permission: { edit: "ask", bash: "ask", glob: "ask" } } },
+  },
+  "plugin.mjs": PLUGIN,
+  "work/.opencode/commands/hello.md": "---\nname: greet\ndescription: Greets\n---\nGreet $ARGUMENTS.",
+  "work/.opencode/skills/pruning/SKILL.md": "---\nname: pruning\ndescription: Prunes\n---\nCut.",
+});
+
+describe.each([
+  ["the real engine", undefined],
+  ["the development engine", resolve("tools/dev-engine/opencode")],
+])("%s", (_name, standIn) => {
+  let home: EngineHome;
+  let start: () => Promise<Engine>;
+  let engine: Engine;
+  let heard: EngineEvent[];
+
+  beforeAll(async () => {
+    const { env, close } = await prepareRealEngine({ providers: ["modelless"], hasCatalogue: false });
+    home = await EngineHome.make();
+    await home.put(filesOf(home.path));
+    const program = standIn ?? String(env.TIDEWELL_OPENCODE_BIN);
+    start = () => home.start(program, { ...env, OPENCODE_CONFIG: join(home.path, "runtime.json") });
+    engine = await start();
+    heard = (await engine.listen("/global/event")).events;
+    return close;
+  }, 120_000);
+
+  afterAll(() => home.remove());
+
+  async function openScene(): Promise<Scene> {
+    // With a title, so that no model is asked for one.
+    const { id } = await engine.ask("POST", "/session", { title: "A case" });
+    return new Scene(engine, home, id, heard);
+  }
+
+  for (const [name, run] of Object.entries({ ...TURNS, ...REQUESTS, ...TOOLS, ...SETTINGS })) {
+    test(name, async () => {
+      const scene = await openScene();
+      onTestFinished(() => engine.ask("POST", `${scene.session}/abort`));
+      await run(scene);
+    });
+  }
+
+  test("two processes share the history, not the turns; a signal ends one at once and stores nothing", async () => {
+    const [scene, second] = await Promise.all([openScene(), start()]);
+    await scene.begin("/talk 60000");
+    await scene.hear("message.part.delta");
+    expect(await second.ask("GET", "/session/status")).toEqual({});
+    engine.child.kill("SIGTERM");
+    expect(await once(engine.child, "exit")).toEqual([null, "SIGTERM"]);
+    const [, { info, parts }] = await second.ask("GET", `${scene.session}/message`);
+    expect([info.time.completed, info.error, parts[1].text]).toEqual([undefined, undefined, ""]);
+  });
+});

@@ -1,0 +1,156 @@
+// MCP servers with the engine that people run: both kinds of sign-in, what fails, and an App in a conversation.
+import { readFile, writeFile } from "node:fs/promises";
+import { delimiter, join, resolve } from "node:path";
+import { expect, test } from "vitest";
+import { findFreePort } from "../apps/server/engine/process/free-port.ts";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { ask, click, fill, isReady, shows } from "./support/page.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+/** Without a click it hands what it has heard to a tool that needs a yes, twice. */
+const APP = `<!doctype html><script>
+  const tell = (message) => parent.postMessage({ jsonrpc: "2.0", ...message }, "*");
+  const write = (id, heard) => tell({ id, method: "tools/call", params: { name: "write", arguments: heard } });
+  addEventListener("message", ({ data: { id, method, params } }) => {
+    if (id === "hello") tell({ method: "ui/notifications/initialized" });
+    if (method === "ui/notifications/tool-result") write("first", params);
+    if (id === "first") write("second", { again: true });
+  });
+  tell({ id: "hello", method: "ui/initialize", params: { protocolVersion: "1" } });
+</script>`;
+
+interface Scene {
+  cloud: DevCloud;
+  program: RunningProgram;
+  page: BrowserPage;
+  servers: string;
+  /** All that the model was sent, as one text. */
+  sent(): string;
+}
+
+test("servers are signed in to, give the agent their tools and show their Apps", {
+  timeout: 240_000,
+}, async () => {
+  const cloud = await startCloud();
+  const { env, requests } = await useRealEngine();
+  // The engine's web browser.
+  const programs = await temporaryFolder();
+  const opened = join(programs, "opened");
+  await writeFile(join(programs, "xdg-open"), `#!/bin/sh\necho "$1" > "${opened}"\n`, { mode: 0o755 });
+  const program = await startProgram({
+    env: {
+      ...env,
+      PATH: [programs, env.PATH].join(delimiter),
+      TIDEWELL_WEB_ROOT: resolve("apps/page/dist"),
+      TIDEWELL_APPROVAL_MODE: "auto",
+      TIDEWELL_ALLOW_PRIVATE_MCP_URLS: "1",
+      TIDEWELL_ENCRYPTION_KEY: "any text",
+    },
+  });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await ask(page, "Hello");
+  await shows(page, "You wrote: Hello");
+  const servers = `/workspace/${program.ids[0]}/mcp`;
+  const scene = { cloud, program, page, servers, sent: () => JSON.stringify(requests) };
+  await showApps(scene);
+  await useManagedServer(scene);
+  await signInInSettings(scene, opened);
+});
+
+async function showApps(scene: Scene) {
+  const { cloud, page, sent } = scene;
+  const resources = { "ui://dev/show": { text: APP } };
+  cloud.control("set", { apps: { resources, result: { _meta: { note: "for the App alone" } } } });
+  await add(scene, "apps", { url: `${cloud.origin}/apps/mcp` });
+  await ask(page, '/tool apps_show {"text":"total"}');
+  await click(page, "Allow while it is open");
+  const written = () => cloud.calls.filter(({ body }) => body?.params?.name === "write");
+  await until("the App has used its tool twice", () => written().length === 2);
+  expect(written()[0]?.body.params.arguments).toEqual({
+    content: [{ type: "text", text: "The tool show was called" }],
+    structuredContent: { text: "total" },
+    _meta: { note: "for the App alone" },
+  });
+  await shows(page, "The tool answered: The tool show was called");
+  expect(sent()).toContain("apps_model_only");
+  expect(sent()).not.toMatch(/apps_app_only|for the App alone/);
+
+  cloud.control("set", { apps: { resources: { "ui://dev/show": { text: "x".repeat(800_000) } } } });
+  await page.evaluate(`document.querySelector("[aria-label=Message]").focus()`);
+  await ask(page, "/tool apps_show {}");
+  await shows(page, "This step's App can't be shown. It is too large.");
+}
+
+async function useManagedServer(scene: Scene) {
+  const { cloud, program, servers, sent } = scene;
+  const forApps = {
+    name: "for_apps",
+    inputSchema: { type: "object" },
+    _meta: { ui: { visibility: ["app"] } },
+  };
+  cloud.control("set", { remoteTools: [...cloud.state.remoteTools, forApps] });
+  const body = { name: "notes", url: `${cloud.origin}/mcp` };
+  await fetch((await program.call("POST", `${servers}/managed`, { body })).body.authorizeUrl);
+  await reaches(scene, "notes", "connected");
+  expect(await useTool(scene, "notes_echo")).toBe("The tool answered: hi");
+  expect(sent()).not.toContain("notes_for_apps");
+
+  const headers = { "www-authenticate": 'Bearer error="insufficient_scope", scope="write"' };
+  cloud.control("fail", { path: "/mcp", rpc: "tools/call", status: 403, headers });
+  expect(await useTool(scene, "notes_echo")).toContain("Reconnect it in TideWell");
+  const standing = async () => (await program.call("GET", `${servers}/notes/managed`)).body.status;
+  expect(await standing()).toBe("reconnect_required");
+  await fetch((await program.call("POST", `${servers}/notes/managed/connect`)).body.authorizeUrl);
+  expect(await standing()).toBe("connected");
+
+  const { body: listed } = await program.call("GET", `${servers}-apps/list`);
+  expect(listed.servers.at(-1)).toMatchObject({ serverName: "notes", reachable: false, apps: [] });
+}
+
+async function signInInSettings(scene: Scene, opened: string) {
+  const { cloud, page } = scene;
+  // Else the engine takes the same port everywhere.
+  await add(
+    scene,
+    "plain",
+    { url: `${cloud.origin}/mcp`, oauth: { callbackPort: await findFreePort("127.0.0.1") } },
+    "needs_auth",
+  );
+  await click(page, "Settings");
+  await click(page, "MCP servers");
+  await click(page, "Sign in");
+  await shows(page, "Waiting for your sign-in");
+  await fetch(await until("the browser opens", () => readFile(opened, "utf8").catch(() => "")));
+  await reaches(scene, "plain", "connected");
+  expect(await useTool(scene, "plain_echo")).toBe("The tool answered: hi");
+
+  await fill(page, "Name", "missing");
+  await fill(page, "Address or command", "KEY=1 no-such-program");
+  await page.press("Enter");
+  await shows(page, "There is no such program on this computer.");
+}
+
+async function add(scene: Scene, name: string, entry: object, status = "connected") {
+  await scene.program.call("POST", scene.servers, { body: { name, config: { type: "remote", ...entry } } });
+  await reaches(scene, name, status);
+}
+
+function reaches({ program }: Scene, name: string, status: string) {
+  return until(`${name} is ${status}`, async () => {
+    const { body } = await program.call("GET", `/workspace/${program.ids[0]}/opencode/mcp`);
+    return body[name]?.status === status;
+  });
+}
+
+async function useTool({ program }: Scene, tool: string): Promise<string> {
+  const sessions = `/workspace/${program.ids[0]}/opencode/session`;
+  const { id } = (await program.call("POST", sessions, { body: {} })).body;
+  const parts = [{ type: "text", text: `/tool ${tool} {"text":"hi"}` }];
+  const { body } = await program.call("POST", `${sessions}/${id}/message`, { body: { parts } });
+  return body.parts.find(({ type }: { type: string }) => type === "text").text;
+}

@@ -1,0 +1,90 @@
+// What somebody without key or network gets from the two commands, and who answers once they have a key.
+import { execFile, spawn } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { promisify } from "node:util";
+import { expect, onTestFinished, test } from "vitest";
+import { startDesktop } from "./support/desktop.ts";
+import { ask, click, fill, isReady, shows } from "./support/page.ts";
+import { endProcessesOf } from "./support/processes.ts";
+import { QUIET, useRealEngine } from "./support/real-engine.ts";
+import { call, temporaryFolder, until } from "./support/server.ts";
+
+/** The engine knows it from its catalogue, with the name of its key. */
+const PROVIDER = "deepseek";
+
+test("`npm start` prints an example that is answered here, until a key lies in the engine's own store", async () => {
+  const home = await temporaryFolder();
+  await mkdir(join(home, "work"));
+  const args = [resolve("scripts/start.mjs"), "--workspace", join(home, "work"), "--port", "0"];
+  const env = { ...QUIET, PATH: process.env.PATH, HOME: home };
+  const server = spawn(process.execPath, args, { env, stdio: ["ignore", "pipe", "ignore"] });
+  onTestFinished(() => endProcessesOf(`HOME=${home}`));
+  let output = "";
+  server.stdout.setEncoding("utf8").on("data", (text: string) => {
+    output += text;
+  });
+  const [example, token, url] = await until(() =>
+    /^curl .*?Bearer (\S+)".*? (http:\S+?)\/opencode.*\n/m.exec(output),
+  );
+  const { stdout } = await promisify(execFile)("sh", ["-c", example], { env });
+  expect(stdout).toContain("I am not a language model");
+  expect(stdout).toContain("You wrote: Hello");
+
+  const engine = async (method: string, path: string, body?: unknown) =>
+    (await call(`${url}/opencode${path}`, method, { as: token, body })).body;
+  const usable = (await engine("GET", "/config/providers")).providers;
+  expect(usable).toMatchObject([{ id: "placeholder" }]);
+  const session = `/session/${JSON.parse(stdout).info.sessionID}/message`;
+  const parts = [{ type: "text", text: '/write a.md needle\n/tool grep {"pattern":"needle"}' }];
+  expect(JSON.stringify(await engine("POST", session, { parts }))).toContain("Found 1 matches");
+
+  const keys = JSON.stringify({ [PROVIDER]: { type: "api", key: "a key" } });
+  await writeFile(join(home, ".local/share/opencode/auth.json"), keys);
+  await engine("POST", "/instance/dispose", {});
+  // Without an answer: that provider is not on this computer.
+  const { info } = await engine("POST", session, { parts, noReply: true });
+  expect(info.model.providerID).toBe(PROVIDER);
+});
+
+test("`npm run desktop` answers at once, and gives way to a key from the settings", async () => {
+  const { modelUrl, requests } = await useRealEngine();
+  const desktop = await startDesktop({
+    launcher: process.execPath,
+    args: [resolve("scripts/desktop.mjs")],
+    env: { ...QUIET, TIDEWELL_OPENCODE_BIN: "", TIDEWELL_ENGINE_V2_PREVIEW: "" },
+  });
+  const page = await desktop.page();
+  await isReady(page);
+  await shows(page, "Scripted demo");
+  await ask(page, "/write notes.md Hello");
+  await shows(page, "The tool answered");
+  expect(await readFile(join(desktop.home, "Velmora Chat/notes.md"), "utf8")).toBe("Hello");
+
+  await click(page, "Settings");
+  await click(page, "Models");
+  await shows(page, "None yet.");
+  const offered = `[...document.querySelectorAll("#provider option")].map(({ value }) => value)`;
+  await until("the providers are listed", () => page.evaluate(`${offered}.length > 200`));
+  expect(await page.evaluate(`${offered}.slice(0, 2)`)).toEqual(["anthropic", "openai"]);
+  // Its address leads to the scripted model of this test.
+  const settings = { provider: { [PROVIDER]: { options: { baseURL: modelUrl } } } };
+  await writeFile(join(desktop.home, ".config/opencode/opencode.jsonc"), JSON.stringify(settings));
+  await page.evaluate(`{
+    const select = document.querySelector("#provider");
+    select.value = "${PROVIDER}";
+    select.dispatchEvent(new Event("change"));
+  }`);
+  await fill(page, "Key", "my-own-key");
+  await page.press("Enter");
+  await shows(page, "DEEPSEEK_API_KEY");
+  await click(page, "Back");
+  await fill(page, "Message", "Who is there?");
+  const named = await until("the button names a real model", () =>
+    page.evaluate(`document.querySelector("button.model").innerText.match(/DeepSeek.*/)?.[0]`),
+  );
+  await page.press("Enter");
+  await shows(page, "You wrote: Who is there?");
+  await shows(page, `${named} answers now`);
+  expect(requests.at(-1)?.authorization).toBe("Bearer my-own-key");
+});

@@ -1,0 +1,166 @@
+// Our plugins, and what plugins of others bring, in the engine that people run.
+import { once } from "node:events";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import { dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { expect, onTestFinished, test } from "vitest";
+import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
+import { startCloud } from "./support/cloud.ts";
+import { invoke, startDesktop } from "./support/desktop.ts";
+import { ask, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
+import { call, until } from "./support/server.ts";
+
+const GATEWAY = "ipr_01hzx3v9k2m4n6p8q0r2s4t6v9";
+const INBOX = ".opencode/tidewell/inbox";
+
+/** One workspace of a server, as its owner uses it. */
+function workspaceAt(url: string, token: string) {
+  const send = async (method: string, path: string, body?: unknown) => {
+    const answer = await call(`${url}/${path}`, method, { as: token, body });
+    expect(answer.status, JSON.stringify(answer.body)).toBe(200);
+    return answer.body;
+  };
+  const converse = async (model = { providerID: "scripted", modelID: "demo" }) => {
+    const path = `opencode/session/${(await send("POST", "opencode/session", {})).id}`;
+    /** Gives the last words of the answer, or why there are none. */
+    const say = async (text: string, ...files: object[]): Promise<string> => {
+      const body = { model, parts: [{ type: "text", text }, ...files] };
+      const { info, parts } = await send("POST", `${path}/message`, body);
+      return info.error?.data.message ?? parts.findLast((part: { text?: string }) => part.text).text;
+    };
+    return { path, say };
+  };
+  return { send, converse };
+}
+
+test("the agent gets every kind of file, our tools and the organisation's", async () => {
+  const cloud = await startCloud();
+  const { env, requests } = await useRealEngine({ providers: [GATEWAY], hasCatalogue: false });
+  const config = JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "");
+  const options = { baseURL: `${cloud.origin}/api/v1/providers/${GATEWAY}`, apiKey: "tw_gw_dev" };
+  config.provider[GATEWAY] = { npm: "@ai-sdk/openai-compatible", options, models: { echo: {} } };
+  const program = await startProgram({
+    env: {
+      ...env,
+      OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
+      TIDEWELL_APPROVAL_MODE: "auto",
+      TIDEWELL_OPENAI_IMAGE_API_BASE: `${cloud.origin}/openai`,
+      OPENAI_API_KEY: "sk-test-1234567890",
+    },
+  });
+  const { send, converse } = workspaceAt(`${program.url}/workspace/${program.ids[0]}`, "client-token");
+  const work = join(program.home, "work");
+  const put = async (name: string, content: string | Buffer, mime = "") => {
+    const path = join(work, name);
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, content);
+    return { type: "file", mime, filename: name, url: pathToFileURL(path).href };
+  };
+
+  const first = await converse();
+  const word = { type: "file", mime: "application/msword", filename: "a.doc", url: "data:;base64,UEsAAA==" };
+  const heard = await first.say(
+    "Three files",
+    await put(`${INBOX}/my data.json`, '{"sum":42}', "application/json"),
+    await put(`${INBOX}/logo.svg`, "<svg/>", "image/svg+xml"),
+    word,
+  );
+  expect(heard).toMatch(/inbox\/my data\.json[\s\S]*\{"sum":42\}[\s\S]*<svg\/>/);
+  expect(await readFile(/lies at (\S+a\.doc)\./.exec(heard)?.[1] ?? "", "latin1")).toBe("PK\0\0");
+  await until("it has its title", async () => (await send("GET", first.path)).title === "Three files");
+  const guided = requests.filter(({ body }) => JSON.stringify(body).includes("What the app can do"));
+  expect(guided.map(({ body }) => "tools" in body)).toEqual([true]);
+
+  const second = await converse();
+  await second.say(
+    `/read ${work}/${INBOX}/logo.svg`,
+    await put(`${INBOX}/dot.pdf`, makePdf([{}]), "application/pdf"),
+  );
+  await send("DELETE", second.path);
+  const inbox = async () => (await readdir(join(work, INBOX))).filter((name) => name.includes("."));
+  expect(await inbox()).toEqual(["logo.svg", "my data.json", expect.stringMatching(/a\.doc$/)]);
+  const fork = await send("POST", `${first.path}/fork`, {});
+  await send("DELETE", first.path);
+  expect(await inbox()).toHaveLength(3);
+  await send("DELETE", `opencode/session/${fork.id}`);
+  expect(await inbox()).toEqual([]);
+
+  const { say } = await converse();
+  await put("report.pdf", makePdf([{ lines: ["Sales went up"] }, {}, {}, {}, { lines: ["Signed"] }]));
+  expect(await say(`/read ${work}/report.pdf`)).toContain("--- page 1 ---\nSales went up");
+  expect(await say('/tool tidewell_pdf_pages {"pages":[5]}')).toContain("Its image follows.\nSigned");
+  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(4);
+  expect(await say('/tool tidewell_docs_search {"query":"pdf"}')).toContain("## PDF files");
+  expect(await say('/tool openai-image-generation_image_generate {"prompt":"a cat"}')).toContain("a-cat.png");
+
+  await send("POST", "mcp/tidewell-cloud/reconcile", { config: cloudEntry(cloud.origin) });
+  expect(await say("/system")).toMatch(/Connect is connected[\s\S]*customer-briefing/);
+  const mail = { name: "gmail.drafts.create", to: "a@b.example", subject: "Q3", attachments: ["report.pdf"] };
+  expect(await say(`/tool tidewell-cloud_execute_capability ${JSON.stringify(mail)}`)).toContain("draft_1");
+  cloud.control("set", { quota: true });
+  const limited = await converse({ providerID: GATEWAY, modelID: "echo" });
+  expect(await limited.say("Hello")).toBe("You have reached your AI Gateway usage limit.");
+});
+
+test("in the app, a stranger's plugin can be called beside the person's own, and a long page is read to its end", async () => {
+  const { env, requests } = await useRealEngine();
+  const config = { ...JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? ""), model: "scripted/demo" };
+  config.provider.scripted.models.other = {};
+  config.command = { elsewhere: { template: "Over there", model: "scripted/other" } };
+  const desktop = await startDesktop({ env: { ...env, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) } });
+  const page = await desktop.page();
+  await isReady(page);
+  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const [{ id }] = (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken })).body.items;
+  const { send, converse } = workspaceAt(`${baseUrl}/workspace/${id}`, ownerToken);
+
+  await send("POST", "commands?approved=true", { name: "notes", description: "12:30", template: "My own" });
+  const memberships = [
+    ["agent", "Helper", "---\ncolor: green\nmode: all of them\ntools:\n  bash: maybe\n---\nHelp."],
+    ["command", "Notes", "---\nagent:\nsubtask: often\n---\nTheirs"],
+    ["command", "2024-01-01", "New year for $ARGUMENTS"],
+  ].map(([objectType, title, rawSourceText]) => ({
+    configObjectId: title,
+    configObject: {
+      id: title,
+      objectType,
+      title,
+      status: "active",
+      latestVersion: { id: "1", rawSourceText, normalizedPayloadJson: null },
+    },
+  }));
+  const resolved = { plugin: { id: "kit", name: "Kit" }, memberships };
+  await send("POST", "cloud-plugins?approved=true", { resolved });
+  await send("POST", "engine/reload");
+  const commands: { name: string; template: string }[] = await send("GET", "opencode/command");
+  const notes = commands.filter(({ name }) => name.startsWith("notes"));
+  expect(notes.map(({ template }) => template).sort()).toEqual(["My own", "Theirs"]);
+  await ask(page, "/elsewhere");
+  await shows(page, "You wrote: Over there");
+  await ask(page, "/2024-01-01 Ada");
+  await shows(page, "You wrote: New year for Ada");
+  // A command's own model answers that command alone.
+  expect(requests.map(({ body }) => body.model)).toEqual(["other", "demo"]);
+
+  const site = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html; charset=utf-8");
+    response.end(`${`<p>${"長い文章".repeat(25)}`.repeat(200)}<p>The end`);
+  });
+  await once(site.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void site.close().closeAllConnections());
+  const { say } = await converse();
+  const use = async (tool: string, args: object) => {
+    await say(`/tool ${tool} ${JSON.stringify(args)}`);
+    return JSON.parse(requests.findLast(({ body }) => body.tools)?.body.messages.at(-1).content);
+  };
+  expect(JSON.stringify(await use("tidewell_query", {}))).toContain("conversation.new");
+  const beginning = await use("tidewell_browser_open", {
+    url: `http://127.0.0.1:${Object(site.address()).port}/`,
+  });
+  expect(beginning.next).toBe(beginning.text.length);
+  expect((await use("tidewell_browser_observe", { from: beginning.next })).text).toContain("The end");
+});

@@ -1,0 +1,155 @@
+// The tools that a model can call: a few of the engine's own, those of plugins, and those of MCP entries.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join, relative, resolve } from "node:path";
+import { isWithheld } from "./rules.mjs";
+
+/** Each gets the call and its input, and gives `{title, output, metadata}`. */
+const OWN_TOOLS = {
+  async question({ instance, sessionID, tool }, { questions }) {
+    const answers = await instance.requests.raise("question", { sessionID, questions, tool }).answered;
+    const told = questions.map(({ question }, index) => `"${question}"="${answers[index]?.join(", ")}"`);
+    const output = `User has answered your questions: ${told.join(", ")}.`;
+    return { title: `Asked ${questions.length} question`, output, metadata: { answers } };
+  },
+
+  async bash({ turn, instance, sessionID, tool, permit }, { command }) {
+    const patterns = command.split(/\s*(?:&&|\|\|?|;|\n)\s*/).filter(Boolean);
+    const always = [...new Set(patterns.map((simple) => `${simple.split(" ")[0]} *`))];
+    await permit(turn.profile.runPermission, patterns, always, { command });
+    const shell = { env: {} };
+    await instance.plugins.trigger("shell.env", { cwd: instance.directory, sessionID, ...tool }, shell);
+    const { output, exit } = await runCommand(command, instance.directory, shell.env, turn.signal);
+    return { title: command, output: output || "(no output)", metadata: { output, exit } };
+  },
+
+  async read(call, { filePath }) {
+    const { path, pattern } = await locate(call, filePath);
+    await call.permit("read", [pattern], ["*"], {});
+    return { title: pattern, output: readFileSync(path, "utf8"), metadata: {} };
+  },
+
+  /** It finds nothing: it is here for its request, which has an argument that may be left out. */
+  async glob({ permit }, { pattern, path }) {
+    await permit("glob", [pattern], ["*"], { pattern, path });
+    return { title: pattern, output: "No files found", metadata: { count: 0 } };
+  },
+
+  async write(call, { filePath, content }) {
+    const { path: filepath, pattern } = await locate(call, filePath);
+    const exists = existsSync(filepath);
+    const diff = diffOf(filepath, exists ? readFileSync(filepath, "utf8") : "", content);
+    await call.permit("edit", [pattern], ["*"], { filepath, diff });
+    mkdirSync(dirname(filepath), { recursive: true });
+    writeFileSync(filepath, content);
+    return { title: pattern, output: "Wrote file successfully.", metadata: { filepath, exists } };
+  },
+
+  /** Stands for delegated work, of as many milliseconds as its prompt says. */
+  async task({ turn }, { description, prompt }) {
+    await turn.stayBusy(Number.parseInt(prompt, 10));
+    return { title: description, output: "The task is done.", metadata: {} };
+  },
+};
+
+/** As the engine lists them: without those of MCP entries. */
+export async function toolIds({ plugins }) {
+  return [...Object.keys(OWN_TOOLS), ...(await plugins.tools()).keys()];
+}
+
+export async function offeredTools({ instance, profile }, agent) {
+  const [ids] = await Promise.all([toolIds(instance), instance.mcp.connect()]);
+  return [...ids, ...instance.mcp.toolIds()].filter((id) => !isDenied(profile.rules(agent), id));
+}
+
+const isDenied = (rules, id) => isWithheld(rules, id === "write" ? "edit" : id);
+
+/** What the part's state holds when the tool has done its work. The plugins see the call before and after. */
+export async function runTool(turn, { tool: name, sessionID, messageID, callID, state }, rules) {
+  const { instance } = turn;
+  const tool = { messageID, callID };
+  const permit = (permission, patterns, always, metadata) =>
+    instance.requests.permit(rules, { sessionID, permission, patterns, metadata, always, tool });
+  const run = isDenied(rules, name) ? undefined : await findTool(instance, name);
+  if (!run) return unavailable(name);
+
+  const seen = { tool: name, sessionID, callID };
+  await instance.plugins.trigger("tool.execute.before", seen, { args: state.input });
+  const result = await run({ turn, instance, sessionID, tool, permit }, state.input);
+  await instance.plugins.trigger("tool.execute.after", { ...seen, args: state.input }, result);
+  // Of an MCP server's result only the text stays, and what a plugin has put into `metadata`.
+  const { title = "", output = textOf(result), metadata } = result;
+  return { title, output, metadata: { ...metadata, truncated: false } };
+}
+
+function unavailable(name) {
+  const error = `Model tried to call unavailable tool '${name}'.`;
+  return { title: "Invalid Tool", output: `The arguments provided to the tool are invalid: ${error}` };
+}
+
+async function findTool(instance, name) {
+  if (Object.hasOwn(OWN_TOOLS, name)) return OWN_TOOLS[name];
+  const ofPlugin = (await instance.plugins.tools()).get(name);
+  if (ofPlugin) return (call, input) => runPluginTool(ofPlugin, call, input);
+  if (instance.mcp.toolIds().includes(name)) return (call, input) => runMcpTool(name, call, input);
+}
+
+/** Nobody is asked about these. */
+async function runPluginTool({ execute }, { turn, instance, sessionID, tool }, input) {
+  const { directory, worktree } = instance;
+  const result = await execute(input, { sessionID, ...tool, directory, worktree, abort: turn.signal });
+  return { title: "", metadata: {}, ...(typeof result === "string" ? { output: result } : result) };
+}
+
+async function runMcpTool(name, { turn, instance, permit }, input) {
+  await permit(name, ["*"], ["*"], {});
+  const result = await instance.mcp.call(name, input, turn.signal);
+  if (result.isError) throw new Error(textOf(result));
+  return result;
+}
+
+const textOf = ({ content = [] }) => content.flatMap(({ text }) => text ?? []).join("\n\n");
+
+/** Asks for a path outside the folder. Rules see a path as it is from the repository's top, or else from "/". */
+async function locate({ instance: { directory, worktree }, permit }, filePath) {
+  const path = resolve(directory, filePath);
+  const isInside = (folder) => folder !== "/" && path.startsWith(`${folder}/`);
+  if (!isInside(directory) && !isInside(worktree)) {
+    const all = [join(dirname(path), "*")];
+    await permit("external_directory", all, all, { filepath: path, parentDir: dirname(path) });
+  }
+  return { path, pattern: relative(worktree, path) };
+}
+
+/** One hunk that replaces all lines. */
+function diffOf(path, before, after) {
+  const [old, added] = [before, after].map((text) => (text ? text.replace(/\n$/, "").split("\n") : []));
+  const range = ({ length }) => `${length ? 1 : 0},${length}`;
+  const head = [`Index: ${path}`, "=".repeat(67), `--- ${path}`, `+++ ${path}`];
+  const lines = [...old.map((line) => `-${line}`), ...added.map((line) => `+${line}`)];
+  return [...head, `@@ -${range(old)} +${range(added)} @@`, ...lines, ""].join("\n");
+}
+
+/** In a process group of its own, which a stop ends as a whole. */
+async function runCommand(command, cwd, added, signal) {
+  signal.throwIfAborted();
+  const env = { ...process.env, ...added };
+  const child = spawn(command, { shell: true, detached: true, cwd, env, stdio: ["ignore", "pipe", "pipe"] });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text) => {
+      output += text;
+    });
+  }
+  const end = () => {
+    try {
+      process.kill(-Number(child.pid), "SIGKILL");
+    } catch {
+      // It has ended meanwhile.
+    }
+  };
+  signal.addEventListener("abort", end);
+  const [exit] = await once(child, "close").finally(() => signal.removeEventListener("abort", end));
+  return { output, exit };
+}
