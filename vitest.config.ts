@@ -19,20 +19,38 @@ const UNITS = ["apps/{page,server}/**/*.test.ts", "packages/**/*.test.ts"];
 
 /** The longest ones start first: begun late, each would keep the whole run waiting at its end. */
 const LONGEST = [
-  "whole-day",
-  "page-journey",
-  "updates",
+  "panel",
   "page-drafts",
+  "page-journey",
+  "page-organisation",
+  "real-permissions",
+  "real-life",
   "fresh-start",
   "desktop",
   "page-settings",
   "mcp-servers",
-  "panel",
-  "plan.property",
-  "task-recovery",
+  "page-truth",
   "browser",
-  "mcp-week",
+  "real-access",
+  "whole-day",
+  "real-newcomer",
+  "real-tools",
+  "real-conversation",
+  "engine-contract",
+  "real-mcp",
+  "real-browser",
+  "page-app-settings",
+  "page-in-browser",
+  "plan.property",
+  "conversations",
+  "page-focus",
+  "agent",
+  "task-recovery",
+  "cloud-connection",
+  "updates",
   "program",
+  "engine-plugins",
+  "mcp-week",
   "provider-sync.storm",
   "controller",
   "skills-ready",
@@ -41,9 +59,11 @@ const LONGEST = [
 
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isLong = ({ moduleId }: TestSpecification) => LONGEST.includes(basename(moduleId, ".test.ts"));
-    const sorted = await super.sort(files);
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+    const placeOf = ({ moduleId }: TestSpecification) => {
+      const place = LONGEST.indexOf(basename(moduleId, ".test.ts"));
+      return place === -1 ? LONGEST.length : place;
+    };
+    return (await super.sort(files)).sort((one, other) => placeOf(one) - placeOf(other));
   }
 }
 

@@ -155,6 +155,8 @@ test("whoever has moved the only folder opens it in its new place", async () => 
   const again = await startDesktop({ home: desktop.home });
   const page = await again.page();
   await shows(page, "Velmora Chat was moved or removed");
+  // Nothing starts the server by itself.
+  expect(await page.evaluate("document.body.innerText")).not.toContain("Trying again");
   await click(page, "Velmora Chat");
   await click(page, "Open a folder");
   await readyPage(again);
@@ -212,6 +214,9 @@ test("a folder that the engine would take for another one is refused with the re
   await click(page, "Velmora Chat");
   await click(page, "Open a folder");
   await shows(page, `would take it for ${place}/My Files`);
+  expect(await page.evaluate("document.querySelector('.notice-error').innerText")).toMatch(
+    /^The agent can't/,
+  );
   expect(await page.evaluate("__tidewellControl.query({ id: 'workspaces' }).result.length")).toBe(1);
   await close(desktop);
 

@@ -118,9 +118,13 @@ test("a run mode that the desktop app's person has not agreed to holds at no ser
   const home = await temporaryFolder();
   await mkdir(join(home, "config/opencode"), { recursive: true });
   await writeFile(join(home, "config/opencode/opencode.jsonc"), '{"permission":"ask"}');
-  const app = await startProgram({ home, env: AS_APP });
   const plain = await startProgram({ home, env: { TIDEWELL_APPROVAL_MODE: "auto" } });
+  const app = await startProgram({ home, env: AS_APP });
+  // Held still, so that the other engine has the mode before the app takes the file away.
+  app.kill("SIGSTOP");
   await setMode({ runsEverything: true }, plain);
+  await runsShells(plain, "allow");
+  app.kill("SIGCONT");
   await until("the app asks", async () => {
     const { items } = (await app.call("GET", "/approvals", AS_HOST)).body;
     return items.length > 0;

@@ -272,7 +272,8 @@ test("a tool of an MCP server can't pass for something else that the agent asks 
 });
 
 test("lists, quotations and questions in Hebrew begin at the right", async () => {
-  const { page } = await openServedPage();
+  const env = { OPENCODE_CONFIG_CONTENT: JSON.stringify({ permission: { question: "allow" } }) };
+  const { page } = await openServedPage({ env });
   const beginsAtRight = (selector: string) =>
     until(`${selector} begins at the right`, () =>
       page.evaluate(`{

@@ -47,9 +47,13 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
   }
   if (phase.name !== "lost" && phase.name !== "failed") return null;
   const [reason = ""] = phase.reason.split("\n");
+  const needsRestart = phase.name === "failed" && phase.needsRestart;
   return (
     <p class="notice notice-error">
-      <span>{reason.replace(/[^.!?]$/, "$&.")} Trying again.</span>
+      <span>
+        {reason.replace(/[^.!?]$/, "$&.")}
+        {!needsRestart && " Trying again."}
+      </span>
       {workbench.connection.canRestart && (
         <button type="button" onClick={() => void workbench.connection.restart()}>
           Restart

@@ -2,7 +2,7 @@
 import type { DesktopWorkspaceList } from "@tidewell/types";
 import { reason } from "../server/values.ts";
 import type { DesktopBridge } from "./bridge.ts";
-import type { Host } from "./host.ts";
+import { type Host, NotRunning } from "./host.ts";
 
 export function createDesktopHost(desktop: DesktopBridge): Host {
   /** Why a later start has failed; the app itself remembers only the failure of its first one. */
@@ -28,8 +28,8 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       const { running, baseUrl, ownerToken, clientToken, hostToken } = server;
       const token = ownerToken ?? clientToken;
       if (running && baseUrl && token) return { baseUrl, token, hostToken: hostToken ?? undefined };
-      if (failure) throw new Error(failure);
-      if (!boot.ok) throw new Error(boot.error);
+      if (failure) throw new NotRunning(failure);
+      if (!boot.ok) throw new NotRunning(boot.error);
       if (boot.skipped) return undefined;
       throw new Error("The local server has stopped.");
     },

@@ -37,3 +37,6 @@ export interface Host {
 
 /** The server wants a token that the page doesn't have. */
 export class TokenMissing extends Error {}
+
+/** The server doesn't run, and nothing but `restart` will start it. */
+export class NotRunning extends Error {}

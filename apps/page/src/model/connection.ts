@@ -1,5 +1,5 @@
 // The page's connection to the server, and to the engine of the workspace on the screen.
-import { type Host, TokenMissing } from "../host/host.ts";
+import { type Host, NotRunning, TokenMissing } from "../host/host.ts";
 import { type Client, createClient } from "../server/client.ts";
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
 import { reason } from "../server/values.ts";
@@ -86,6 +86,7 @@ export class Connection {
     }
     // The server serves already, its engine not yet.
     if (status === 503) return { name: "starting" };
+    if (error instanceof NotRunning) return { name: "failed", reason: reason(error), needsRestart: true };
     const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";
     return { name: isLost ? "lost" : "failed", reason: reason(error) };

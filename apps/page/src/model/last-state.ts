@@ -10,24 +10,25 @@ const MAX_LENGTH = 200_000;
 const PAUSE_MS = 1_000;
 
 interface LastState {
-  version: 1;
+  version: 2;
   workspaces: readonly Workspace[];
   workspaceId: string;
   conversations: readonly Conversation[];
   conversationId: string;
   messages: readonly Message[];
+  hasEarlier: boolean;
 }
 
 export function showLastState(store: Store, memory: Memory): void {
   const kept = memory.recall(LAST_STATE);
   const last: LastState | undefined = kept ? JSON.parse(kept) : undefined;
-  if (last?.version === 1) {
+  if (last?.version === 2) {
     const { version: _, ...state } = last;
     const conversationId = memory.recall(`conversation:${state.workspaceId}`);
     // A page that is left writes its last words too late for the one that follows at once.
     const isOlder = conversationId !== state.conversationId;
     const messages = isOlder ? [] : state.messages;
-    store.set({ ...state, conversationId, messages, hasEarlier: messages.length > 0 });
+    store.set({ ...state, conversationId, messages, hasEarlier: messages.length > 0 && state.hasEarlier });
   }
   let timer: ReturnType<typeof setTimeout> | undefined;
   const keep = () => {
@@ -43,15 +44,17 @@ export function showLastState(store: Store, memory: Memory): void {
   window.addEventListener("pagehide", keep);
 }
 
-function print({ workspaces, workspaceId, conversations, conversationId, messages }: State): string {
+function print(now: State): string {
+  const { workspaces, workspaceId, conversations, conversationId, messages, hasEarlier } = now;
   const newest = [...conversations].sort((one, other) => other.updated - one.updated).slice(0, CONVERSATIONS);
   const state: LastState = {
-    version: 1,
+    version: 2,
     workspaces,
     workspaceId,
     conversations: newest,
     conversationId,
     messages: messages.slice(-MESSAGES),
+    hasEarlier: hasEarlier || messages.length > MESSAGES,
   };
   const text = JSON.stringify(state);
   return text.length > MAX_LENGTH ? JSON.stringify({ ...state, messages: [] }) : text;

@@ -22,7 +22,7 @@ export type Phase =
   | { name: "ready" }
   /** It was there and will be back; the page keeps trying. */
   | { name: "lost"; reason: string }
-  | { name: "failed"; reason: string };
+  | { name: "failed"; reason: string; needsRestart?: boolean };
 
 export interface Notice {
   tone: "info" | "error";

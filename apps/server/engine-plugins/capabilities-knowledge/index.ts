@@ -1,9 +1,7 @@
 // Lets the agent look up what the app can do, instead of guessing.
 import * as z from "zod";
-import { commandEnvironment, hideLogin, liftInstallLimits } from "../command-environment.ts";
-import { switchOffFreeProvider } from "../free-provider.ts";
+import { GROUND_RULES } from "../ground-rules/index.ts";
 import { definePlugin, defineTool } from "../plugin-host.ts";
-import { keepNarrowerRules } from "../run-mode-rules.ts";
 import { searchManual } from "./search-manual.ts";
 
 /** The pages of the manual by file name; the build puts them in. */
@@ -15,16 +13,9 @@ const RULES = `## What the app can do
 - What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
 - When one of your tools does what the user wants, do it instead of explaining it.`;
 
-hideLogin();
-
 export default definePlugin(() => ({
+  ...GROUND_RULES,
   guidance: async () => RULES,
-  commandEnvironment,
-  configure(config) {
-    switchOffFreeProvider(config);
-    keepNarrowerRules(config);
-    liftInstallLimits(config);
-  },
   tools: {
     tidewell_docs_search: defineTool({
       description:

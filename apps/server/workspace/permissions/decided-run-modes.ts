@@ -4,11 +4,11 @@
 import { dirname, join } from "node:path";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { resolveGlobalOpencodeConfigPath, tidewellEnvStorePath } from "@tidewell/paths";
+import { tidewellEnvStorePath, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { SharedFile } from "../../platform/store/shared-file.ts";
-import { type RunMode, readRunMode } from "./run-mode.ts";
+import type { RunMode } from "./run-mode.ts";
 
 interface Decision {
   mode: unknown;
@@ -40,12 +40,12 @@ export async function tellRunMode(config: ServerConfig, path: string, mode: RunM
 }
 
 /**
- * A workspace's engine file has moved into the global one, or waits there: engines that still go by it have to read all of
- * it again.
+ * A workspace's engine file has moved into the global one, or waits there: engines that still go by it have to read the
+ * folder again. A change of the global file their pools notice by themselves.
  */
-export async function tellMovedRunMode(config: ServerConfig): Promise<void> {
-  const { path, mode } = await readRunMode(resolveGlobalOpencodeConfigPath());
-  await tellRunMode(config, path, mode);
+export async function tellMovedRunMode(config: ServerConfig, workspaceRoot: string): Promise<void> {
+  const [gone = ""] = workspaceOpencodeConfigCandidates(workspaceRoot);
+  await tellRunMode(config, gone, "default");
 }
 
 /** Calls the listener for what is decided elsewhere; returns what ends that. */

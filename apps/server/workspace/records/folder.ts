@@ -36,7 +36,7 @@ async function makeReady(config: ServerConfig, { id, path }: Folder): Promise<Bo
     decide: settingsDecision(config, { id, path }),
   });
   // A disk that is full must not keep anybody from working here.
-  if (result.changed) await tellMovedRunMode(config).catch(() => {});
+  if (result.changed) await tellMovedRunMode(config, path).catch(() => {});
   return result;
 }
 

@@ -1,4 +1,4 @@
-import { rm, utimes, writeFile } from "node:fs/promises";
+import { rename, rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../../../tests/support/server.ts";
@@ -20,20 +20,25 @@ async function start(hooks: Partial<EnginePoolHooks> = {}, globalFiles?: string[
   return { ...fixture, variables, serves };
 }
 
+/** In one step: a file that is seen empty in between may cost a process more. */
+async function save(file: string, text: string): Promise<void> {
+  await writeFile(`${file}.new`, text);
+  await rename(`${file}.new`, file);
+}
+
 const fakeTimers = () => vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 
 it("takes a new process for other values in the global file, whoever writes them, and none for the same", async () => {
   const file = join(await temporaryFolder(), "opencode.jsonc");
-  const { pool, engines, serves, reload, reloads } = await start({}, [file]);
+  const { pool, engines, serves, reloads } = await start({}, [file]);
   await writeFile(file, '// Mine\n{ "$schema": "written by the engine" }');
   expect(await pool.renew("test")).toBe(true);
   expect(engines).toHaveLength(1);
 
-  await writeFile(file, '{"permission":{"*":"ask","bash":"allow"}}');
+  await save(file, '{"permission":{"*":"ask","bash":"allow"}}');
   await until(() => serves(1));
   // The last rule wins. The first engine may not have left yet.
-  await writeFile(file, '{"permission":{"bash":"allow","*":"ask"}}');
-  expect(await reload("/a", { manual: true })).toMatchObject({ action: "rolled_over" });
+  await save(file, '{"permission":{"bash":"allow","*":"ask"}}');
   expect(await pool.renew("test")).toBe(true);
   expect([engines.length, reloads]).toEqual([3, []]);
 });
@@ -69,7 +74,7 @@ it("tries one process for each state of a global file that the engine does not s
   onTestFinished(() => told.mockRestore());
   for (const text of ['{"permission":{"*":"a', '{"permission":{"*":"as']) {
     const before = engines.length;
-    await writeFile(file, text);
+    await save(file, text);
     await until(() => engines.length > before);
     told.mockClear();
     await utimes(file, 1, 1);

@@ -1,7 +1,7 @@
 // Whatever the engine starts inherits its environment. With the engine's login a command could answer the very
 // questions that are meant for the person, and the npm settings for the engine's own installs are not the person's.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { ownNpmSettings, withoutInstallLimits } from "../engine/process/network-environment.ts";
+import { ownNpmSettings, withoutInstallLimits } from "../../engine/process/network-environment.ts";
 
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 

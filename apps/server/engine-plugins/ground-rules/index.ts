@@ -1,0 +1,17 @@
+// Where the engine's own defaults would undo what the person has decided. The list of plugins in its configuration is
+// fixed, so the one that brings the operating rules carries these, too.
+import type { EnginePlugin } from "../plugin-host.ts";
+import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
+import { switchOffFreeProvider } from "./free-provider.ts";
+import { keepNarrowerRules } from "./run-mode-rules.ts";
+
+hideLogin();
+
+export const GROUND_RULES: EnginePlugin = {
+  commandEnvironment,
+  configure(config) {
+    switchOffFreeProvider(config);
+    keepNarrowerRules(config);
+    liftInstallLimits(config);
+  },
+};
