@@ -17,6 +17,8 @@ export function prepareEngine() {
     console.error(
       "No engine comes with TideWell for this system. Install `opencode`, or set TIDEWELL_OPENCODE_BIN.",
     );
+  // The server would look for the second generation at each start, and say that it is missing.
+  if (!env.TIDEWELL_OPENCODE2_BIN && !findOnPath("opencode2")) env.TIDEWELL_ENGINE_V2_PREVIEW ??= "off";
   const rg = pinnedSearchProgram();
   if (rg) env.PATH = [env.PATH, dirname(rg)].filter(Boolean).join(delimiter);
   // Whoever hands the engine its settings this way has a model in mind.

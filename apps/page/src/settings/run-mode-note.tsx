@@ -1,9 +1,10 @@
 // Before the first message: what the agent may do here, as the engine itself says, and the way to be asked.
+import { useEffect } from "preact/hooks";
 import type { State } from "../model/state.ts";
 import { list, number, record, texts } from "../server/values.ts";
 import type { SettingsNeeds } from "./entry.ts";
 import { Problem } from "./parts.tsx";
-import { useAnswer, useTask, useWatch } from "./tasks.ts";
+import { useAnswer, useTask, WAITING_MS } from "./tasks.ts";
 
 const DEEDS = [
   { key: "edit", does: "changes files", toDo: "change files" },
@@ -18,8 +19,13 @@ const PHRASES: [action: string, phrase: (deeds: Deeds) => string][] = [
   ["deny", (deeds) => `may not ${deeds.map(({ toDo }) => toDo).join(" or ")}`],
 ];
 
+interface Props {
+  needs: SettingsNeeds;
+  state: State;
+}
+
 /** It keeps its place while it has nothing to say: the message field above must not move. */
-export function RunModeNote({ needs, state }: { needs: SettingsNeeds; state: State }) {
+export function RunModeNote({ needs, state }: Props) {
   const { phase, workspaces, workspaceId, settings } = state;
   const isRemote = workspaces.find(({ id }) => id === workspaceId)?.isRemote;
   // Whatever is chosen in the settings is read when they close.
@@ -27,19 +33,23 @@ export function RunModeNote({ needs, state }: { needs: SettingsNeeds; state: Sta
   return (
     <div class="run-mode-note">
       {isRemote && <p>The other computer decides what the agent may do without asking.</p>}
-      {canRead && <Rules key={workspaceId} needs={needs} workspaceId={workspaceId} />}
+      {canRead && <Rules key={workspaceId} needs={needs} state={state} />}
     </div>
   );
 }
 
-function Rules({ needs: { server, store }, workspaceId }: { needs: SettingsNeeds; workspaceId: string }) {
+function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Props) {
   const base = `/workspace/${encodeURIComponent(workspaceId)}/permissions`;
   const answer = useAnswer(async () => {
     const [state, rules] = await Promise.all([server.read(`${base}/mode`), server.read(`${base}/effective`)]);
     return { state: record(state), rows: record(rules).rows };
-  });
+    // Rules change with a reload of the engine, after which the page is ready anew: at rest nothing is asked.
+  }, phase);
   const { mode, supported, choices, refreshPending } = answer.value?.state ?? {};
-  useWatch(answer.reload, refreshPending === true);
+  useEffect(() => {
+    const timer = refreshPending === true ? setInterval(answer.reload, WAITING_MS) : undefined;
+    return () => clearInterval(timer);
+  }, [refreshPending]);
   const task = useTask();
   const beAsked = () =>
     task.run(async () => {

@@ -13,7 +13,7 @@ export interface Answer<Value> {
 const AGAIN_MS = 5_000;
 
 /** Reads at once, and again whenever `key` is another one or it has failed. */
-export function useAnswer<Value>(load: () => Promise<Value>, key = ""): Answer<Value> {
+export function useAnswer<Value>(load: () => Promise<Value>, key: unknown = ""): Answer<Value> {
   const [answer, setAnswer] = useState<{ value?: Value; failure?: unknown }>({});
   const latest = useRef(0);
   const reload = async () => {
@@ -71,7 +71,7 @@ export function useTask(): Task {
   return { isBusy, failure, run, again: () => run(last.current) };
 }
 
-const WAITING_MS = 1_500;
+export const WAITING_MS = 1_500;
 /** How often to look for changes made elsewhere. */
 const SETTLED_MS = 10_000;
 
