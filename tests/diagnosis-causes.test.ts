@@ -1,5 +1,5 @@
 // "Why can't the agent …?": one fault shows in many checks, and the person is told the one that caused the others.
-import { rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { ask } from "../apps/page/src/server/request.ts";
@@ -99,4 +99,28 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
     await mend();
     await isSaid(/^Nothing is wrong/);
   }
+});
+
+it("names the file for all folders while no new engine starts on it, but not to viewers", async () => {
+  const program = await startProgram({ env: { TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS: "0" } });
+  const base = `/workspace/${program.ids[0]}`;
+  const file = join(program.home, "config/opencode/opencode.json");
+  const nextStarts = (starts: unknown[]) =>
+    writeFile(join(program.home, "engine/start.json"), JSON.stringify(starts));
+  const look = async () => (await diagnose(settingsClient(program), base)).cause?.action;
+  const before = await look();
+
+  const output = `Configuration is invalid at ${file}\n↳ Expected "manual", got "secret" share\n`;
+  await nextStarts(Array(9).fill({ exit: 1, print: [["err", output]] }));
+  await mkdir(join(file, ".."), { recursive: true });
+  await writeFile(file, '{"share":"secret"}');
+  const told = `The engine doesn't accept the settings in ${file} (share). Mend that file, or take it away.`;
+  await until("the mistake is named", async () => (await look()) === told);
+  const { token } = (await program.call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body;
+  const seen = await program.call("GET", `${base}/permissions/mode`, { as: token });
+  expect([seen.status, seen.body.refusedSettings]).toEqual([200, undefined]);
+
+  await nextStarts([]);
+  await rm(file);
+  await until("it is named no more", async () => (await look()) === before);
 });

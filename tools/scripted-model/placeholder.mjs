@@ -4,7 +4,7 @@ import { startScriptedModel } from "./model.mjs";
 /** The app's page knows it by this id. */
 const PROVIDER = "placeholder";
 
-const INTRODUCTION = `I am not a language model, only a short script that stands in for one. What you write to me stays on this computer.
+const INTRODUCTION = `I am not a language model, only a short script that stands in for one. What you write to me stays on this computer, until the conversation goes on with a provider's model.
 
 For real answers enter a provider's key under "Settings", "Models", or start with it in the environment, such as \`ANTHROPIC_API_KEY\`. I then give way by myself.
 

@@ -2,8 +2,11 @@
 import { resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { globalEngineConfigEnabled } from "@tidewell/paths";
+import { describeRefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { z } from "zod";
+import { hasClientScope } from "../core/auth.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
+import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
@@ -43,9 +46,13 @@ const change = z.object({
 });
 
 export function registerRunModeRoutes(route: AddRoute, services: RunModeServices): void {
-  route("GET /workspace/:id/permissions/mode", async ({ config, workspace }) => {
+  route("GET /workspace/:id/permissions/mode", async ({ config, workspace, actor }) => {
     const state = await runModeState(workspace, services);
-    return jsonResponse({ ...state, refreshPending: await isRefreshPending(config, workspace, state.path) });
+    const refreshPending = await isRefreshPending(config, workspace, state.path);
+    const isTold = workspace.workspaceType !== "remote" && hasClientScope({ actor }, "collaborator");
+    const refused = isTold ? enginePoolForConfig(config)?.refusedSettings() : undefined;
+    const refusedSettings = refused && describeRefusedSettings(refused);
+    return jsonResponse({ ...state, refreshPending, refusedSettings });
   });
 
   route("PUT /workspace/:id/permissions/mode", { body: change }, async (context) => {

@@ -109,7 +109,9 @@ interface RunModeProps extends Props {
 function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
   const path = `${base}/permissions/mode`;
   const state = useAnswer(() => server.read(path));
-  useWatch(state.reload, record(state.value).refreshPending === true);
+  const mistake = text(record(state.value).refusedSettings);
+  const isWaiting = record(state.value).refreshPending === true && !mistake;
+  useWatch(state.reload, isWaiting);
   const task = useTask();
   const choose = (mode: string) =>
     task.run(async () => {
@@ -120,7 +122,7 @@ function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
     <Group hint={isForAll ? "The choice holds in all workspaces." : undefined}>
       <Read answer={state} server={server}>
         {(answer) => {
-          const { mode, supported, reason, refreshPending, choices } = record(answer);
+          const { mode, supported, reason, choices } = record(answer);
           const canChoose = supported === false ? texts(choices) : MODES.map(({ id }) => id);
           const why =
             supported === false && canChoose.length > 0
@@ -146,7 +148,8 @@ function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
               ))}
               {task.isBusy && <p class="hint">The change isn't in force yet.</p>}
               {why && <p class="hint">{why}</p>}
-              {refreshPending === true && <p class="hint">It holds once the agent has finished its work.</p>}
+              {mistake && !task.isBusy && <p class="hint">The change isn't in force yet. {mistake}</p>}
+              {isWaiting && <p class="hint">It holds once the agent has finished its work.</p>}
             </fieldset>
           );
         }}

@@ -1,10 +1,10 @@
 // Before the first message: what the agent may do here, as the engine itself says, and the way to be asked.
 import { useEffect } from "preact/hooks";
 import type { State } from "../model/state.ts";
-import { list, number, record, texts } from "../server/values.ts";
+import { list, number, record, text, texts } from "../server/values.ts";
 import type { SettingsNeeds } from "./entry.ts";
 import { Problem } from "./parts.tsx";
-import { useAnswer, useTask, WAITING_MS } from "./tasks.ts";
+import { useAnswer, useReturn, useTask, WAITING_MS } from "./tasks.ts";
 
 const DEEDS = [
   { key: "edit", does: "changes files", toDo: "change files" },
@@ -45,11 +45,16 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
     return { state: record(state), rows: record(rules).rows };
     // Rules change with a reload of the engine, after which the page is ready anew: at rest nothing is asked.
   }, phase);
-  const { mode, supported, choices, refreshPending } = answer.value?.state ?? {};
+  // Files of settings are changed in other windows.
+  useReturn(answer.reload);
+  const { mode, supported, choices, refreshPending, refusedSettings } = answer.value?.state ?? {};
+  const mistake = text(refusedSettings);
+  // A mistake may stay for days, and its mending brings a new engine.
+  const isWaiting = refreshPending === true && !mistake;
   useEffect(() => {
-    const timer = refreshPending === true ? setInterval(answer.reload, WAITING_MS) : undefined;
+    const timer = isWaiting ? setInterval(answer.reload, WAITING_MS) : undefined;
     return () => clearInterval(timer);
-  }, [refreshPending]);
+  }, [isWaiting]);
   const task = useTask();
   const beAsked = () =>
     task.run(async () => {
@@ -62,7 +67,8 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
     <>
       <p aria-live="polite">
         {describeRules(answer.value.rows)}
-        {(task.isBusy || refreshPending === true) && " The change isn't in force yet."}
+        {(task.isBusy || isWaiting || mistake) && " The change isn't in force yet."}
+        {mistake && ` ${mistake}`}
       </p>
       {canBeAsked && (
         <button type="button" class="plain" disabled={task.isBusy} onClick={() => void beAsked()}>

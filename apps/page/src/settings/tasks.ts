@@ -75,8 +75,8 @@ export const WAITING_MS = 1_500;
 /** How often to look for changes made elsewhere. */
 const SETTLED_MS = 10_000;
 
-/** Looks again every so often, and when the person comes back to the page. */
-export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
+/** Looks again when the person comes back to the page. */
+export function useReturn(look: () => Promise<void>): void {
   const latest = useRef(look);
   latest.current = look;
   useEffect(() => {
@@ -84,6 +84,13 @@ export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
     window.addEventListener("focus", onFocus);
     return () => window.removeEventListener("focus", onFocus);
   }, []);
+}
+
+/** Looks again every so often, and when the person comes back to the page. */
+export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
+  const latest = useRef(look);
+  latest.current = look;
+  useReturn(look);
   useEffect(() => {
     const look = () => void (document.hidden || latest.current());
     const timer = setInterval(look, isWaiting ? WAITING_MS : SETTLED_MS);

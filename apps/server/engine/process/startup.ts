@@ -1,5 +1,9 @@
 // The time between an engine's spawn and the line in which it announces its address.
-import { describeRefusedSettings, readRefusedSettingsInOutput } from "@tidewell/types/refused-settings.ts";
+import {
+  describeRefusedSettings,
+  type RefusedSettings,
+  readRefusedSettingsInOutput,
+} from "@tidewell/types/refused-settings.ts";
 import type { EngineProcess } from "./engine-process.ts";
 
 export const ENGINE_ANNOUNCEMENT = /^opencode server listening/;
@@ -15,6 +19,16 @@ export class ManagedOpencodeExitError extends Error {
     this.name = "ManagedOpencodeExitError";
     this.exitCode = exitCode;
     this.addressInUse = addressInUse;
+  }
+}
+
+/** The process does not start on the user's settings. */
+export class RefusedStartError extends Error {
+  readonly refused: RefusedSettings;
+
+  constructor(refused: RefusedSettings) {
+    super(describeRefusedSettings(refused));
+    this.refused = refused;
   }
 }
 
@@ -48,7 +62,7 @@ export async function engineReady(
     timedOut: () => new ManagedOpencodeTimeoutError(timeoutMs, engine.stdout.trim() === "", output()),
     ended() {
       const refused = readRefusedSettingsInOutput(engine.stderr);
-      if (refused) return new Error(describeRefusedSettings(refused));
+      if (refused) return new RefusedStartError(refused);
       return new ManagedOpencodeExitError(engine.exitCode, engine.foundAddressInUse, output());
     },
   });

@@ -51,10 +51,11 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
   });
   // Before the report, which has little patience with an engine that is still getting ready for this folder.
   const servers = await server.read(`${base}/opencode/mcp`).catch((error: unknown) => error);
-  const [report, hasModels, permissions, organisation] = await Promise.all([
+  const [report, hasModels, permissions, runMode, organisation] = await Promise.all([
     readReport(server, base),
     server.read(`${base}/opencode${USABLE_PROVIDERS}`).then(hasUsableModel, () => true),
     server.read(`${base}/permissions/effective`).catch(() => ({})),
+    server.read(`${base}/permissions/mode`).catch(() => ({})),
     readOrganisation(server),
   ]);
   const { checks, connect } = record(report);
@@ -66,7 +67,7 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
   const { workspace, global } = record(record(permissions).files);
   const files = { workspace: text(workspace), global: text(global) };
   const cause =
-    findRefusedSettings(servers) ??
+    findRefusedSettings(servers, runMode) ??
     findCause(
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
@@ -110,9 +111,11 @@ function hasUsableModel(answer: unknown): boolean {
   return readUsableProviders(answer).some(isReal);
 }
 
-function findRefusedSettings(answer: unknown): Cause | undefined {
-  if (!(answer instanceof Refusal) || answer.code !== SETTINGS_REFUSED) return undefined;
-  return { title: "The engine's settings have a mistake.", action: answer.message };
+/** Those that the engine refuses for this folder, or those on which no new one starts while the old one serves. */
+function findRefusedSettings(answer: unknown, runMode: unknown): Cause | undefined {
+  const isRefused = answer instanceof Refusal && answer.code === SETTINGS_REFUSED;
+  const action = isRefused ? answer.message : text(record(runMode).refusedSettings);
+  return action ? { title: "The engine's settings have a mistake.", action } : undefined;
 }
 
 function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined {

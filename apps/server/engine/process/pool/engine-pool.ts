@@ -1,6 +1,7 @@
 // The engine processes of one server: as a rule a single one, and two while a change of configuration lets
 // the old one finish what runs on it.
 import { randomUUID } from "node:crypto";
+import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
@@ -167,6 +168,11 @@ export class EnginePool {
   /** Whether all work in a workspace goes by the user's global file and variables as they are now. */
   isCurrentIn(workspace: WorkspaceInfo): Promise<boolean> {
     return this.#renewal.isCurrentIn(resolveOpencodeDirectory(workspace));
+  }
+
+  /** What keeps an outdated primary from being replaced, until a new process serves. */
+  refusedSettings(): RefusedSettings | undefined {
+    return primaryOf(this.#pool)?.successorRefused;
   }
 
   /** Replaces the primary unless it is current. Never fails; with false the pool goes on trying. */

@@ -3,6 +3,7 @@
 // Every engine process is a "generation". All of them share the stored sessions, so only a running turn and
 // the questions it asks are bound to one process. That binding is what the ownership maps hold.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
@@ -20,6 +21,8 @@ export interface EngineGeneration {
   readonly processFingerprint: string;
   /** For good: it may have read a change that was taken back since. */
   outdated: boolean;
+  /** The settings on which the process that was to replace it did not start. */
+  successorRefused?: RefusedSettings;
   /** Directories that were rebuilt since, and on which configuration. */
   readonly reloadedDirectories: Map<string, string>;
   registryId: string | null;
