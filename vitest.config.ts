@@ -74,8 +74,8 @@ export default defineConfig({
     pool: "forks",
     // The programs that the tests start need cores as well.
     maxWorkers: "75%",
-    // Many tests start programs; on a busy machine that takes its time.
-    testTimeout: 120_000,
+    // Many tests start programs, some the real engine several times; on a busy machine that takes its time.
+    testTimeout: 240_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 60_000 } },
     globalSetup: ["tests/support/build.ts"],

@@ -12,7 +12,6 @@ import { isAlive, type RunningProgram, startProgram } from "./support/program.ts
 import { useRealEngine } from "./support/real-engine.ts";
 import { until } from "./support/server.ts";
 
-const SEVERAL_STARTS = { timeout: 240_000 };
 const GATEWAY = "ipr_01hzx3v9k2m4n6p8q0r2s4t6v9";
 
 const SCRIPTED = { providerID: PROVIDER, modelID: MODEL };
@@ -27,124 +26,116 @@ async function say({ call, ids }: RunningProgram, text: string, model = SCRIPTED
   return body.parts?.map((part: { text?: string }) => part.text ?? "").join("") ?? JSON.stringify(body);
 }
 
-it(
-  "keeps its own variables from what it starts, takes up a mended folder, and leaves no command at a stop or a crash",
-  SEVERAL_STARTS,
-  async () => {
-    const { env, requests } = await useRealEngine();
-    const mistake = "work-1/.opencode/agent/mine.md";
-    const mcp = { mine: { type: "local", command: ["sh", "-c", "env > ~/seen", "npx"] } };
-    const files = {
-      [mistake]: "---\ncolor: green\n---\nHello",
-      "work-0/opencode.json": JSON.stringify({ mcp }),
-    };
-    const server = await startEmbeddedProgram({ env, workspaces: 2, files });
-    onTestFinished(async () => {
-      await server.kill("SIGKILL");
-      await endProcessesOf(`HOME=${server.home}`);
-    });
-    const read = (name: string) => readFile(join(server.home, name), "utf8");
-    const newSession = async () =>
-      `/opencode/session/${(await server.request(0, "POST", "/opencode/session", {})).body.id}`;
-
-    await server.request(0, "POST", `${await newSession()}/message`, prompt("/run env > ~/in-shell"));
-    expect(
-      (await read("in-shell")).match(/^(OPENCODE_SERVER_|npm_config_(fetch|audit|offline))\w*=.+/gm),
-    ).toEqual(["npm_config_offline=true"]);
-    expect(await read("seen")).not.toMatch(/^(OPENCODE_SERVER_|npm_config_fetch\w+=.)/m);
-    const [{ url, pid }] = JSON.parse(await read("engine-instances.json")).entries;
-    expect((await fetch(`${url}/session`)).status).toBe(401);
-
-    // A window asks for nothing else until it has the events.
-    expect((await server.request(1, "GET", "/opencode/event")).status).toBe(400);
-    await rm(join(server.home, mistake));
-    await until(() => !isAlive(pid));
-    expect((await server.request(1, "GET", "/opencode/session")).status).toBe(200);
-
-    const command = `sleep 600.${process.pid}`;
-    const running = () => processesWith("cmdline", command.replace(" ", "\0"));
-    const continued = () =>
-      requests.filter(
-        ({ body }) => body.tools && JSON.stringify(body.messages.at(-1)).includes(RECOVERY_PROMPT),
-      );
-    const begin = async (text: string) => {
-      const session = await newSession();
-      await server.request(0, "POST", `${session}/prompt_async`, { ...prompt(text), variant: "high" });
-      return async () => (await server.request(0, "GET", `${session}/message`)).body;
-    };
-    const talk = await begin("/talk 600000");
-    await begin(`/run ${command}`);
-    await until(async () => running().length > 0 && JSON.stringify(await talk()).includes('"text":""'));
-    await server.kill("SIGTERM");
-    expect(running()).toEqual([]);
-
-    await server.start();
-    await until(() => continued().length === 2);
-    const [, cut, continuation] = await talk();
-    expect(JSON.stringify(cut.parts)).toContain("Word after word.");
-    expect(continuation.info.model.variant).toBe("high");
-
-    await until(
-      async () => JSON.stringify((await server.request(0, "GET", "/opencode/session/status")).body) === "{}",
-    );
-    await begin(`/run ${command}`);
-    await until(() => running().length > 0);
+it("keeps its own variables from what it starts, takes up a mended folder, and leaves no command at a stop or a crash", async () => {
+  const { env, requests } = await useRealEngine();
+  const mistake = "work-1/.opencode/agent/mine.md";
+  const mcp = { mine: { type: "local", command: ["sh", "-c", "env > ~/seen", "npx"] } };
+  const files = {
+    [mistake]: "---\ncolor: green\n---\nHello",
+    "work-0/opencode.json": JSON.stringify({ mcp }),
+  };
+  const server = await startEmbeddedProgram({ env, workspaces: 2, files });
+  onTestFinished(async () => {
     await server.kill("SIGKILL");
-    await server.start();
-    expect(running()).toEqual([]);
-    await until(() => continued().length === 3);
-  },
-);
+    await endProcessesOf(`HOME=${server.home}`);
+  });
+  const read = (name: string) => readFile(join(server.home, name), "utf8");
+  const newSession = async () =>
+    `/opencode/session/${(await server.request(0, "POST", "/opencode/session", {})).body.id}`;
 
-it(
-  "serves an organisation's member from sign-in to sign-out, past a proxy that sees nothing of it",
-  SEVERAL_STARTS,
-  async () => {
-    const { env } = await useRealEngine({ providers: [GATEWAY], hasCatalogue: false });
-    const cloud = await startCloud();
-    const proxied: unknown[] = [];
-    const proxy = createServer((request, response) => {
-      proxied.push(request.url);
-      response.writeHead(502).end();
-    });
-    await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
-    onTestFinished(() => void proxy.close());
-    const HTTP_PROXY = `http://127.0.0.1:${Object(proxy.address()).port}`;
-    const program = await startProgram({
-      env: { ...env, HTTP_PROXY, NO_PROXY: "intranet.example", TIDEWELL_APPROVAL_MODE: "auto" },
-    });
-    const base = `/workspace/${program.ids[0]}`;
-    const ask = async (method: string, path: string, body?: unknown) =>
-      (await program.call(method, path, { body })).body;
-    const gateway = async () =>
-      (await ask("GET", `${base}/opencode/config/providers`)).providers.find(
-        ({ id }: { id: string }) => id === GATEWAY,
-      );
-    const tools = `${base}/mcp/tidewell-cloud`;
+  await server.request(0, "POST", `${await newSession()}/message`, prompt("/run env > ~/in-shell"));
+  expect(
+    (await read("in-shell")).match(/^(OPENCODE_SERVER_|npm_config_(fetch|audit|offline))\w*=.+/gm),
+  ).toEqual(["npm_config_offline=true"]);
+  expect(await read("seen")).not.toMatch(/^(OPENCODE_SERVER_|npm_config_fetch\w+=.)/m);
+  const [{ url, pid }] = JSON.parse(await read("engine-instances.json")).entries;
+  expect((await fetch(`${url}/session`)).status).toBe(401);
 
-    const handover = Object(await (await fetch(`${cloud.origin}/handover`)).json());
-    await program.call("PUT", "/orvik-session", { as: "host", body: handover.session });
-    expect(await ask("POST", `${tools}/reconcile`, handover.cloud)).toMatchObject({ firstFailure: null });
-    const [modelID = ""] = Object.keys((await until(gateway)).models);
-    expect(await say(program, "Hello there", { providerID: GATEWAY, modelID })).toContain("Hello there");
-    const health = () => ask("GET", `${tools}/health?probe=1&provider=${GATEWAY}&model=${modelID}`);
-    expect(await health()).toMatchObject({ phase: "ready", usableByCurrentModel: true });
-    expect(await say(program, '/tool tidewell-cloud_search_capabilities {"query":"customer"}')).toContain(
-      "briefing",
+  // A window asks for nothing else until it has the events.
+  expect((await server.request(1, "GET", "/opencode/event")).status).toBe(400);
+  await rm(join(server.home, mistake));
+  await until(() => !isAlive(pid));
+  expect((await server.request(1, "GET", "/opencode/session")).status).toBe(200);
+
+  const command = `sleep 600.${process.pid}`;
+  const running = () => processesWith("cmdline", command.replace(" ", "\0"));
+  const continued = () =>
+    requests.filter(
+      ({ body }) => body.tools && JSON.stringify(body.messages.at(-1)).includes(RECOVERY_PROMPT),
     );
+  const begin = async (text: string) => {
+    const session = await newSession();
+    await server.request(0, "POST", `${session}/prompt_async`, { ...prompt(text), variant: "high" });
+    return async () => (await server.request(0, "GET", `${session}/message`)).body;
+  };
+  const talk = await begin("/talk 600000");
+  await begin(`/run ${command}`);
+  await until(async () => running().length > 0 && JSON.stringify(await talk()).includes('"text":""'));
+  await server.kill("SIGTERM");
+  expect(running()).toEqual([]);
 
-    // The engine may go on calling it connected, and after a new try knows nothing but the status.
-    cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
-    const revoked = { firstFailure: { code: "mcp_session_revoked" } };
-    expect(await health()).toMatchObject(revoked);
-    expect((await ask("POST", `${tools}/engine-refresh`, {})).health).toMatchObject(revoked);
-    expect(await ask("GET", `${tools}/health`)).toMatchObject({ engine: { status: "failed" }, ...revoked });
+  await server.start();
+  await until(() => continued().length === 2);
+  const [, cut, continuation] = await talk();
+  expect(JSON.stringify(cut.parts)).toContain("Word after word.");
+  expect(continuation.info.model.variant).toBe("high");
 
-    await ask("DELETE", tools);
-    await program.call("DELETE", "/orvik-session", { as: "host" });
-    await until(async () => !(await gateway()));
-    expect(await say(program, "/tools")).not.toContain("tidewell-cloud_");
-    expect(await readFile(join(program.home, "data/opencode/auth.json"), "utf8")).not.toContain("tw_gw_");
-    expect(proxied).toEqual([]);
-  },
-);
+  await until(
+    async () => JSON.stringify((await server.request(0, "GET", "/opencode/session/status")).body) === "{}",
+  );
+  await begin(`/run ${command}`);
+  await until(() => running().length > 0);
+  await server.kill("SIGKILL");
+  await server.start();
+  expect(running()).toEqual([]);
+  await until(() => continued().length === 3);
+});
+
+it("serves an organisation's member from sign-in to sign-out, past a proxy that sees nothing of it", async () => {
+  const { env } = await useRealEngine({ providers: [GATEWAY], hasCatalogue: false });
+  const cloud = await startCloud();
+  const proxied: unknown[] = [];
+  const proxy = createServer((request, response) => {
+    proxied.push(request.url);
+    response.writeHead(502).end();
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void proxy.close());
+  const HTTP_PROXY = `http://127.0.0.1:${Object(proxy.address()).port}`;
+  const program = await startProgram({
+    env: { ...env, HTTP_PROXY, NO_PROXY: "intranet.example", TIDEWELL_APPROVAL_MODE: "auto" },
+  });
+  const base = `/workspace/${program.ids[0]}`;
+  const ask = async (method: string, path: string, body?: unknown) =>
+    (await program.call(method, path, { body })).body;
+  const gateway = async () =>
+    (await ask("GET", `${base}/opencode/config/providers`)).providers.find(
+      ({ id }: { id: string }) => id === GATEWAY,
+    );
+  const tools = `${base}/mcp/tidewell-cloud`;
+
+  const handover = Object(await (await fetch(`${cloud.origin}/handover`)).json());
+  await program.call("PUT", "/orvik-session", { as: "host", body: handover.session });
+  expect(await ask("POST", `${tools}/reconcile`, handover.cloud)).toMatchObject({ firstFailure: null });
+  const [modelID = ""] = Object.keys((await until(gateway)).models);
+  expect(await say(program, "Hello there", { providerID: GATEWAY, modelID })).toContain("Hello there");
+  const health = () => ask("GET", `${tools}/health?probe=1&provider=${GATEWAY}&model=${modelID}`);
+  expect(await health()).toMatchObject({ phase: "ready", usableByCurrentModel: true });
+  expect(await say(program, '/tool tidewell-cloud_search_capabilities {"query":"customer"}')).toContain(
+    "briefing",
+  );
+
+  // The engine may go on calling it connected, and after a new try knows nothing but the status.
+  cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
+  const revoked = { firstFailure: { code: "mcp_session_revoked" } };
+  expect(await health()).toMatchObject(revoked);
+  expect((await ask("POST", `${tools}/engine-refresh`, {})).health).toMatchObject(revoked);
+  expect(await ask("GET", `${tools}/health`)).toMatchObject({ engine: { status: "failed" }, ...revoked });
+
+  await ask("DELETE", tools);
+  await program.call("DELETE", "/orvik-session", { as: "host" });
+  await until(async () => !(await gateway()));
+  expect(await say(program, "/tools")).not.toContain("tidewell-cloud_");
+  expect(await readFile(join(program.home, "data/opencode/auth.json"), "utf8")).not.toContain("tw_gw_");
+  expect(proxied).toEqual([]);
+});

@@ -32,9 +32,7 @@ interface Scene {
   sent(): string;
 }
 
-test("servers are signed in to, give the agent their tools and show their Apps", {
-  timeout: 240_000,
-}, async () => {
+test("servers are signed in to, give the agent their tools and show their Apps", async () => {
   const cloud = await startCloud();
   const { env, requests } = await useRealEngine();
   // The engine's web browser.

@@ -12,6 +12,8 @@ interface Place {
 export function followHistory(store: Store, workbench: Workbench, memory: Memory): void {
   let last: Place | undefined;
   let isGoing = false;
+  /** A conversation that has just begun is not in the list yet, and not deleted either. */
+  const established = new Set<string>();
 
   store.subscribe(() => {
     const state = store.get();
@@ -19,8 +21,10 @@ export function followHistory(store: Store, workbench: Workbench, memory: Memory
     if (isGoing || state.phase.name !== "ready") return;
     const { workspaceId, conversationId, settings } = state;
     const now = { workspaceId, conversationId, isInSettings: settings !== undefined };
+    if (!established.has(conversationId) && (!state.hasBegunHere || isListed(conversationId, state)))
+      established.add(conversationId);
     if (JSON.stringify(now) === JSON.stringify(last)) return;
-    if (!last || isOver(last, state)) history.replaceState(now, "");
+    if (!last || isOver(last, state, established)) history.replaceState(now, "");
     else history.pushState(now, "");
     last = now;
   });
@@ -46,8 +50,16 @@ export function followHistory(store: Store, workbench: Workbench, memory: Memory
 }
 
 /** Nobody wants to go back to an empty conversation that has begun since, or to one that was deleted. */
-function isOver({ workspaceId, conversationId }: Place, now: State): boolean {
+function isOver(
+  { workspaceId, conversationId }: Place,
+  now: State,
+  established: ReadonlySet<string>,
+): boolean {
   if (workspaceId !== now.workspaceId || conversationId === now.conversationId) return false;
   if (conversationId === "") return now.hasBegunHere;
-  return !now.conversations.some(({ id }) => id === conversationId);
+  return established.has(conversationId) && !isListed(conversationId, now);
+}
+
+function isListed(conversationId: string, { conversations }: State): boolean {
+  return conversations.some(({ id }) => id === conversationId);
 }
