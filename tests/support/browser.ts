@@ -38,10 +38,8 @@ const FLAGS = [
 export async function openPage(url: string): Promise<BrowserPage> {
   const profile = await temporaryFolder();
   const browser = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, url], {
-    // In the plain locale it can't open files whose names aren't ASCII.
-    env: { ...process.env, LC_ALL: "C.UTF-8" },
-    // Killed at the end, it would leave its temporary files elsewhere.
-    env: { ...process.env, HOME: profile, TMPDIR: profile },
+    // Killed at the end, it would leave its temporary files elsewhere. Without a locale it opens only ASCII names.
+    env: { ...process.env, HOME: profile, TMPDIR: profile, LC_ALL: "C.UTF-8" },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: true,
   });

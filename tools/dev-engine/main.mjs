@@ -60,7 +60,7 @@ async function serve(generation, { hostname, port, cors }, credentials) {
   const server = createListener({ routes: routes(agent), scope, credentials, cors, control, engine });
   server.once("error", (error) => {
     control?.logProcess(null);
-    fail(error.code === "EADDRINUSE" ? "listen EADDRINUSE: address already in use" : error.message, 1);
+    fail(generation === 1 ? "Error: Unexpected error\n\nServeError" : error.message, 1);
   });
   server.listen(port, hostname, async () => {
     const url = `http://${hostname}:${server.address().port}`;

@@ -49,8 +49,11 @@ export function createEngineStartupLineReader(onLine: (line: string) => void): E
   };
 }
 
-/** The word must stand alone: something has to follow it, or the stream has to end there. */
-const ADDRESS_IN_USE = /(?<!\w)EADDRINUSE(?=\W)/;
+/**
+ * The word must stand alone: something has to follow it, or the stream has to end there. Of a port that is taken the
+ * first generation says nothing but "ServeError".
+ */
+const ADDRESS_IN_USE = /(?<!\w)(?:EADDRINUSE|ServeError)(?=\W)/;
 const ADDRESS_IN_USE_LAST = /(?<!\w)EADDRINUSE$/;
 const OVERLAP_CHARS = 16;
 
