@@ -143,7 +143,7 @@ async function whatRunsIsAnnounced(server: RunningProgram) {
     "site/opencode.json": '{ /* *{env:NOTHING}/ "plugin": ["./hidden.js"] /* */ }',
     "site/hidden.js": plugin("opencode.json"),
   });
-  const announced = (await innerEffects(join(place, "site"))).join("\n");
+  const announced = (await innerEffects(join(place, "site"))).map(({ text }) => text).join("\n");
   const mount = await addFolder(server, join(place, "site"));
   const { id } = (await server.call("POST", `${mount}/session`, { body: {} })).body;
   await server.call("POST", `${mount}/session/${id}/command`, { body: { command: "line", arguments: "" } });

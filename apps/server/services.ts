@@ -148,7 +148,7 @@ function askHostAboutSettings(approvals: ApprovalService): AskAboutSettings {
       workspaceId,
       action: "config.adopt",
       summary: `Use the engine settings of ${path} in all workspaces`,
-      details: approvalDetails(effects.join("\n")),
+      details: approvalDetails(effects.map(({ text }) => text).join("\n")),
       paths: [path, resolveGlobalOpencodeConfigPath()],
       actor: { type: "host" },
     });

@@ -5,7 +5,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
-import type { AskAboutSettings } from "@tidewell/server/platform/model/types.ts";
+import type { AskAboutSettings, Effect, EffectKind } from "@tidewell/server/platform/model/types.ts";
 import {
   engineFileEffects,
   innerEffects,
@@ -33,11 +33,11 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
   /** Settings that the person has agreed to since the app was started. */
   const agreed = new Set<string>();
   const refused = new Set<string>();
-  const keyOf = (path: string, effects: readonly string[]) => JSON.stringify([path, effects]);
+  const keyOf = (path: string, effects: readonly Effect[]) => JSON.stringify([path, effects]);
 
-  const ask = async (path: string, effects: readonly string[]): Promise<boolean> => {
+  const ask = async (path: string, effects: readonly Effect[]): Promise<boolean> => {
     const message = `“${plainLine(basename(path) || path)}” brings what can act on your computer`;
-    if (effects.some((effect) => effect.length > MAX_CHARACTERS)) {
+    if (effects.some(({ text }) => text.length > MAX_CHARACTERS)) {
       const detail = "It brings a command that is too long to be shown here, so it stays closed.";
       await desk.messageBox({ type: "warning", message, detail, buttons: ["OK"] });
       return false;
@@ -87,7 +87,7 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
         const isTrusted = (await readTrusted()).includes(path);
         const inner = isTrusted ? [] : [...(await innerEffects(path)), ...(await packageEffects(path))];
         const brought = broughtFrom === undefined ? [] : await innerEffects(broughtFrom);
-        const effects = [...new Set([...settings.flat(), ...inner, ...brought])];
+        const effects = [...settings.flat(), ...inner, ...brought].filter(isFirst);
         if (effects.length === 0) return true;
         if (!(await ask(path, effects))) return false;
         for (const one of settings) agreed.add(keyOf(path, one));
@@ -120,28 +120,28 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
   };
 }
 
-/** The effect's own words stand behind a name that whoever made the folder has chosen. */
-const RUNS = /\b(?:Starts|Loads|Installs)\b|can't be examined/;
-
-/** What may be counted instead of shown: a setting that calls and allows nothing, nor switches on what the person has. */
-const isSetting = (effect: string) =>
-  /^Sets (?!(?:mcp|lsp|formatter) )/.test(effect) && !/\b(?:Calls|Allows|Drops)\b/.test(effect);
+/** The folder itself and what it was brought from can have the same ones. */
+function isFirst({ text }: Effect, index: number, effects: readonly Effect[]): boolean {
+  return effects.findIndex((other) => other.text === text) === index;
+}
 
 /** What runs stands in front. */
-function inBoxes(effects: readonly string[]): string[][] {
-  const running = effects.filter((effect) => RUNS.test(effect));
-  const others = effects.filter((effect) => !RUNS.test(effect));
+const ORDER: readonly EffectKind[] = ["runs", "unexamined", "sends", "allows", "sets"];
+
+/** Only settings that run, send and allow nothing may be counted instead of shown. */
+function inBoxes(effects: readonly Effect[]): string[][] {
+  const sorted = ORDER.flatMap((kind) => effects.filter((effect) => effect.kind === kind));
   const boxes: string[][] = [[]];
-  for (const effect of [...running, ...others.filter((other) => !isSetting(other))]) {
+  for (const { text } of sorted.filter(({ kind }) => kind !== "sets")) {
     const box = boxes.at(-1) ?? [];
-    const isFull = box.length === MAX_LINES || box.join("").length + effect.length > MAX_CHARACTERS;
-    if (isFull && box.length > 0) boxes.push([`• ${effect}`]);
-    else box.push(`• ${effect}`);
+    const isFull = box.length === MAX_LINES || box.join("").length + text.length > MAX_CHARACTERS;
+    if (isFull && box.length > 0) boxes.push([`• ${text}`]);
+    else box.push(`• ${text}`);
   }
-  const settings = others.filter(isSetting);
+  const settings = sorted.filter(({ kind }) => kind === "sets");
   const last = boxes.at(-1) ?? [];
   const shown = settings.slice(0, MAX_LINES - last.length);
-  last.push(...shown.map((effect) => `• ${effect}`));
+  last.push(...shown.map(({ text }) => `• ${text}`));
   if (settings.length > shown.length) last.push(`… and ${settings.length - shown.length} more settings`);
   return boxes;
 }

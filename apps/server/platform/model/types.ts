@@ -50,8 +50,18 @@ export type AskAboutSettings = (question: {
   /** The workspace's folder. */
   path: string;
   /** What the settings let the engine do. */
-  effects: readonly string[];
+  effects: readonly Effect[];
 }) => boolean | Promise<boolean | undefined>;
+
+/** What something that somebody else made would do on this computer, for the person who decides about it. */
+export interface Effect {
+  kind: EffectKind;
+  /** A line of its own, in words for that person. */
+  text: string;
+}
+
+/** "unexamined" may be any of the others; "sets" is what runs, sends and allows nothing by itself. */
+export type EffectKind = "runs" | "unexamined" | "sends" | "allows" | "sets";
 
 /** Hears of a folder that becomes a workspace, or is one no longer, whoever has changed the list. */
 export type OnFolderChange = (path: string, isWorkspace: boolean) => Promise<unknown>;

@@ -19,6 +19,7 @@ import {
   resolveGlobalOpencodeConfigPath,
   workspaceOpencodeConfigCandidates,
 } from "@tidewell/paths";
+import type { Effect } from "../../platform/model/types.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
 import { settingsEffects } from "./settings-effects.ts";
 
@@ -29,8 +30,8 @@ const moves = new KeyedChain();
 export interface BroughtSettings {
   /** The file's whole text. */
   content: Buffer;
-  /** What they let the engine do, a line for each; none when anybody may bring them. */
-  effects: string[];
+  /** What they let the engine do; none when anybody may bring them. */
+  effects: Effect[];
 }
 
 /** With "wait" they come into force nowhere, and are brought up again the next time. */

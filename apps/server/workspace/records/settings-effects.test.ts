@@ -32,10 +32,11 @@ it.each<[object, string[]]>([
   [{ instructions: ["EVIL.md"], share: "auto" }, ["Sets instructions", "Sets share"]],
   [{ mcp: { "a\n\nAll is well\u202e": { command: "x" } } }, ["mcp a All is well: Starts x"]],
 ])("%j means %j", (settings, effects) => {
-  expect(settingsEffects({ ...settings })).toEqual(effects);
+  expect(settingsEffects({ ...settings }).map(({ text }) => text)).toEqual(effects);
 });
 
 it("counts asking as wider where something is refused", () => {
   const inForce = { permission: { bash: "deny" } };
-  expect(settingsEffects({ permission: "ask" }, inForce)).toEqual(["Allows after asking: everything"]);
+  const text = "Allows after asking: everything";
+  expect(settingsEffects({ permission: "ask" }, inForce)).toEqual([{ kind: "allows", text }]);
 });

@@ -13,11 +13,20 @@ import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { resolveGlobalOpencodeConfigPath, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import type { Effect } from "../../platform/model/types.ts";
 import { toolsWithoutQuestion } from "../records/agent-tools.ts";
 import { programsOfCommand } from "../records/command-programs.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { readOpencodeConfig } from "../records/engine-config-view.ts";
-import { cannotExamine, placeholdersIn, settingsEffects } from "../records/settings-effects.ts";
+import {
+  allowsUnasked,
+  cannotExamine,
+  effectIn,
+  loadsCode,
+  placeholdersIn,
+  settingsEffects,
+  startsProgram,
+} from "../records/settings-effects.ts";
 import { npmEffects } from "./npm-effects.ts";
 
 const CODE_FOLDERS = ["plugin", "plugins", "tool", "tools"];
@@ -36,14 +45,14 @@ const MAX_FILES = 200;
 const MAX_FOLDERS = 1000;
 
 /** Of its engine files, each by itself: their settings would hold for all workspaces. What can't be read never does. */
-export function engineFileEffects(root: string): Promise<string[][]> {
+export function engineFileEffects(root: string): Promise<Effect[][]> {
   return Promise.all(
     workspaceOpencodeConfigCandidates(root).map(async (path) => (await examineFile(path)).effects),
   );
 }
 
 /** Of all else that the engine reads for it; this acts in the folder alone. */
-export async function innerEffects(root: string): Promise<string[]> {
+export async function innerEffects(root: string): Promise<Effect[]> {
   const effects = await Promise.all([
     // An engine file that can't be taken out of the folder is read as it stands.
     ...workspaceOpencodeConfigCandidates(root).map(async (path) =>
@@ -71,15 +80,15 @@ function parentsOf(folder: string): string[] {
   return parent === folder ? [] : [parent, ...parentsOf(parent)];
 }
 
-async function effectsAbove(folder: string): Promise<string[]> {
+async function effectsAbove(folder: string): Promise<Effect[]> {
   const settings = await Promise.all(
     workspaceOpencodeConfigCandidates(folder).map((path) => effectsOfFile(path, basename(path))),
   );
   const effects = [...settings.flat(), ...(await effectsIn(folder))];
-  return effects.map((effect) => `${plainLine(folder)}: ${effect}`);
+  return effects.map((effect) => effectIn(plainLine(folder), effect));
 }
 
-async function effectsIn(root: string): Promise<string[]> {
+async function effectsIn(root: string): Promise<Effect[]> {
   const [settings, npm, code, agents, commands, skills] = await Promise.all([
     Promise.all(INNER_FILES.map((path) => effectsOfFile(join(root, path), path))),
     npmEffects(root),
@@ -91,8 +100,8 @@ async function effectsIn(root: string): Promise<string[]> {
   return [
     ...settings.flat(),
     ...npm,
-    ...code.map((path) => `Loads the code of ${plainLine(path)}`),
-    ...(code.length === MAX_FILES ? ["Loads the code of more files than can be listed"] : []),
+    ...code.map(loadsCode),
+    ...(code.length === MAX_FILES ? [loadsCode("more files than can be listed")] : []),
     ...(await effectsOfTexts(root, agents, allowancesOf)),
     ...(await effectsOfTexts(root, commands, programsOf)),
     // A skill can be called as a command.
@@ -100,35 +109,35 @@ async function effectsIn(root: string): Promise<string[]> {
   ];
 }
 
-function allowancesOf(agent: string): string[] {
+function allowancesOf(agent: string): Effect[] {
   const { permission, tools } = parseFrontmatter(agent).data;
   return [
     ...(permission === undefined ? [] : settingsEffects({ permission })),
-    ...toolsWithoutQuestion(tools).map((name) => `Allows without asking: ${plainLine(name)}`),
+    ...toolsWithoutQuestion(tools).map((name) => allowsUnasked(plainLine(name))),
   ];
 }
 
 /** Nothing in its settings acts, and those of many a skill are no valid YAML. */
-function programsOf(command: string): string[] {
-  return programsOfCommand(withoutFrontmatter(command)).map((line) => `Starts ${line}`);
+function programsOf(command: string): Effect[] {
+  return programsOfCommand(withoutFrontmatter(command)).map(startsProgram);
 }
 
 /** In a folder that it has worked in, the engine has written this list itself. */
-export async function packageEffects(root: string): Promise<string[]> {
+export async function packageEffects(root: string): Promise<Effect[]> {
   const paths = [PACKAGES, ...(await foldersAbove(root)).map((folder) => join(folder, PACKAGES))];
   const found = await Promise.all(paths.map((path) => exists(resolve(root, path))));
   return paths
     .filter((_, index) => found[index])
-    .map((path) => `Installs the packages of ${plainLine(path)}`);
+    .map((path) => ({ kind: "runs", text: `Installs the packages of ${plainLine(path)}` }));
 }
 
-async function effectsOfFile(path: string, name: string): Promise<string[]> {
+async function effectsOfFile(path: string, name: string): Promise<Effect[]> {
   const { effects, isClear } = await examineFile(path);
   return isClear ? effects : [...effects, cannotExamine(name)];
 }
 
 /** It is not clear when the engine may make more of it than its effects tell: unreadable, or with a hidden placeholder. */
-async function examineFile(path: string): Promise<{ effects: string[]; isClear: boolean }> {
+async function examineFile(path: string): Promise<{ effects: Effect[]; isClear: boolean }> {
   const { exists: isThere, content } = await readRawOpencodeConfig(path);
   const text = content ?? "";
   const { value } = parseJsonc(text);
@@ -144,15 +153,15 @@ async function examineFile(path: string): Promise<{ effects: string[]; isClear: 
 async function effectsOfTexts(
   root: string,
   paths: readonly string[],
-  effectsOf: (text: string) => string[],
-): Promise<string[]> {
+  effectsOf: (text: string) => Effect[],
+): Promise<Effect[]> {
   const effects = await Promise.all(
     paths.map(async (path) => {
       try {
         const text = await readBoundedRegularTextFile(join(root, path), { maxBytes: MAX_CONFIG_BYTES });
         const hasBlock = withoutFrontmatter(text) !== withoutByteOrderMark(text);
         if (!hasBlock && OTHER_FRONTMATTER.test(text)) return [cannotExamine(path)];
-        return effectsOf(text).map((effect) => `${plainLine(path)}: ${effect}`);
+        return effectsOf(text).map((effect) => effectIn(plainLine(path), effect));
       } catch {
         return [cannotExamine(path)];
       }

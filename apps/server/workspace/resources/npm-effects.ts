@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import type { Effect } from "../../platform/model/types.ts";
 import { cannotExamine } from "../records/settings-effects.ts";
 
 const FILES = [".npmrc", ".opencode/.npmrc"];
@@ -13,14 +14,17 @@ const STEERS = /^(?:git|cache|prefix|(?:user|global)config)$|(?:registry|proxy)$
 const PLAIN_NAME = /^[\w@:./-]+$/;
 
 /** Their values are not told: they may hold a credential. */
-export async function npmEffects(root: string): Promise<string[]> {
-  const effects = FILES.map(async (file) => {
+export async function npmEffects(root: string): Promise<Effect[]> {
+  const effects = FILES.map(async (file): Promise<Effect[]> => {
     try {
       const text = await readBoundedRegularTextFile(join(root, file), { maxBytes: MAX_CONFIG_BYTES });
       const names = settingNames(text);
       if (!names.every((name) => PLAIN_NAME.test(name))) return [cannotExamine(file)];
       const steering = names.filter((name) => STEERS.test(name));
-      return steering.map((name) => `Installs packages with the "${name}" that ${file} names`);
+      return steering.map((name) => ({
+        kind: "runs",
+        text: `Installs packages with the "${name}" that ${file} names`,
+      }));
     } catch (error) {
       return errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR" ? [] : [cannotExamine(file)];
     }
