@@ -26,7 +26,7 @@ export interface MainWindow {
   applyNativeTheme(mode: string): Promise<true>;
 }
 
-const SIZE = { width: 1180, height: 820 };
+export const MAIN_WINDOW_SIZE = { width: 1180, height: 820 };
 
 export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
   let current: AppWindow | undefined;
@@ -35,7 +35,12 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
 
   const create = async (): Promise<AppWindow> => {
     const icon = await options.icon();
-    const window = await createWindow({ host: options.host, title: options.title(), icon, ...SIZE });
+    const window = await createWindow({
+      host: options.host,
+      title: options.title(),
+      icon,
+      ...MAIN_WINDOW_SIZE,
+    });
     performance.mark("window made");
     if (window.destroyed) throw new Error("The window was closed");
     current = window;

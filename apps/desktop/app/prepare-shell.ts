@@ -4,6 +4,7 @@ import { type App, createApp } from "../shell/index.ts";
 import { addSwitches, devToolsPort, devToolsSwitches, extraSwitches } from "./devtools-port.ts";
 import type { Identity } from "./identity.ts";
 import type { Installation } from "./installation.ts";
+import { MAIN_WINDOW_SIZE } from "./main-window.ts";
 import { FAKE_MEDIA_SWITCHES } from "./media.ts";
 
 export function prepareShell(installation: Installation, identity: Identity, env: NodeJS.ProcessEnv): App {
@@ -21,6 +22,8 @@ export function prepareShell(installation: Installation, identity: Identity, env
     const address = port === 0 ? "disabled" : `http://127.0.0.1:${port}`;
     console.log(`[tidewell] dev profile=${app.path("userData")} cdp=${address}`);
   }
+  // Chromium opens the first window by itself; changed only once it is there, its size would jump.
+  app.appendSwitch("window-size", `${MAIN_WINDOW_SIZE.width},${MAIN_WINDOW_SIZE.height}`, "app");
   addSwitches(app, extraSwitches(env.TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS));
   if (parseFlag(env.TIDEWELL_DESKTOP_FAKE_MEDIA)) addSwitches(app, FAKE_MEDIA_SWITCHES);
   return app;

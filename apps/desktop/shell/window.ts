@@ -202,8 +202,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async setState(windowState: WindowState): Promise<void> {
+    const current = await this.state();
+    if (current === windowState) return;
     // The browser knows no way from one of the other states to another.
-    if (windowState !== "normal" && (await this.state()) !== "normal") {
+    if (windowState !== "normal" && current !== "normal") {
       await this.page.setBrowserWindow({ windowState: "normal" });
     }
     await this.page.setBrowserWindow({ windowState });

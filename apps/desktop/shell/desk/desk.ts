@@ -152,9 +152,8 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
     return window && (await canAskIn(window)) ? askIn(window, box) : showOwnBox(box, this.#app);
   }
 
-  get #owner(): number | undefined {
-    return openPartition("app", this.#app).processId;
-  }
+  /** The first questions come before the window does. */
+  readonly #owner = () => openPartition("app", this.#app).processId;
 
   async #open(target: string): Promise<void> {
     if (this.#app.headless) await this.#scripted.note("open", { target });

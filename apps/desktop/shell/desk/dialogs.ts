@@ -44,8 +44,8 @@ const ICONS: Record<string, string> = {
   error: "dialog-error",
 };
 
-/** The process whose window a dialog belongs to. */
-type Owner = number | undefined;
+/** The process whose window a dialog belongs to, as soon as there is one. */
+export type Owner = () => number | undefined;
 
 export async function showMessageBox(box: MessageBox, title: string, owner: Owner): Promise<number> {
   const { buttons, cancelId, acceptId } = buttonsOf(box);
@@ -96,7 +96,7 @@ export function showSaveDialog(dialog: SaveDialog, owner: Owner): Promise<string
 
 function runDialog(args: string[], owner: Owner) {
   // Its own way to do this doesn't work for files.
-  const onStart = (dialog: number) => void (owner && tieWindow(dialog, owner));
+  const onStart = (dialog: number) => void tieWindow(dialog, owner);
   return runTool("zenity", ["--modal", ...args], { onStart });
 }
 

@@ -3,11 +3,12 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { closePartitions } from "../open-partitions.ts";
+import { closePartitions, openPartition } from "../open-partitions.ts";
 import type { ShellHost } from "../partition.ts";
 import { createWindow, type WindowHost } from "../window.ts";
 import type { MessageBox } from "./dialogs.ts";
 import { askIn } from "./window-box.ts";
+import { tieWindow } from "./x-window.ts";
 
 const SIZE = { width: 520, height: 340 };
 
@@ -17,8 +18,16 @@ const open = new Set<ShellHost>();
 export async function showOwnBox(box: MessageBox, app: ShellHost): Promise<number> {
   const userData = await mkdtemp(join(tmpdir(), "message-box-"));
   const { appName, headless } = app;
-  const switchesFor = (partition: string) => app.switchesFor(partition);
-  const host = { userData, appName, headless, switchesFor, windowOpened() {} };
+  const processOf = (owner: ShellHost) => openPartition("app", owner).processId;
+  const host = {
+    ...{ userData, appName, headless },
+    switchesFor: (partition: string) =>
+      new Map([...app.switchesFor(partition), ["window-size", `${SIZE.width},${SIZE.height}`]]),
+    windowOpened() {
+      const box = processOf(host);
+      if (box !== undefined) void tieWindow(box, () => processOf(app));
+    },
+  };
   open.add(host);
   try {
     return await askInWindow(box, host);

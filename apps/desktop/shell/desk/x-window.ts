@@ -6,8 +6,8 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 
-/** A dialog that shows up later stays loose. */
-const LIMIT_MS = 10_000;
+/** On a busy computer both windows take their time. What shows up later stays loose. */
+const LIMIT_MS = 120_000;
 const LOOK_AGAIN_MS = 50;
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 
@@ -19,7 +19,11 @@ const WINDOW = 33;
 const WM_TRANSIENT_FOR = 68;
 
 /** Both are processes. Where it can't be done, the dialog is there all the same. */
-export async function tieWindow(dialog: number, owner: number, env = process.env): Promise<void> {
+export async function tieWindow(
+  dialog: number,
+  owner: () => number | undefined,
+  env = process.env,
+): Promise<void> {
   const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
   if (display === undefined) return;
   const socket = connect(`/tmp/.X11-unix/X${display}`);
@@ -28,16 +32,24 @@ export async function tieWindow(dialog: number, owner: number, env = process.env
   try {
     await withDeadline(LIMIT_MS, async (signal) => {
       const windowOf = await searcher(socket, await cookieOf(display, env));
-      const parent = await windowOf(owner);
-      let child: number | undefined;
-      while (parent !== undefined && child === undefined) {
-        child = await windowOf(dialog);
+      for (;;) {
+        const child = await windowOf(dialog);
+        const parent = await windowOf(owner());
+        if (child !== undefined && parent !== undefined) return socket.end(changeOwner(child, parent));
+        if (!isRunning(dialog)) return socket.end();
         await sleep(LOOK_AGAIN_MS, signal);
       }
-      if (parent !== undefined && child !== undefined) socket.end(changeOwner(child, parent));
     });
   } catch {
     socket.destroy();
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
   }
 }
 
@@ -45,7 +57,7 @@ export async function tieWindow(dialog: number, owner: number, env = process.env
 async function searcher(
   socket: Socket,
   cookie: Buffer,
-): Promise<(pid: number) => Promise<number | undefined>> {
+): Promise<(pid: number | undefined) => Promise<number | undefined>> {
   const read = reader(socket);
   socket.write(greeting(cookie));
   const head = await read(8);
@@ -67,6 +79,7 @@ async function searcher(
   const stacking = await atom("_NET_CLIENT_LIST_STACKING");
   const process = await atom("_NET_WM_PID");
   return async (pid) => {
+    if (pid === undefined) return undefined;
     for (const window of (await numbers(root, stacking)).reverse())
       if ((await numbers(window, process))[0] === pid) return window;
     return undefined;

@@ -91,7 +91,8 @@ function openSandbox(origin = "https://server.example") {
       parent: { postMessage: (data: Message, _to: string, ports: Port[]) => fromApp(data, { ports }) },
     });
     const [, bootstrap = ""] = /<script>(.*)<\/script>/s.exec(frames.at(-1)?.srcdoc ?? "") ?? [];
-    runInNewContext(bootstrap, {
+    runInNewContext(`${bootstrap}; app.canCall = typeof RTCPeerConnection !== "undefined";`, {
+      ...{ app, RTCPeerConnection: class {} },
       ...{ window: app, document: { hasFocus: () => clock.hasFocus }, performance },
       ...{ EventTarget: Target, MessagePort: Port, MessageChannel: Channel, MessageEvent: PortEvent },
     });
@@ -104,6 +105,10 @@ const calls = (toHost: Message[]) =>
   toHost.flatMap(({ method, params }) =>
     method === CALL.method ? params._meta["tidewell/userInteraction"] : [],
   );
+
+test("an App finds no way to call others, which no content policy closes", () => {
+  expect(openSandbox().deliver()).toMatchObject({ canCall: false });
+});
 
 test("only the host page delivers an App, and only the App speaks for itself", () => {
   const { toHost, fromHost, fromApp, deliver } = openSandbox();

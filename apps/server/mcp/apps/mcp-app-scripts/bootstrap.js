@@ -3,6 +3,10 @@
 // taken now. The sandbox page hands over the function's text: it must not use anything outside itself.
 function interactionBootstrap() {
   "use strict";
+  // They reach any host, past every content policy. What the window itself takes away may come a moment too late.
+  delete globalThis.RTCPeerConnection;
+  delete globalThis.webkitRTCPeerConnection;
+
   const CLICK_LIFE_MS = 1500;
   // Calls the function with its first argument as the receiver, and looks up nothing when it is called.
   const detached = Function.prototype.bind.bind(Function.prototype.call);
