@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
 import { delimiter, dirname, join, relative } from "node:path";
@@ -90,6 +90,12 @@ describe("a started engine", () => {
     await Promise.all([engine.close(), engine.close()]);
     expect(engine.isAlive()).toBe(false);
     expect(await home.log<ReceivedSignal>("signals")).toMatchObject([{ signal: "SIGTERM" }]);
+  });
+
+  it("keeps conversations in a folder that is closed to other users", async () => {
+    const data = await temporaryFolder();
+    await start([], { env: { XDG_DATA_HOME: data } });
+    expect((await stat(join(data, "opencode"))).mode & 0o777).toBe(0o700);
   });
 
   it("waits for no lock that an ended engine has left, and leaves none", async () => {

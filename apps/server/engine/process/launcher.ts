@@ -2,6 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { delimiter, resolve } from "node:path";
 import { serverUrl } from "@tidewell/base/http-url.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { opencodeDataDirs } from "@tidewell/paths";
 import { EngineProcess } from "./engine-process.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { findFreePort } from "./free-port.ts";
@@ -130,6 +132,7 @@ async function startManagedOpencodeServer(
   const env = withoutServerSecrets({ ...inherited, ...added });
   const authHeader = buildEngineAuthProbeHeader(username, password);
   await removeLeftLocks(env);
+  await closeDataToOthers(env);
   const engine = new EngineProcess({
     command,
     args,
@@ -152,6 +155,13 @@ async function startManagedOpencodeServer(
   };
   let closing: Promise<void> | undefined;
   return { url, username, password, pid, execution, isAlive, exited, close: () => (closing ??= end()) };
+}
+
+/** It holds all conversations, and the engine itself would make it readable for every user of this computer. */
+async function closeDataToOthers(env: NodeJS.ProcessEnv): Promise<void> {
+  const [folder] = opencodeDataDirs({ env, homeDir: env.HOME || undefined });
+  // Where it can't be made, the engine says why.
+  if (folder) await ensureDir(folder, 0o700).catch(() => {});
 }
 
 /** A search path among the person's variables comes first, not alone: the engine itself might not be found. */
