@@ -7,6 +7,7 @@ import { testConfig } from "../apps/server/platform/model/config.fixture.ts";
 import { byHand } from "../apps/server/platform/store/store.fixture.ts";
 import { createRoutes } from "../apps/server/routes/index.ts";
 import { createServices } from "../apps/server/services.ts";
+import { narrowerRules } from "../apps/server/workspace/permissions/narrower-rules.ts";
 import { startTestServer, type TestServer, temporaryFolder } from "./support/server.ts";
 
 /** Reads in all but name, and what keeps nothing: they are open on a read-only server. */
@@ -38,11 +39,15 @@ const entry = { type: "remote", url: "https://mcp.example" };
 
 const plugin = (id: string) => ({ resolved: { plugin: { id, name: id }, memberships: [] } });
 
+const permission = { bash: "allow" };
+const [rule] = narrowerRules({ permission });
+
 const ASKED: [string, string, unknown?][] = [
   ["DELETE", `inbox/${Buffer.from("known").toString("base64url")}`],
   ["PATCH", "config", { opencode: { provider: { acme: {} } }, tidewell: { reload: 1 } }],
   ["POST", "opencode-config", { content: "{}" }],
   ["PUT", "permissions/mode", { mode: "approve" }],
+  ["DELETE", `permissions/rules/${rule?.id}`],
   ["PUT", "authorized-folders", { folders: ["/shared"] }],
   ["POST", "plugins", { spec: "other" }],
   ["DELETE", "plugins/known"],
@@ -83,7 +88,7 @@ function matches(patterns: RegExp[], path: string): boolean {
 async function startFilledServer(options: Parameters<typeof startTestServer>[0]): Promise<TestServer> {
   const configPath = join(await temporaryFolder(), "server.json");
   const { call, folder, id, stop } = await startTestServer({ configPath });
-  await writeFile(join(folder, "opencode.jsonc"), '{ "model": "a/b" }\n');
+  await writeFile(join(folder, "opencode.jsonc"), JSON.stringify({ model: "a/b", permission }));
   await mkdir(join(folder, ".opencode/tidewell/inbox"), { recursive: true });
   await writeFile(join(folder, ".opencode/tidewell/inbox/known"), "A file");
   const bodies = {

@@ -132,6 +132,37 @@ test("a run mode never changes under a running task, nor for a viewer", async ()
   expect(await readFile(file, "utf8")).toBe(before);
 });
 
+test("rules that win over the mode are listed and removed one by one", async () => {
+  const { call, engine, file, path } = await startWithEngine();
+  await writeFile(
+    file,
+    `{ // mine
+  "permission": { "*": "ask", "bash": { "git *": "allow", "rm *": "deny" }, "external_directory": { "/a/*": "allow" } },
+  "agent": { "build": { "permission": "allow" } }
+}`,
+  );
+  const list = async () => (await call("GET", `${path}/rules`)).body.items;
+  const [git, rm, build] = await list();
+  expect([git, rm, build]).toMatchObject([
+    { permission: "bash", pattern: "git *", action: "allow" },
+    { permission: "bash", pattern: "rm *", action: "deny" },
+    { agent: "build", permission: "*", pattern: "*", action: "allow" },
+  ]);
+  for (const { id } of [git, build]) {
+    expect((await call("DELETE", `${path}/rules/${id}`)).body).toMatchObject({ refreshPending: false });
+  }
+  expect(await list()).toEqual([rm]);
+  expect(engine.seen("/instance/dispose")).toHaveLength(2);
+  expect(await readFile(file, "utf8")).toMatch(
+    /^\{ \/\/ mine\n {2}"permission": \{ "\*": "ask", "bash": \{.*"rm \*": "deny" \}/,
+  );
+
+  // What it says now is not what the person has seen.
+  await writeFile(file, '{ "permission": { "bash": { "rm *": "ask" } } }');
+  expect((await call("DELETE", `${path}/rules/${rm.id}`)).status).toBe(404);
+  expect(await list()).toHaveLength(1);
+});
+
 test("shows the rules that the engine goes by, and where they come from", async () => {
   const { answers, call, file, path } = await startWithEngine();
   const rules = [

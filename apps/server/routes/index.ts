@@ -24,6 +24,7 @@ import { registerFileRoutes } from "./files.ts";
 import { registerManagedPolicyRoutes } from "./managed-policy.ts";
 import { registerMcpRoutes } from "./mcp.ts";
 import { registerMcpAppRoutes } from "./mcp-apps.ts";
+import { registerNarrowerRuleRoutes } from "./narrower-rules.ts";
 import { registerOperationRoutes } from "./operations.ts";
 import { registerPluginRoutes } from "./plugins.ts";
 import { registerProviderSyncRoutes } from "./provider-sync.ts";
@@ -65,6 +66,7 @@ const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerSessionCheckRoute,
   registerRuntimeProviderRoutes,
   registerRunModeRoutes,
+  registerNarrowerRuleRoutes,
   registerEffectivePermissionRoutes,
   registerAuthorizedFolderRoutes,
   registerEngineV2Routes,

@@ -30,7 +30,7 @@ const LIMITS = [
   'A command can do all that you can, also outside the folder. A line that only redirects, such as "> notes.md", empties that file without a question.',
   "In plan mode the agent has no tools to change files, but it can run commands.",
   '"Always allow" holds for all conversations of the workspace.',
-  "Narrower rules in the engine's settings come before the choice.",
+  "An agent whose file has rules of its own goes by those.",
 ];
 
 const SUBJECTS = new Map([
@@ -82,6 +82,7 @@ function Permissions({ needs: { server }, base }: EntryProps) {
           )}
         </Read>
       </Group>
+      <NarrowerRules server={server} base={base} done={rules.reload} />
       <Group title="What no choice covers">
         <ul class="limits">
           {LIMITS.map((limit) => (
@@ -153,6 +154,58 @@ function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
             </fieldset>
           );
         }}
+      </Read>
+      <Problem of={task} server={server} />
+    </Group>
+  );
+}
+
+const PERMISSIONS = new Map([
+  ["*", "Everything"],
+  ["bash", "Run commands"],
+  ["edit", "Change files"],
+  ["read", "Read files"],
+  ["webfetch", "Read web pages"],
+  ["external_directory", "Work outside the folder"],
+]);
+
+/** A folder's settings may have brought them, and they outlast every change of the choice. */
+function NarrowerRules({ server, base, done }: Props & { done: () => Promise<void> }) {
+  const path = `${base}/permissions/rules`;
+  const read = async () => list(record(await server.read(path)).items).map(record);
+  const state = useAnswer(read);
+  useWatch(state.reload, false);
+  const task = useTask();
+  const remove = (id: string) =>
+    task.run(async () => {
+      await server.change("DELETE", `${path}/${id}`);
+      await Promise.all([state.reload(), done()]);
+    });
+  if (!state.value?.length && task.failure === undefined) return null;
+  return (
+    <Group title="Rules of their own" hint="These come before the choice above. Without them it decides.">
+      <Read answer={state} server={server}>
+        {(rules) => (
+          <Items empty="None.">
+            {rules.map(({ id, agent, permission, pattern, action }) => (
+              <Item
+                key={text(id)}
+                name={PERMISSIONS.get(text(permission)) ?? text(permission)}
+                detail={[pattern === "*" ? "" : text(pattern), agent ? `Agent ${text(agent)}` : ""]
+                  .filter(Boolean)
+                  .join(" · ")}
+                state={ACTIONS.get(text(action))}
+              >
+                <Confirm
+                  label="Remove"
+                  sure="Remove it"
+                  isDisabled={task.isBusy}
+                  act={() => void remove(text(id))}
+                />
+              </Item>
+            ))}
+          </Items>
+        )}
       </Read>
       <Problem of={task} server={server} />
     </Group>

@@ -1,0 +1,61 @@
+// Lists the rules that win over a workspace's run mode, and takes them away one by one.
+import { globalEngineConfigEnabled } from "@tidewell/paths";
+import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
+import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
+import { jsonResponse } from "../platform/http/http.ts";
+import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
+import { tellRunMode } from "../workspace/permissions/decided-run-modes.ts";
+import {
+  narrowerRules,
+  removeNarrowerRule,
+  requireNarrowerRule,
+} from "../workspace/permissions/narrower-rules.ts";
+import { readWorkspaceRunMode } from "../workspace/permissions/run-mode.ts";
+import { readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { opencodeConfigPath } from "../workspace/records/files.ts";
+import { clientWrite } from "./client-write.ts";
+import type { AddRoute } from "./route.ts";
+import { confirmRunMode, refreshLater, unconfirmedFiles } from "./run-mode-refresh.ts";
+import type { ServerServices } from "./services.ts";
+
+export function registerNarrowerRuleRoutes(
+  route: AddRoute,
+  services: Pick<ServerServices, "engineMcpState">,
+): void {
+  route("GET /workspace/:id/permissions/rules", async ({ workspace }) => {
+    const path = opencodeConfigPath(workspace.path);
+    return jsonResponse({ path, items: narrowerRules(await readOpencodeConfig(path)) });
+  });
+
+  route("DELETE /workspace/:id/permissions/rules/:ruleId", async (context) => {
+    const { config, workspace, params } = context;
+    const path = opencodeConfigPath(workspace.path);
+    const { keyPath, action } = requireNarrowerRule(await readOpencodeConfig(path), params.ruleId);
+    await requireWorkspaceRunModeIdle(config, workspace);
+    return clientWrite(context, {
+      action: "config.write",
+      target: path,
+      ask: {
+        summary: "Remove a permission rule, so that the general choice decides",
+        details: `${keyPath.join(" › ")}: ${action}${globalEngineConfigEnabled() ? ", in all workspaces" : ""}`,
+      },
+      async act() {
+        await withEngineDirectoryFence(config, workspace, async () => {
+          await requireWorkspaceRunModeIdle(config, workspace);
+          await tellRunMode(config, path, (await readWorkspaceRunMode(workspace.path)).mode);
+          await removeNarrowerRule(path, params.ruleId);
+        });
+        unconfirmedFiles(config).add(path);
+        return {
+          summary: "Removed a permission rule",
+          reload: { reason: "config", trigger: buildConfigTrigger(path) },
+          async answer() {
+            const isPending = (await confirmRunMode(config, workspace, services, path)) === "deferred";
+            if (isPending) void refreshLater(config, workspace, services, path);
+            return { items: narrowerRules(await readOpencodeConfig(path)), refreshPending: isPending };
+          },
+        };
+      },
+    });
+  });
+}
