@@ -183,7 +183,10 @@ function NarrowerRules({ server, base, done }: Props & { done: () => Promise<voi
     });
   if (!state.value?.length && task.failure === undefined) return null;
   return (
-    <Group title="Rules of their own" hint="These come before the choice above. Without them it decides.">
+    <Group
+      title="Exceptions"
+      hint="These rules come before the choice, whatever it is. A folder that you opened may have brought them."
+    >
       <Read answer={state} server={server}>
         {(rules) => (
           <Items empty="None.">
