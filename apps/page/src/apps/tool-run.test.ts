@@ -6,7 +6,7 @@ test.each([
   ["[1]", {}],
   ["Three", {}],
 ])("an App gets the answer %s as its server gave it", (output, structured) => {
-  expect(runOf({ input: '{"a":1}', output })).toEqual({
+  expect(runOf({ input: { a: 1 }, output })).toEqual({
     input: { a: 1 },
     result: { content: [{ type: "text", text: output }], ...structured },
   });

@@ -1,6 +1,6 @@
 // What an App hears of the tool that shows it.
 import type { ToolPart } from "../server/shapes.ts";
-import { isRecord, record } from "../server/values.ts";
+import { isRecord } from "../server/values.ts";
 import type { ToolRun } from "./app-frame.tsx";
 
 /**
@@ -12,7 +12,7 @@ export function runOf({ input, output, forApp }: Pick<ToolPart, "input" | "outpu
   const structuredContent = parse(output);
   const content = [{ type: "text", text: output }];
   return {
-    input: record(parse(input)),
+    input,
     result: { content, ...(isRecord(structuredContent) && { structuredContent }) },
   };
 }

@@ -91,7 +91,7 @@ function isSame(before: Part, after: Part): boolean {
   return (
     after.kind === "tool" &&
     before.status === after.status &&
-    before.input === after.input &&
+    JSON.stringify(before.input) === JSON.stringify(after.input) &&
     before.output === after.output &&
     before.tool === after.tool
   );

@@ -1,6 +1,7 @@
 // Reads a message of the engine. Much of what a person must be told has no word there, and is found by its signs here.
+import { readChanges } from "./read-request.ts";
 import type { Failure, Message, Part, ToolPart } from "./shapes.ts";
-import { isRecord, type JsonRecord, list, number, record, text } from "./values.ts";
+import { isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export const STOPPED = "MessageAbortedError";
 export const TOO_LONG = "MessageOutputLengthError";
@@ -64,19 +65,19 @@ export function isGrowing({ time, text: written }: JsonRecord): boolean {
   return written === "" && isRecord(time) && !number(time.end);
 }
 
-const FILES = ["filePath", "path"];
-const SUBJECTS = ["description", ...FILES, "command", "pattern", "query", "url"];
-
 function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
   const input = record(state.input);
-  const { mcpApp } = record(state.metadata);
+  const metadata = record(state.metadata);
+  const { mcpApp } = metadata;
+  // For the model, the engine numbers a file's lines and says where it ends.
+  const { text: content, entries } = record(metadata.display);
+  const shown = text(content) || texts(entries).join("\n");
   return {
     ...{ kind: "tool", id, tool },
     status: readStatus(tool, state),
-    subject: findSubject(input),
-    file: FILES.map((name) => text(input[name])).find(Boolean),
-    input: print(JSON.stringify(input, null, 2)),
-    output: print(text(state.error) || text(state.output)),
+    input: record(shorten(input)),
+    output: print(text(state.error) || shown || text(state.output)),
+    changes: state.status === "completed" ? readChanges(metadata) : [],
     ...(isRecord(mcpApp) && { forApp: { input, result: mcpApp.result } }),
   };
 }
@@ -85,18 +86,21 @@ function readStatus(tool: string, { status, error, metadata }: JsonRecord): Tool
   // Only its words tell the person's no from a failure.
   if (status === "error") return /^The user (rejected|dismissed) /.test(text(error)) ? "refused" : "error";
   if (status !== "completed") return status === "running" ? status : "pending";
+  if (tool === "invalid") return "error";
   // A command is "completed" however it has ended; one that was stopped has `null` here.
   const { exit = 0 } = record(metadata);
   return tool === "bash" && exit !== 0 ? "error" : status;
 }
 
-function findSubject(input: JsonRecord): string {
-  const named = SUBJECTS.map((name) => text(input[name])).find(Boolean);
-  return named ?? text(Object.values(input).find((value) => typeof value === "string"));
-}
-
 /** Nobody reads more in a step, and a page can't hold thousands of such texts. */
 const MAX_PRINTED = 20_000;
+
+function shorten(value: unknown): unknown {
+  if (typeof value === "string") return print(value);
+  if (Array.isArray(value)) return value.map(shorten);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, shorten(inner)]));
+}
 
 function print(whole: string): string {
   if (whole.length <= MAX_PRINTED) return whole;

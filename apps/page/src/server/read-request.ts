@@ -63,7 +63,8 @@ function wholePath(root: string, path: string): string {
   return !root || path === "*" || path.startsWith("/") ? path : `${root.replace(/\/$/, "")}/${path}`;
 }
 
-function readChanges({ files, filepath, diff }: JsonRecord): FileChange[] {
+/** From what the engine tells of an edit, before and after it. */
+export function readChanges({ files, filepath, diff }: JsonRecord): FileChange[] {
   const ofPatch = list(files).map((file) => {
     const { filePath, type, movePath, patch } = record(file);
     return {

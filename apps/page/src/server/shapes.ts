@@ -70,12 +70,11 @@ export interface ToolPart {
   id: string;
   tool: string;
   status: "pending" | "running" | "completed" | "error" | "refused";
-  /** The one value that says best what it is about: a file, a command. */
-  subject: string;
-  /** The file that it works on. */
-  file?: string;
-  input: string;
+  /** The arguments; long texts have lost their end. */
+  input: Readonly<Record<string, unknown>>;
   output: string;
+  /** What it has done to files, as far as the engine tells. */
+  changes: readonly FileChange[];
   /** Of a tool that shows an App: all that it was given and has answered. No `result` where that was too large. */
   forApp?: { input: unknown; result: unknown };
 }

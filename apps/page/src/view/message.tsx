@@ -5,10 +5,10 @@ import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { failureText, INTERRUPTED } from "../model/failure-words.ts";
 import { STOPPED } from "../server/read-message.ts";
-import type { Failure, Message, Part } from "../server/shapes.ts";
+import type { Failure, Message, Part, ToolPart } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
 import { LongText } from "./long-text.tsx";
-import { ToolStep } from "./tool-step.tsx";
+import { ReadSteps, ToolStep } from "./tool-step.tsx";
 
 const SUMMING_UP = "The conversation has become long. The agent sums it up, to make room.";
 const SUMMED_UP = "From here on the agent works with a summary of what stands above.";
@@ -33,9 +33,13 @@ export function MessageView({ message, isOver }: Props) {
   if (parts.length === 0 && !failure) return null;
   return (
     <article class="answer" aria-label="The agent">
-      {parts.map((part) => (
-        <PartView key={part.id} part={part} isCut={isAtWork(part) && (isOver || !isUnfinished)} />
-      ))}
+      {withReadsTogether(parts).map((part) =>
+        Array.isArray(part) ? (
+          <ReadSteps key={part[0]?.id} parts={part} />
+        ) : (
+          <PartView key={part.id} part={part} isCut={isAtWork(part) && (isOver || !isUnfinished)} />
+        ),
+      )}
       {failure && <FailureView failure={failure} />}
     </article>
   );
@@ -72,6 +76,17 @@ function PartView({ part, isCut }: { part: Part; isCut: boolean }) {
       </>
     );
   }, [part, isCut]);
+}
+
+function withReadsTogether(parts: readonly Part[]): (Part | ToolPart[])[] {
+  const together: (Part | ToolPart[])[] = [];
+  for (const part of parts) {
+    const last = together.at(-1);
+    const isRead = part.kind === "tool" && part.tool === "read" && part.status === "completed";
+    if (isRead && Array.isArray(last)) last.push(part);
+    else together.push(isRead ? [part] : part);
+  }
+  return together.map((one) => (Array.isArray(one) && one.length === 1 && one[0] ? one[0] : one));
 }
 
 function isAtWork(part: Part): boolean {

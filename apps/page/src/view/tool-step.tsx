@@ -1,8 +1,10 @@
-// A step of the agent's work: one line that opens to what went in and what came out.
+// A step of the agent's work: one line that opens to what it has worked on.
 import { useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
 import { fileMark } from "../files/file-marks.ts";
 import type { ToolPart } from "../server/shapes.ts";
+import { StepDetails } from "./step-details.tsx";
+import { describeStep } from "./step-words.ts";
 
 const STATES: Record<ToolPart["status"], string> = {
   pending: "waiting",
@@ -12,29 +14,52 @@ const STATES: Record<ToolPart["status"], string> = {
   refused: "not allowed",
 };
 
+/** Several files that were read one after another. */
+export function ReadSteps({ parts }: { parts: readonly ToolPart[] }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div class="step step-completed">
+      <div class="step-line">
+        <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <StepMark status="completed" />
+          <span class="step-deed">{`Looked at ${parts.length} files`}</span>
+          <span class="unseen">{STATES.completed}</span>
+        </button>
+        <Icon name="right" />
+      </div>
+      {isOpen && (
+        <div class="step-details">
+          {parts.map((part) => (
+            <ToolStep key={part.id} part={part} isCut={false} />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
 /** `isCut`: it has no end, and nobody is at it any more. */
 export function ToolStep({ part, isCut }: { part: ToolPart; isCut: boolean }) {
   const [isOpen, setOpen] = useState(false);
-  const { tool, subject, file, input, output } = part;
   const status = isCut ? "error" : part.status;
+  const { deed, subject, isCode, file } = describeStep({ ...part, status });
   return (
     <div class={`step step-${status}`}>
       {/* The button fills the line; the name of a file lies above it and opens the file's own menu. */}
       <div class="step-line">
         <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           <StepMark status={status} />
-          <span class="step-tool">{tool}</span>
+          <span class="step-deed">{deed}</span>
           <span class="unseen">{STATES[status]}</span>
         </button>
-        <span class="step-subject" {...fileMark(file)}>
+        <span class={isCode ? "step-subject code" : "step-subject"} dir="auto" {...fileMark(file)}>
           {subject}
         </span>
         <Icon name="right" />
       </div>
       {isOpen && (
         <div class="step-details">
-          {input && <pre>{input}</pre>}
-          {output && <pre>{output}</pre>}
+          <StepDetails part={part} />
         </div>
       )}
     </div>

@@ -63,6 +63,10 @@ export function Transcript({ state, workbench }: Props) {
     lastTop.current = scrollTop;
     setAway(!isFollowing.current);
   };
+  /** Whoever opens a step wants to read it, not to be taken to the end that it has moved away. */
+  const stayAtOpened = ({ target }: MouseEvent) => {
+    if (target instanceof Element && target.closest("[aria-expanded]")) isFollowing.current = false;
+  };
   const goBack = () => {
     if (!scroller.current) return;
     isFollowing.current = false;
@@ -87,7 +91,7 @@ export function Transcript({ state, workbench }: Props) {
   const isStandingStill = answer !== undefined && answer.id === state.standstill && !busy.has(conversationId);
   return (
     <div class="transcript" ref={scroller} onScroll={noteScroll} data-session-surface-id={conversationId}>
-      <section class="column" ref={content} aria-label="Conversation">
+      <section class="column" ref={content} aria-label="Conversation" onClickCapture={stayAtOpened}>
         {(isCut || hasEarlier) && (
           <button type="button" class="earlier" onClick={goBack}>
             Show earlier messages

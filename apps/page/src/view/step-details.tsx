@@ -1,0 +1,100 @@
+// What a step of the agent has worked on and what came out, as a person would look at it: the letter, the command with
+// its output, the lines that have changed.
+import { Diff } from "../cards/diff.tsx";
+import type { ToolPart } from "../server/shapes.ts";
+import { isRecord, type JsonRecord, list, record, text } from "../server/values.ts";
+import { AgentText } from "./agent-text.tsx";
+
+const MARKS = new Map([
+  ["completed", "✓"],
+  ["in_progress", "→"],
+  ["cancelled", "×"],
+]);
+
+export function StepDetails({ part }: { part: ToolPart }) {
+  const { tool, input, output, changes, status } = part;
+  const isFailed = status === "error" || status === "refused";
+  if (tool === "todowrite" && !isFailed) return <Plan items={list(input.todos).map(record)} />;
+  if (changes.some(({ diff }) => diff)) return <Diff changes={changes} />;
+  switch (tool) {
+    case "write":
+      return (
+        <>
+          <Written name={text(input.filePath)} content={text(input.content)} />
+          {isFailed && <Output text={output} />}
+        </>
+      );
+    case "bash":
+      return (
+        <>
+          <Output text={text(input.command)} />
+          <Output text={output || (status === "completed" ? "It wrote nothing." : "")} />
+        </>
+      );
+    case "read":
+    case "glob":
+    case "grep":
+    case "list":
+    case "invalid":
+      return <Output text={output} />;
+    default:
+      return (
+        <>
+          <Values of={input} />
+          <Answer output={output} />
+        </>
+      );
+  }
+}
+
+function Written({ name, content }: { name: string; content: string }) {
+  if (!/\.(md|markdown)$/i.test(name)) return <Output text={content} />;
+  return (
+    <div class="step-text">
+      <AgentText text={content} />
+    </div>
+  );
+}
+
+function Output({ text }: { text: string }) {
+  return text.trim() ? <pre>{text}</pre> : null;
+}
+
+function Plan({ items }: { items: JsonRecord[] }) {
+  return (
+    <ul class="step-plan">
+      {items.map(({ content, status }, index) => (
+        <li key={index} class={status === "completed" ? "quiet-text" : undefined}>
+          <span aria-hidden="true">{MARKS.get(text(status)) ?? "○"}</span> {text(content)}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** Many tools answer with JSON. */
+function Answer({ output }: { output: string }) {
+  if (!output.startsWith("{")) return <Output text={output} />;
+  try {
+    const value: unknown = JSON.parse(output);
+    if (isRecord(value)) return <Values of={value} />;
+  } catch {
+    // It was cut, or only looks like that.
+  }
+  return <Output text={output} />;
+}
+
+function Values({ of: values }: { of: JsonRecord }) {
+  const rows = Object.entries(values).filter(([, value]) => value !== undefined && value !== "");
+  if (rows.length === 0) return null;
+  return (
+    <dl class="step-values">
+      {rows.map(([name, value]) => (
+        <div key={name}>
+          <dt>{name}</dt>
+          <dd dir="auto">{typeof value === "string" ? value : JSON.stringify(value, null, 1)}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import { readMessage } from "../server/read-message.ts";
+import type { ToolPart } from "../server/shapes.ts";
+import { describeStep } from "./step-words.ts";
+
+/** As the engine tells of a step. */
+function step(tool: string, state: object): ToolPart {
+  const parts = [{ id: "p", type: "tool", tool, state: { status: "completed", ...state } }];
+  const [message] = readMessage({ info: { id: "m", role: "assistant" }, parts });
+  const [part] = message?.parts ?? [];
+  if (part?.kind !== "tool") throw new Error("There is no step");
+  return part;
+}
+
+it.each<[string, object, string]>([
+  ["write", { input: { filePath: "/home/a/letter.md", content: "Dear" } }, "Wrote letter.md"],
+  ["write", { status: "running", input: { filePath: "letter.md" } }, "Writing letter.md"],
+  ["edit", { status: "error", error: "Not found", input: { filePath: "a.md" } }, "Couldn't change a.md"],
+  [
+    "edit",
+    { status: "error", error: "The user rejected permission", input: { filePath: "a.md" } },
+    "Wasn't allowed to change a.md",
+  ],
+  [
+    "apply_patch",
+    { input: { patchText: "…" }, metadata: { files: [{ filePath: "/a.md" }, { filePath: "/b.md" }] } },
+    "Changed 2 files",
+  ],
+  ["bash", { input: { command: "ls", description: "List files" } }, "Ran a command List files"],
+  ["bash", { input: { command: "ls" }, metadata: { exit: 2 } }, "A command failed ls"],
+  ["grep", { input: { pattern: "rent", path: "/home/a" } }, "Searched in files rent"],
+  ["todowrite", { input: { todos: [{ content: "x" }, { content: "y" }] } }, "Planned the work 2 steps"],
+  ["invalid", { input: { tool: "law_search", error: "…" } }, "Wanted a tool that isn't there law_search"],
+  ["law_search", { input: { limit: 3, question: "Rent?" } }, "law_search Rent?"],
+])("tells of %s with %j in plain words", (tool, state, words) => {
+  const { deed, subject } = describeStep(step(tool, state));
+  expect(`${deed} ${subject}`).toBe(words);
+});

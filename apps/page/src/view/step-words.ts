@@ -1,0 +1,89 @@
+// What the agent has done in a step, in words for people.
+import type { ToolPart } from "../server/shapes.ts";
+import { list, text } from "../server/values.ts";
+
+export interface StepWords {
+  deed: string;
+  /** What it was about, in a few words. */
+  subject: string;
+  /** The subject is a command or a pattern. */
+  isCode?: true;
+  /** The file that it worked on, as the agent has named it. */
+  file?: string;
+}
+
+/** While it is done, once it is done, and what could not be done. */
+type Deed = readonly [doing: string, done: string, deed: string];
+
+const WRITE: Deed = ["Writing", "Wrote", "write"];
+const CHANGE: Deed = ["Changing", "Changed", "change"];
+const LOOK_FOR: Deed = ["Looking for files", "Looked for files", "look for files"];
+
+const DEEDS = new Map<string, Deed>([
+  ["read", ["Reading", "Read", "read"]],
+  ["write", WRITE],
+  ["edit", CHANGE],
+  ["multiedit", CHANGE],
+  ["apply_patch", CHANGE],
+  ["bash", ["Running a command", "Ran a command", "run a command"]],
+  ["glob", LOOK_FOR],
+  ["list", LOOK_FOR],
+  ["grep", ["Searching in files", "Searched in files", "search in files"]],
+  ["webfetch", ["Reading a web page", "Read a web page", "read a web page"]],
+  ["websearch", ["Searching the web", "Searched the web", "search the web"]],
+  ["todowrite", ["Planning the work", "Planned the work", "plan the work"]],
+  ["task", ["Has a part done", "Had a part done", "have a part done"]],
+  ["skill", ["Reading the skill", "Read the skill", "read the skill"]],
+  ["question", ["Asking you", "Asked you", "ask you"]],
+  ["tidewell_pdf_pages", ["Looking at pages", "Looked at pages", "look at pages"]],
+  ["tidewell_docs_search", ["Reading the manual", "Read the manual", "read the manual"]],
+  ["tidewell_browser_tabs", ["Looking at the tabs", "Looked at the tabs", "look at the tabs"]],
+  ["tidewell_browser_open", ["Opening a page", "Opened a page", "open a page"]],
+  ["tidewell_browser_navigate", ["Going to a page", "Went to a page", "go to a page"]],
+  ["tidewell_browser_observe", ["Looking at the page", "Looked at the page", "look at the page"]],
+  ["tidewell_browser_click", ["Clicking on the page", "Clicked on the page", "click on the page"]],
+  ["tidewell_browser_type", ["Filling in a field", "Filled in a field", "fill in a field"]],
+  ["tidewell_browser_press", ["Pressing a key", "Pressed a key", "press a key"]],
+  ["tidewell_browser_close", ["Closing a tab", "Closed a tab", "close a tab"]],
+  ["tidewell_browser_site_tools", ["Looking at the page", "Looked at the page", "look at the page"]],
+  ["tidewell_browser_site_tool", ["Using the page", "Used the page", "use the page"]],
+]);
+
+/** The argument that says best what a step is about. */
+const SUBJECTS = ["description", "command", "pattern", "query", "url", "name", "key", "text"];
+const CODE = new Set(["command", "pattern"]);
+
+export function describeStep({ tool, status, input, changes }: ToolPart): StepWords {
+  if (tool === "invalid") return { deed: "Wanted a tool that isn't there", subject: text(input.tool) };
+  const deed = deedOf(tool, status);
+  const file = text(input.filePath) || (changes.length === 1 ? changes[0]?.path : "") || text(input.path);
+  if (changes.length > 1) return { deed, subject: `${changes.length} files` };
+  if (tool === "todowrite") return { deed, subject: countOf(list(input.todos).length, "step") };
+  if (file && text(input.pattern) === "") return { deed, subject: nameOf(file), file };
+  const subject = SUBJECTS.find((name) => text(input[name]));
+  const first = text(Object.values(input).find((value) => typeof value === "string"));
+  return {
+    deed,
+    subject: subject ? text(input[subject]) : first,
+    ...(subject && CODE.has(subject) && { isCode: true }),
+  };
+}
+
+function deedOf(tool: string, status: ToolPart["status"]): string {
+  const known = DEEDS.get(tool);
+  // It has a name only among programs, but whoever has set it up knows it by that.
+  if (!known) return tool;
+  const [doing, done, deed] = known;
+  if (status === "completed") return done;
+  // It has run, and says by its end that something was wrong.
+  if (status === "error") return tool === "bash" ? "A command failed" : `Couldn't ${deed}`;
+  return status === "refused" ? `Wasn't allowed to ${deed}` : doing;
+}
+
+export function countOf(count: number, thing: string): string {
+  return count === 0 ? "" : `${count} ${thing}${count === 1 ? "" : "s"}`;
+}
+
+function nameOf(path: string): string {
+  return path.split(/[\\/]/).findLast(Boolean) ?? path;
+}
