@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { failureText } from "./failure-words.ts";
+import { failureText, helpFor } from "./failure-words.ts";
 
 it.each([
   [
@@ -20,4 +20,14 @@ it.each([
   ["MessageOutputLengthError", "", /in parts/],
 ])("%s: %s", (name, message, words) => {
   expect(failureText({ name, message })).toMatch(words);
+});
+
+it.each([
+  ["APIError", "402 Insufficient credits", "model"],
+  ["APIError", "fetch failed", "again"],
+  ["OddError", "", "again"],
+  ["SessionError", "ImageDecodeError", undefined],
+  ["MessageAbortedError", "", undefined],
+])("after %s %s the way on is %s", (name, message, help) => {
+  expect(helpFor({ name, message })).toBe(help);
 });

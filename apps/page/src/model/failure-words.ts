@@ -22,45 +22,79 @@ const UNREACHABLE =
 
 const CHOOSE = "choose another model below the message field";
 
-const SIGNS: readonly (readonly [signs: RegExp, words: string])[] = [
-  [/ModelNotFound|model not found/i, `This model is gone. Please ${CHOOSE}, and send the message again.`],
+/** "model": another model or key helps, "again": only time does, "other": the same message would fail again. */
+type Help = "model" | "again" | "other";
+
+const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = [
+  [/ModelNotFound|model not found/i, `This model is gone. Please ${CHOOSE}, then try again.`, "model"],
+  [
+    /\b402\b|payment required|insufficient.{0,3}(credit|balance|funds|quota)|credit balance|billing/i,
+    `The account with this model's provider is empty. Top it up on the provider's website, or ${CHOOSE}.`,
+    "model",
+  ],
   [
     /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key/i,
     `The provider of this model refuses its key. Renew it under "Models" in the settings, ask your organisation's administrator if it is theirs, or ${CHOOSE}.`,
+    "model",
   ],
   [
     /ContextOverflow|context.?(length|window)|(prompt|input) is too long/i,
     `This conversation has become too long for its model. Begin a new one and say what matters from here, or ${CHOOSE}.`,
+    "model",
   ],
   [
     OVERLOADED,
-    `The model's provider has too much to do just now. Wait a minute and send the message again, or ${CHOOSE}.`,
+    `The model's provider has too much to do just now. Wait a minute and try again, or ${CHOOSE}.`,
+    "again",
   ],
-  [/^\w+ ImageDecodeError/, "An attached picture can't be read. Take it off, and send the message again."],
-  [/^\w+ PlatformError: NotFound/, "An attached file is not there any more. Attach it anew."],
-  [/ENOSPC|no space left/i, "The disk is full. Make room, then send the message again."],
+  [
+    /^\w+ ImageDecodeError/,
+    "An attached picture can't be read. Take it off, and send the message again.",
+    "other",
+  ],
+  [/^\w+ PlatformError: NotFound/, "An attached file is not there any more. Attach it anew.", "other"],
+  [/ENOSPC|no space left/i, "The disk is full. Make room, then try again.", "again"],
   [
     /CERT_|self.signed certificate|unable to (?:verify|get local issuer)/i,
     "This computer doesn't trust the certificate of the model's provider. Ask whoever runs your network, or your organisation's administrator.",
+    "again",
   ],
   [
     UNREACHABLE,
-    `The model's provider can't be reached. Look whether this computer is online and send the message again, or ${CHOOSE}.`,
+    `The model's provider can't be reached. Look whether this computer is online and try again, or ${CHOOSE}.`,
+    "again",
   ],
   [
     /usage.?limit/i,
     `Your limit for this model is used up. Ask your organisation's administrator, or ${CHOOSE}.`,
+    "model",
   ],
 ];
 
-export function failureText({ name, message: withStack }: Failure): string {
-  const [message = ""] = withStack.split(/\n\s+at /, 1);
-  const known = NAMED.get(name) ?? SIGNS.find(([signs]) => signs.test(`${name} ${message}`))?.[1];
+/** What leads on from it; nothing where the person has to write anyway. */
+export function helpFor(failure: Failure): "model" | "again" | undefined {
+  if (NAMED.has(failure.name)) return undefined;
+  const help = signOf(failure)?.[2] ?? "again";
+  return help === "other" ? undefined : help;
+}
+
+export function failureText(failure: Failure): string {
+  const known = NAMED.get(failure.name) ?? signOf(failure)?.[1];
   if (known) return known;
-  const told = readable(message) || name;
+  const { name } = failure;
+  const told = readable(withoutStack(failure)) || name;
   // A word without a blank is a name for programs.
   if (/\s/.test(told)) return told;
   return `The agent could not answer${told && ` (${told})`}. Try again, or ${CHOOSE}.`;
+}
+
+function signOf(failure: Failure) {
+  const told = `${failure.name} ${withoutStack(failure)}`;
+  return SIGNS.find(([signs]) => signs.test(told));
+}
+
+function withoutStack({ message }: Failure): string {
+  return message.split(/\n\s+at /, 1)[0] ?? "";
 }
 
 export function retryText({ attempt, reason }: Retry): string {

@@ -1,11 +1,11 @@
 // Which model answers. A message names the one that the button shows: left to itself, the engine would take any.
 import type { EngineClient } from "../server/client.ts";
-import { type ModelOffer, PLACEHOLDER_PROVIDER, type Provider } from "../server/providers.ts";
+import { isReal, type ModelOffer, PLACEHOLDER_PROVIDER, type Provider } from "../server/providers.ts";
 import type { ModelChoice } from "../server/shapes.ts";
 import { list, record, text } from "../server/values.ts";
 import { LAST_MODEL, type Memory, modelOf } from "./memory.ts";
 import { isOfOrganisation } from "./provider-names.ts";
-import type { Store } from "./state.ts";
+import type { State, Store } from "./state.ts";
 
 /** A slow engine keeps no message back for longer. */
 const LOOK_LIMIT_MS = 2_000;
@@ -39,7 +39,11 @@ export class Models {
     const models = await engine()
       ?.models()
       .catch(() => undefined);
-    if (models && turn === this.#lastRead && workspaceId === store.get().workspaceId) store.set({ models });
+    if (models && turn === this.#lastRead && workspaceId === store.get().workspaceId) {
+      const { notice } = store.get();
+      const isAnswered = models.providers.length > 0 && notice?.text === NONE;
+      store.set({ models, ...(isAnswered && { notice: undefined }) });
+    }
     return models;
   }
 
@@ -90,6 +94,13 @@ export class Models {
     memory.keep(name, JSON.stringify([{ providerID, modelID }]));
     store.set({ changedDrafts: store.get().changedDrafts + 1 });
   }
+}
+
+/** Whoever has set up no model gets no answer, or one of the scripted model. */
+export function lacksModel({ models }: State): "none" | "scripted" | undefined {
+  if (!models) return undefined;
+  const [first] = models.providers;
+  return first ? (isReal(first) ? undefined : "scripted") : "none";
 }
 
 /** The wanted one or its successor; nothing where only the person can say who may read their words from now on. */

@@ -3,6 +3,7 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import type { Prompt } from "../server/client.ts";
 import type { Attachments } from "./attachments.ts";
 import { noteLeft, settleLeft } from "./left-prompt.ts";
+import { ListOrder } from "./list-order.ts";
 import { addToDraft, draftOf, type Memory } from "./memory.ts";
 import type { Models } from "./models.ts";
 import { withoutSending } from "./sending.ts";
@@ -26,6 +27,8 @@ interface Needs {
 }
 
 export class Prompts {
+  /** Of the conversations in which they are sent. */
+  readonly order: ListOrder;
   readonly #needs: Needs;
   readonly #sent: SentPrompts;
   #lastSending = 0;
@@ -36,6 +39,7 @@ export class Prompts {
 
   constructor(needs: Needs) {
     this.#needs = needs;
+    this.order = new ListOrder(needs.memory);
     this.#sent = new SentPrompts(needs.memory);
     for (const { draft, prompt } of this.#sent.stranded) this.#takeBackPrompt(draft, prompt);
   }
@@ -50,6 +54,7 @@ export class Prompts {
       const { conversationId, messages, signIn, workspaceId } = store.get();
       if (signIn === "unchecked") throw new Error("Your sign-in is being checked. Try again in a moment.");
       if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
+      if (conversationId) this.order.noteWritten(conversationId);
       const files = (prompt.files ?? []).map(({ name }) => name);
       const after = messages.findLast(({ role }) => role === "user")?.id ?? "";
       store.set({
@@ -99,6 +104,7 @@ export class Prompts {
   }
 
   async #enter(created: string): Promise<void> {
+    this.order.noteWritten(created);
     // What has followed at once goes there, too.
     for (const one of this.#coming) one.conversationId ||= created;
     const { store } = this.#needs;

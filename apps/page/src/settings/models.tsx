@@ -65,7 +65,7 @@ function Models({ needs: { server }, base }: EntryProps) {
     <Read answer={keys} server={server}>
       {({ setUpElsewhere, names, own, others, fromOrganisation }) => (
         <>
-          <Group hint="With a provider's key its models can be chosen below each message field.">
+          <Group hint="A key is a long password for programs. You make one on the website of a company that offers language models, mostly under “API keys”; what the agent uses is billed to your account there. Then you can choose among its models below each message field.">
             <ProviderKeyForm
               base={base}
               isTaken={(id) => fromOrganisation.has(id)}

@@ -7,10 +7,19 @@ import type { SettingsClient } from "../server/settings-client.ts";
 import { Field, Form, Problem } from "./parts.tsx";
 import { useAnswer, useTask } from "./tasks.ts";
 
-/** Of more than two hundred, most people look for one of these. */
-const COMMON = ["anthropic", "openai", "google", "mistral", "openrouter", "xai", "deepseek", "groq"];
-
 type Offered = Omit<Provider, "models">;
+
+/** Of more than two hundred, most people look for one of these. They wait for no engine to list them. */
+const COMMON: Offered[] = [
+  { id: "anthropic", name: "Anthropic", env: ["ANTHROPIC_API_KEY"] },
+  { id: "openai", name: "OpenAI", env: ["OPENAI_API_KEY"] },
+  { id: "google", name: "Google", env: ["GOOGLE_API_KEY"] },
+  { id: "mistral", name: "Mistral", env: ["MISTRAL_API_KEY"] },
+  { id: "openrouter", name: "OpenRouter", env: ["OPENROUTER_API_KEY"] },
+  { id: "xai", name: "xAI", env: ["XAI_API_KEY"] },
+  { id: "deepseek", name: "DeepSeek", env: ["DEEPSEEK_API_KEY"] },
+  { id: "groq", name: "Groq", env: ["GROQ_API_KEY"] },
+];
 
 /** Asked for once in the life of the page: the engine stands still while it lists them all. */
 let catalogue: Offered[] | undefined;
@@ -34,16 +43,16 @@ interface Props {
   done: () => Promise<void>;
 }
 
-/** It stands there before the providers are known: what is below it doesn't move, and a key can be pasted at once. */
 export function ProviderKeyForm({ base, isTaken, server, done }: Props) {
   const offered = useAnswer(() => readOffered(server, base));
-  const providers = offered.value?.filter(({ id }) => !isTaken(id)) ?? [];
-  const common = COMMON.flatMap((id) => providers.filter((one) => one.id === id));
-  const others = providers.filter((one) => !common.includes(one));
+  const common = COMMON.filter(({ id }) => !isTaken(id));
+  const others = (offered.value ?? []).filter(
+    ({ id }) => !isTaken(id) && !COMMON.some((one) => one.id === id),
+  );
   const [chosen, choose] = useState("");
   const [key, setKey] = useState("");
   const task = useTask();
-  const provider = chosen ? providers.find(({ id }) => id === chosen) : (common[0] ?? others[0]);
+  const provider = [...common, ...others].find(({ id }) => !chosen || id === chosen);
   const save = async () => {
     if (!provider) return;
     if (await task.run(() => saveProviderKey(server, provider, key.trim()))) setKey("");
@@ -59,9 +68,9 @@ export function ProviderKeyForm({ base, isTaken, server, done }: Props) {
             value={provider?.id ?? ""}
             onChange={({ currentTarget }) => choose(currentTarget.value)}
           >
-            {!offered.value && <option value="">Reading …</option>}
             <Options label="Often used" providers={common} />
             <Options label="From A to Z" providers={others} />
+            {!offered.value && <option disabled>Reading the others …</option>}
           </select>
         </div>
         <Field label="Key" value={key} change={setKey} isSecret />

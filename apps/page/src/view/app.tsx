@@ -10,6 +10,7 @@ import { isOfAutomation } from "../model/automations.ts";
 import type { Browser } from "../model/browser.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import { draftOf, type Memory } from "../model/memory.ts";
+import { lacksModel } from "../model/models.ts";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { SettingsNeeds } from "../settings/entry.ts";
@@ -125,11 +126,19 @@ function Main({ state, ...props }: AppProps & { state: State }) {
           {browser && <BrowserButton view={state.browser} browser={browser} />}
         </header>
         {isEmpty ? (
-          <h2 class="greeting">
-            What shall we do in <span>{workspace?.name}</span>?
-          </h2>
+          <div class="greeting">
+            <MissingModel lack={lacksModel(state)} openModels={() => openSettings("models")} />
+            <h2>
+              What shall we do in <span>{workspace?.name}</span>?
+            </h2>
+          </div>
         ) : (
-          <Transcript key={conversationId} state={state} workbench={workbench} />
+          <Transcript
+            key={conversationId}
+            state={state}
+            workbench={workbench}
+            openModels={() => openSettings("models")}
+          />
         )}
         <div class="column dock">
           {notices}
@@ -159,6 +168,30 @@ function Main({ state, ...props }: AppProps & { state: State }) {
           <BrowserBorder setWidth={moveBorder} />
         </>
       )}
+    </div>
+  );
+}
+
+const LACKS = {
+  none: "The agent has no language model yet, so it can't answer.",
+  scripted: "Until you set up a language model, a short script answers and only repeats what you write.",
+};
+
+/** Above the greeting, so that the message field doesn't move when it is known. */
+function MissingModel({
+  lack,
+  openModels,
+}: {
+  lack: keyof typeof LACKS | undefined;
+  openModels: () => void;
+}) {
+  if (!lack) return null;
+  return (
+    <div class="missing-model" role="status">
+      <p>{LACKS[lack]}</p>
+      <button type="button" class="primary" onClick={openModels}>
+        Set up a model
+      </button>
     </div>
   );
 }

@@ -1,9 +1,9 @@
 // What stands below the last message: that the agent works or tries again, or why nothing more comes.
-import { failureText, INTERRUPTED, LOST, retryText } from "../model/failure-words.ts";
+import { failureText, helpFor, INTERRUPTED, LOST, retryText } from "../model/failure-words.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { STOPPED } from "../server/read-message.ts";
-import type { Retry } from "../server/shapes.ts";
+import type { Failure, Retry } from "../server/shapes.ts";
 
 export function Working({ retry }: { retry: Retry | undefined }) {
   return (
@@ -17,18 +17,23 @@ export function Working({ retry }: { retry: Retry | undefined }) {
 interface Props {
   state: State;
   workbench: Workbench;
+  openModels: () => void;
   /** The last answer has no end, and nobody is at it any more. */
   isStandingStill: boolean;
 }
 
 /** For a conversation in which nobody works. */
-export function Ending({ state, workbench: { prompts }, isStandingStill }: Props) {
+export function Ending({ state, workbench: { prompts }, openModels, isStandingStill }: Props) {
   const last = state.messages.at(-1);
   const { lastSent } = prompts;
   if (isStandingStill || last?.failure?.name === INTERRUPTED)
     return <TryAgain act={() => prompts.resume()} />;
   if (last?.failure?.name === LOST && lastSent) return <TryAgain act={() => prompts.sendAgain(lastSent)} />;
-  if (!last || last.failure) return null;
+  const waysOut = (failure: Failure) => (
+    <WaysOut failure={failure} openModels={openModels} tryAgain={() => prompts.resume()} />
+  );
+  if (!last) return null;
+  if (last.failure) return waysOut(last.failure);
   if (last.role === "assistant") {
     const isRefused =
       !last.isUnfinished && last.parts.some((part) => part.kind === "tool" && part.status === "refused");
@@ -37,14 +42,34 @@ export function Ending({ state, workbench: { prompts }, isStandingStill }: Props
   const failure = state.failedTurns.get(state.conversationId);
   if (failure && failure.name !== STOPPED) {
     return (
-      <p class="failure" role="alert">
-        {failureText(failure)}
-      </p>
+      <>
+        <p class="failure" role="alert">
+          {failureText(failure)}
+        </p>
+        {waysOut(failure)}
+      </>
     );
   }
   // The engine leaves unanswered what has waited behind a stopped turn.
   if (!failure && last.id !== state.standstill) return null;
   return <p class="stopped">Not answered. The agent reads it together with your next message.</p>;
+}
+
+/** The question stays in the conversation and needn't be written again. */
+function WaysOut(props: { failure: Failure; openModels: () => void; tryAgain: () => Promise<void> }) {
+  const { failure, openModels, tryAgain } = props;
+  const help = helpFor(failure);
+  if (!help) return null;
+  return (
+    <div class="buttons">
+      <TryAgain act={tryAgain} />
+      {help === "model" && (
+        <button type="button" onClick={openModels}>
+          Models and keys …
+        </button>
+      )}
+    </div>
+  );
 }
 
 function TryAgain({ act }: { act: () => Promise<void> }) {

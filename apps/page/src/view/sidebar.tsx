@@ -34,7 +34,26 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   const waiting = new Set(
     [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
   );
-  const newest = [...conversations].sort((one, other) => other.updated - one.updated);
+  const listed = workbench.prompts.order.latestFirst(conversations);
+  const needing = listed.filter(({ id }) => waiting.has(id));
+  const others = listed.filter(({ id }) => !waiting.has(id));
+  const row = (conversation: Conversation) => (
+    <Row
+      key={conversation.id}
+      conversation={conversation}
+      isOpen={conversation.id === conversationId}
+      badge={waiting.has(conversation.id) ? "waiting" : busy.has(conversation.id) ? "working" : undefined}
+      isNamed={named === conversation.id}
+      setNamed={setNamed}
+      workbench={workbench}
+      open={openConversation}
+    />
+  );
+  const list = useRef<HTMLUListElement>(null);
+  const isListed = listed.some(({ id }) => id === conversationId);
+  useLayoutEffect(() => {
+    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, [conversationId, isListed]);
   return (
     <nav class="sidebar" id="sidebar" aria-label="Workspaces and conversations">
       <WorkspacePicker state={state} workbench={workbench} />
@@ -42,21 +61,14 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
         <Icon name="plus" /> New conversation
       </button>
       <RunningAutomation state={state} workbench={workbench} />
-      <ul class="conversations">
-        {newest.map((conversation) => (
-          <Row
-            key={conversation.id}
-            conversation={conversation}
-            isOpen={conversation.id === conversationId}
-            badge={
-              waiting.has(conversation.id) ? "waiting" : busy.has(conversation.id) ? "working" : undefined
-            }
-            isNamed={named === conversation.id}
-            setNamed={setNamed}
-            workbench={workbench}
-            open={openConversation}
-          />
-        ))}
+      {/* In sight however far the others are scrolled. */}
+      {needing.length > 0 && (
+        <ul class="conversations needing" aria-label="They need you">
+          {needing.map(row)}
+        </ul>
+      )}
+      <ul class="conversations" ref={list}>
+        {others.map(row)}
         {state.hasOlderConversations && (
           <li>
             <button type="button" onClick={() => void workbench.conversations.showOlder()}>

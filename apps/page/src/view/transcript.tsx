@@ -18,10 +18,11 @@ const AT_END_PX = 60;
 interface Props {
   state: State;
   workbench: Workbench;
+  openModels: () => void;
 }
 
 /** One for each conversation. */
-export function Transcript({ state, workbench }: Props) {
+export function Transcript({ state, workbench, openModels }: Props) {
   const { phase, workspaceId, conversationId, hasEarlier, busy } = state;
   const messages = useMemo(() => forPeople(state.messages), [state.messages]);
   const sending = state.sending.filter((one) => one.conversationId === conversationId);
@@ -107,7 +108,12 @@ export function Transcript({ state, workbench }: Props) {
         ))}
         {isWorking && <Working retry={busy.get(conversationId)} />}
         {!isWorking && !isWaiting && (
-          <Ending state={state} workbench={workbench} isStandingStill={isStandingStill} />
+          <Ending
+            state={state}
+            workbench={workbench}
+            openModels={openModels}
+            isStandingStill={isStandingStill}
+          />
         )}
       </section>
       <Spoken messages={messages} isNew={state.hasBegunHere} />

@@ -1,0 +1,24 @@
+import { expect, it, vi } from "vitest";
+import { ListOrder } from "./list-order.ts";
+import { createMemory } from "./memory.ts";
+
+it("changes only when the person writes, also after a new start", () => {
+  vi.useFakeTimers({ now: 1_000 });
+  const kept = new Map<string, string>();
+  const memory = createMemory({
+    getItem: (name) => kept.get(name) ?? null,
+    setItem: (name, value) => void kept.set(name, value),
+    removeItem: (name) => void kept.delete(name),
+  });
+  const order = new ListOrder(memory);
+  const ids = (times: Record<string, number>, one = order) =>
+    one
+      .latestFirst(Object.entries(times).map(([id, updated]) => ({ id, updated, title: "" })))
+      .map(({ id }) => id);
+  expect(ids({ a: 1, b: 2 })).toEqual(["b", "a"]);
+  // The agent works in the one below.
+  expect(ids({ a: 900, b: 2 })).toEqual(["b", "a"]);
+  order.noteWritten("a");
+  expect(ids({ a: 901, b: 950, c: 3 })).toEqual(["a", "c", "b"]);
+  expect(ids({ a: 901, b: 950 }, new ListOrder(memory))).toEqual(["a", "b"]);
+});

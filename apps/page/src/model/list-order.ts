@@ -1,0 +1,45 @@
+// The order of the conversations: by when the person last wrote there. The engine's own time of a conversation changes
+// with each step of the agent, and the list would never stand still.
+import type { Conversation } from "../server/shapes.ts";
+import { number, record } from "../server/values.ts";
+import type { Memory } from "./memory.ts";
+
+const KEPT_AS = "written-at";
+/** Older ones stand where the engine has them. */
+const KEPT = 300;
+
+export class ListOrder {
+  readonly #memory: Memory;
+  readonly #written: Map<string, number>;
+  /** Of all others, as they were when the page first saw them. */
+  readonly #seen = new Map<string, number>();
+
+  constructor(memory: Memory) {
+    this.#memory = memory;
+    this.#written = readTimes(memory.recall(KEPT_AS));
+  }
+
+  noteWritten(conversationId: string): void {
+    this.#written.delete(conversationId);
+    this.#written.set(conversationId, Date.now());
+    this.#memory.keep(KEPT_AS, JSON.stringify(Object.fromEntries([...this.#written].slice(-KEPT))));
+  }
+
+  latestFirst(conversations: readonly Conversation[]): Conversation[] {
+    const timeOf = ({ id, updated }: Conversation) => {
+      const known = this.#written.get(id) ?? this.#seen.get(id);
+      if (known === undefined) this.#seen.set(id, updated);
+      return known ?? updated;
+    };
+    const times = new Map(conversations.map((one) => [one, timeOf(one)]));
+    return [...conversations].sort((one, other) => (times.get(other) ?? 0) - (times.get(one) ?? 0));
+  }
+}
+
+function readTimes(kept: string): Map<string, number> {
+  try {
+    return new Map(Object.entries(record(JSON.parse(kept || "{}"))).map(([id, at]) => [id, number(at)]));
+  } catch {
+    return new Map();
+  }
+}
