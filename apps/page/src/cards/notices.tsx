@@ -41,7 +41,8 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
   if (phase.name === "starting") {
     return (
       <p class="notice">
-        <span class="working-dot" aria-hidden="true" /> <span>The engine is starting</span>
+        <span class="working-dot" aria-hidden="true" />{" "}
+        <span>{phase.isEngine ? "The engine is starting" : "Getting ready"}</span>
       </p>
     );
   }

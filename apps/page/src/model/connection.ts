@@ -84,8 +84,7 @@ export class Connection {
     if (error instanceof TokenMissing || (status === 401 && host.signIn)) {
       return { name: "needs-token", wasRefused };
     }
-    // The server serves already, its engine not yet.
-    if (status === 503) return { name: "starting" };
+    if (status === 503) return { name: "starting", isEngine: true };
     if (error instanceof NotRunning) return { name: "failed", reason: reason(error), needsRestart: true };
     const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";

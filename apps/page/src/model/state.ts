@@ -16,7 +16,8 @@ import type {
 
 /** How far the page has come with the server and its engine. */
 export type Phase =
-  | { name: "starting" }
+  /** `isEngine`: the server serves already. */
+  | { name: "starting"; isEngine?: true }
   | { name: "no-folder" }
   | { name: "needs-token"; wasRefused: boolean }
   | { name: "ready" }

@@ -15,9 +15,14 @@ import { commandsEntry, skillsEntry } from "./tools/documents.tsx";
 import { mcpEntry } from "./tools/mcp-servers.tsx";
 import { pluginsEntry } from "./tools/plugins.tsx";
 
-export const ENTRY_GROUPS: readonly { title?: string; entries: readonly Entry[] }[] = [
+export interface EntryGroup {
+  /** Without one it is named after the workspace. */
+  title?: string;
+  entries: readonly Entry[];
+}
+
+export const ENTRY_GROUPS: readonly EntryGroup[] = [
   { title: "Everywhere", entries: [modelsEntry, organisationEntry] },
-  // Named after the workspace.
   {
     entries: [
       mcpEntry,
@@ -35,3 +40,13 @@ export const ENTRY_GROUPS: readonly { title?: string; entries: readonly Entry[] 
     entries: [updatesEntry, desktopIntegrationEntry, browserLoginsEntry, crashReportsEntry, freshStartEntry],
   },
 ];
+
+/** What holds in all workspaces stands among its like. */
+export function entryGroupsFor(isApp: boolean): readonly EntryGroup[] {
+  if (!isApp) return ENTRY_GROUPS;
+  const moved = ENTRY_GROUPS.flatMap(({ entries }) => entries.filter(({ isForAllInApp }) => isForAllInApp));
+  return ENTRY_GROUPS.map(({ title, entries }, index) => ({
+    title,
+    entries: index === 0 ? [...entries, ...moved] : entries.filter((entry) => !moved.includes(entry)),
+  }));
+}

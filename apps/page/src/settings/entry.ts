@@ -39,6 +39,8 @@ export interface Entry {
   title: string;
   /** Works without a workspace. */
   isOfApp?: boolean;
+  /** In the desktop app it holds in every workspace, elsewhere in the open one. */
+  isForAllInApp?: boolean;
   /** The entry stays away until this is true; it asks the feature itself. Without it the entry is always there. */
   isThere?(needs: SettingsNeeds): Promise<boolean>;
   View: ComponentType<EntryProps>;

@@ -48,7 +48,7 @@ const ACTIONS = new Map([
   ["deny", "Denied"],
 ]);
 
-function Permissions({ needs: { server }, base }: EntryProps) {
+function Permissions({ needs: { server }, state, base }: EntryProps) {
   const rules = useAnswer(() => server.read(`${base}/permissions/effective`));
   useWatch(rules.reload, false);
   const files = record(record(rules.value).files);
@@ -60,6 +60,7 @@ function Permissions({ needs: { server }, base }: EntryProps) {
         server={server}
         base={base}
         isForAll={isForAll}
+        isWorking={state.busy.size > 0 || [...state.elsewhere.values()].includes("working")}
         file={text(files.workspace)}
         done={rules.reload}
       />
@@ -102,12 +103,14 @@ interface Props {
 
 interface RunModeProps extends Props {
   isForAll: boolean;
+  /** The agent, in any workspace. */
+  isWorking: boolean;
   /** Where the engine reads its settings. */
   file: string;
   done: () => Promise<void>;
 }
 
-function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
+function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps) {
   const path = `${base}/permissions/mode`;
   const state = useAnswer(() => server.read(path));
   const mistake = text(record(state.value).refusedSettings);
@@ -150,7 +153,11 @@ function RunMode({ server, base, isForAll, file, done }: RunModeProps) {
               {task.isBusy && <p class="hint">The change isn't in force yet.</p>}
               {why && <p class="hint">{why}</p>}
               {mistake && !task.isBusy && <p class="hint">The change isn't in force yet. {mistake}</p>}
-              {isWaiting && <p class="hint">It holds once the agent has finished its work.</p>}
+              {isWaiting && (
+                <p class="hint">
+                  {isWorking ? "It holds once the agent has finished its work." : "It holds in a moment."}
+                </p>
+              )}
             </fieldset>
           );
         }}
@@ -271,4 +278,9 @@ function Folders({ server, base }: Props) {
   );
 }
 
-export const permissionsEntry: Entry = { id: "permissions", title: "Permissions", View: Permissions };
+export const permissionsEntry: Entry = {
+  id: "permissions",
+  title: "Permissions",
+  isForAllInApp: true,
+  View: Permissions,
+};

@@ -5,7 +5,7 @@ import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
 import { Approvals } from "../cards/requests.tsx";
 import type { State } from "../model/state.ts";
-import { ENTRY_GROUPS } from "./entries.ts";
+import { ENTRY_GROUPS, entryGroupsFor } from "./entries.ts";
 import type { Entry, SettingsNeeds } from "./entry.ts";
 
 const NOWHERE = { id: "", name: "", path: "" };
@@ -17,10 +17,12 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const isUsable = (entry: Entry) => entry.isOfApp || workspace !== undefined;
   const isPresent = usePresence(needs);
-  const groups = ENTRY_GROUPS.map(({ title, entries }) => ({
-    title: title ?? workspace?.name ?? "",
-    entries: entries.filter((entry) => isUsable(entry) && isPresent(entry)),
-  })).filter(({ entries }) => entries.length > 0);
+  const groups = entryGroupsFor(needs.desktop !== undefined)
+    .map(({ title, entries }) => ({
+      title: title ?? workspace?.name ?? "",
+      entries: entries.filter((entry) => isUsable(entry) && isPresent(entry)),
+    }))
+    .filter(({ entries }) => entries.length > 0);
   const all = groups.flatMap(({ entries }) => entries);
   const open = all.find(({ id }) => id === settings) ?? all[0];
   const close = () => store.set({ settings: undefined });
