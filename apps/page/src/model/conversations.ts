@@ -17,6 +17,9 @@ interface Needs {
   prompts: Prompts;
 }
 
+/** Large enough for few questions, small enough for an engine that has other things to do. */
+const MANY_MESSAGES = 200;
+
 export class Conversations {
   readonly #needs: Needs;
   /** Why the open conversation could not be read. */
@@ -88,6 +91,19 @@ export class Conversations {
 
   async showEarlierMessages(): Promise<void> {
     await this.#needs.attempt(async () => this.#feed?.showEarlier());
+  }
+
+  /** For a search, which has to know them all. */
+  async showAllMessages(): Promise<void> {
+    const { attempt, store } = this.#needs;
+    const { conversationId } = store.get();
+    await attempt(async () => {
+      for (let count = -1; store.get().hasEarlier && store.get().messages.length > count; ) {
+        count = store.get().messages.length;
+        await this.#feed?.showEarlier(MANY_MESSAGES);
+        if (store.get().conversationId !== conversationId) return;
+      }
+    });
   }
 
   /** Stops the agent in the open one. */

@@ -85,14 +85,14 @@ export class WorkspaceFeed {
     this.#ended.abort();
   }
 
-  async showEarlier(): Promise<void> {
+  async showEarlier(count = FIRST_MESSAGES): Promise<void> {
     const { conversationId, messages } = this.#store.get();
     const { messageId, cursor } = this.#earlier;
     if (!cursor || messages[0]?.id !== messageId) {
-      this.#wantedMessages = messages.length + FIRST_MESSAGES;
+      this.#wantedMessages = messages.length + count;
       return this.#transcript.now();
     }
-    const earlier = await this.engine.history(conversationId, FIRST_MESSAGES, cursor);
+    const earlier = await this.engine.history(conversationId, count, cursor);
     const now = this.#store.get();
     // Asked twice, or the conversation has changed meanwhile.
     if (now.conversationId !== conversationId || now.messages[0]?.id !== messageId) return;

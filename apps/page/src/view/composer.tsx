@@ -10,6 +10,12 @@ import { ModelPicker } from "./model-picker.tsx";
 /** In characters. A large table would take minutes in the message field, and again at each start. */
 const LONGEST_PASTE = 200_000;
 
+/** Whoever writes reads the conversation meanwhile; a message seldom has pages. */
+const PAGE_KEYS = new Map([
+  ["PageUp", -0.9],
+  ["PageDown", 0.9],
+]);
+
 interface Props {
   /** Of the conversation; each has a draft of its own. */
   draftName: string;
@@ -64,7 +70,14 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
     if (!(await workbench.prompts.send(prompt, takeBack))) takeBack();
   };
+  useEffect(() => takeLooseKeys(() => field.current), []);
   const onKeyDown = (event: KeyboardEvent) => {
+    const pages = PAGE_KEYS.get(event.key);
+    if (pages) {
+      event.preventDefault();
+      const transcript = document.querySelector(".transcript");
+      transcript?.scrollBy({ top: pages * transcript.clientHeight });
+    }
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     void submit();
@@ -154,4 +167,15 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       </div>
     </form>
   );
+}
+
+/** Letters that go nowhere are meant for the message. Answers how to stop. */
+function takeLooseKeys(field: () => HTMLElement | null): () => void {
+  const onKey = ({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
+    const isLetter = [...key].length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
+    const isLoose = target === document.body || (target instanceof Element && target.matches("main button"));
+    if (isLetter && isLoose && !document.querySelector(":popover-open")) field()?.focus();
+  };
+  window.addEventListener("keydown", onKey);
+  return () => window.removeEventListener("keydown", onKey);
 }

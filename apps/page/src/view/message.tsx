@@ -25,14 +25,14 @@ export function MessageView({ message, isOver }: Props) {
   if (role === "user") {
     const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
     const files = parts.flatMap((part) => (part.kind === "file" ? [part.name] : []));
-    return <UserMessage text={texts.join("\n")} files={files} />;
+    return <UserMessage id={message.id} text={texts.join("\n")} files={files} />;
   }
   if (message.isSummary && !failure) {
     return <p class="stopped">{isUnfinished ? SUMMING_UP : SUMMED_UP}</p>;
   }
   if (parts.length === 0 && !failure) return null;
   return (
-    <article class="answer" aria-label="The agent">
+    <article class="answer" aria-label="The agent" data-message={message.id}>
       {withReadsTogether(parts).map((part) =>
         Array.isArray(part) ? (
           <ReadSteps key={part[0]?.id} parts={part} />
@@ -45,11 +45,18 @@ export function MessageView({ message, isOver }: Props) {
   );
 }
 
-export function UserMessage({ text, files }: { text: string; files: readonly string[] }) {
+interface UserMessageProps {
+  /** Nothing before the engine has it. */
+  id?: string;
+  text: string;
+  files: readonly string[];
+}
+
+export function UserMessage({ id, text, files }: UserMessageProps) {
   // Written in the person's place, to have a task go on.
   if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
   return (
-    <article class="prompt" dir="auto" aria-label="You">
+    <article class="prompt" dir="auto" aria-label="You" data-message={id}>
       <LongText text={text} />
       {files.length > 0 && (
         <ul class="sent-files">

@@ -10,6 +10,8 @@ export interface PartWindow {
   shown: readonly Message[];
   isCut: boolean;
   grow: () => void;
+  /** Has the message among what is shown, with all that came after it. */
+  include: (messageId: string) => void;
 }
 
 /** While the person reads (`isMovable` is false) nothing goes away at the beginning. */
@@ -23,6 +25,16 @@ export function usePartWindow(messages: readonly Message[], isMovable: boolean):
     isCut: hidden.current > 0,
     grow: () => {
       hidden.current = Math.max(0, hidden.current - STEP);
+      redraw((count) => count + 1);
+    },
+    include: (messageId) => {
+      const before = messages.slice(
+        0,
+        messages.findIndex(({ id }) => id === messageId),
+      );
+      const parts = before.reduce((sum, message) => sum + message.parts.length, 0);
+      if (parts >= hidden.current) return;
+      hidden.current = Math.floor(parts / STEP) * STEP;
       redraw((count) => count + 1);
     },
   };

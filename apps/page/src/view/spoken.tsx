@@ -3,6 +3,7 @@
 import { useRef } from "preact/hooks";
 import { failureText } from "../model/failure-words.ts";
 import type { Message } from "../server/shapes.ts";
+import { withoutMarks } from "./without-marks.ts";
 
 const SENTENCES = /[\s\S]*(?:[.!?:…][)"*_]*\s|\n)/;
 /** What was said long ago can go. */
@@ -33,7 +34,10 @@ export function Spoken({ messages, isNew }: Props) {
     const next = message.isUnfinished ? (SENTENCES.exec(rest)?.[0] ?? "") : rest;
     known.set(message.id, start + next.length);
     if (message.role === "user" || !next.trim()) continue;
-    const line = { key: `${message.id}-${start}`, text: `${start === 0 ? "The agent: " : ""}${plain(next)}` };
+    const line = {
+      key: `${message.id}-${start}`,
+      text: `${start === 0 ? "The agent: " : ""}${withoutMarks(next)}`,
+    };
     lines.current = [...lines.current, line].slice(-KEPT);
   }
   return (
@@ -48,11 +52,4 @@ export function Spoken({ messages, isNew }: Props) {
 function textOf({ parts, failure }: Message): string {
   const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
   return [...texts, ...(failure ? [failureText(failure)] : [])].join("\n");
-}
-
-/** Without the signs of Markdown, of which "price_list", "C#" and "5 > 3" hold none, and with the names of links alone. */
-function plain(text: string): string {
-  return text
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
-    .replace(/^ *[#>]+ |[*`|]+|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gmu, "");
 }

@@ -1,5 +1,5 @@
 // The open conversation from top to bottom. It follows what is new, unless the person has scrolled up to read.
-import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
+import { useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { requestsHere } from "../model/requests.ts";
@@ -9,11 +9,11 @@ import { forPeople } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Message } from "../server/shapes.ts";
 import { Ending, Working } from "./ending.tsx";
+import { FindBar } from "./find-bar.tsx";
 import { MessageView, UserMessage } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
+import { useReadingPlace } from "./reading-place.ts";
 import { Spoken } from "./spoken.tsx";
-
-const AT_END_PX = 60;
 
 interface Props {
   state: State;
@@ -25,55 +25,47 @@ interface Props {
 export function Transcript({ state, workbench, openModels }: Props) {
   const { phase, workspaceId, conversationId, hasEarlier, busy } = state;
   const messages = useMemo(() => forPeople(state.messages), [state.messages]);
-  const sending = state.sending.filter((one) => one.conversationId === conversationId);
-  const scroller = useRef<HTMLDivElement>(null);
-  const content = useRef<HTMLElement>(null);
   const isFollowing = useRef(true);
-  const lastTop = useRef(0);
-  /** How far from the end the person was before earlier messages came in above. */
-  const heldFromEnd = useRef<number | undefined>(undefined);
-  const [isAway, setAway] = useState(false);
-  const { shown, isCut, grow } = usePartWindow(messages, isFollowing.current);
-
-  const toEnd = () => {
-    scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
-  };
-  useLayoutEffect(() => {
-    isFollowing.current = true;
-    toEnd();
-  }, [sending.at(-1)?.id]);
-  useLayoutEffect(() => {
-    if (!content.current || !scroller.current) return;
-    const watcher = new ResizeObserver(() => isFollowing.current && toEnd());
-    watcher.observe(content.current);
-    watcher.observe(scroller.current);
-    return () => watcher.disconnect();
-  }, []);
-  useLayoutEffect(() => {
-    if (!scroller.current || heldFromEnd.current === undefined) return;
-    scroller.current.scrollTop = scroller.current.scrollHeight - heldFromEnd.current;
-    heldFromEnd.current = undefined;
-  }, [shown[0]?.id, shown[0]?.parts.length]);
-
-  const noteScroll = () => {
-    if (!scroller.current) return;
-    const { scrollHeight, scrollTop, clientHeight } = scroller.current;
-    const isAtEnd = scrollHeight - scrollTop - clientHeight < AT_END_PX;
-    // New text also moves the end away; only scrolling up means that the person has stopped following.
-    isFollowing.current = isAtEnd || (isFollowing.current && scrollTop >= lastTop.current);
-    lastTop.current = scrollTop;
-    setAway(!isFollowing.current);
-  };
-  /** Whoever opens a step wants to read it, not to be taken to the end that it has moved away. */
-  const stayAtOpened = ({ target }: MouseEvent) => {
-    if (target instanceof Element && target.closest("[aria-expanded]")) isFollowing.current = false;
-  };
-  const goBack = () => {
-    if (!scroller.current) return;
-    isFollowing.current = false;
-    heldFromEnd.current = scroller.current.scrollHeight - scroller.current.scrollTop;
+  const sending = state.sending.filter((one) => one.conversationId === conversationId);
+  const { shown, isCut, grow, include } = usePartWindow(messages, isFollowing.current);
+  const showEarlier = () => {
     if (isCut) grow();
     else void workbench.conversations.showEarlierMessages();
+  };
+  const place = useReadingPlace({
+    conversationId,
+    beginning: shown[0] ? `${shown[0].id} ${shown[0].parts.length}` : "",
+    sent: sending.at(-1)?.id,
+    isFollowing,
+    showEarlier: isCut || hasEarlier ? showEarlier : undefined,
+  });
+  /** Whoever opens a step wants to read it, not to be taken to the end that it has moved away. */
+  const stayAtOpened = ({ target }: MouseEvent) => {
+    if (target instanceof Element && target.closest("[aria-expanded]")) place.stay();
+  };
+  const goBack = () => {
+    place.stay();
+    showEarlier();
+  };
+
+  const [isFinding, setFinding] = useState(false);
+  const isCovered = state.settings !== undefined;
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      const isCommand = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
+      const isInBrowser = event.target instanceof Element && event.target.closest(".browser");
+      if (!isCommand || event.key.toLowerCase() !== "f" || isCovered || isInBrowser) return;
+      event.preventDefault();
+      setFinding(true);
+      document.querySelector<HTMLInputElement>(".find-bar input")?.select();
+      void workbench.conversations.showAllMessages();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [isCovered]);
+  const reveal = (messageId: string) => {
+    place.stay();
+    include(messageId);
   };
 
   const { address } = workbench.connection;
@@ -91,8 +83,14 @@ export function Transcript({ state, workbench, openModels }: Props) {
   const answer = messages.findLast(({ role }) => role === "assistant");
   const isStandingStill = answer !== undefined && answer.id === state.standstill && !busy.has(conversationId);
   return (
-    <div class="transcript" ref={scroller} onScroll={noteScroll} data-session-surface-id={conversationId}>
-      <section class="column" ref={content} aria-label="Conversation" onClickCapture={stayAtOpened}>
+    <div
+      class="transcript"
+      ref={place.scroller}
+      onScroll={place.onScroll}
+      data-session-surface-id={conversationId}
+    >
+      {isFinding && <FindBar messages={messages} reveal={reveal} close={() => setFinding(false)} />}
+      <section class="column" ref={place.content} aria-label="Conversation" onClickCapture={stayAtOpened}>
         {(isCut || hasEarlier) && (
           <button type="button" class="earlier" onClick={goBack}>
             Show earlier messages
@@ -117,8 +115,8 @@ export function Transcript({ state, workbench, openModels }: Props) {
         )}
       </section>
       <Spoken messages={messages} isNew={state.hasBegunHere} />
-      {isAway && (
-        <button type="button" class="to-end" aria-label="Go to the newest message" onClick={toEnd}>
+      {place.isAway && (
+        <button type="button" class="to-end" aria-label="Go to the newest message" onClick={place.toEnd}>
           <Icon name="down" />
         </button>
       )}

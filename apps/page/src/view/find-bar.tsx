@@ -1,0 +1,92 @@
+// Finds words in the open conversation, in its earlier messages as well.
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/focus.ts";
+import { Icon } from "../cards/icons.tsx";
+import type { Message } from "../server/shapes.ts";
+import { markFound, unmarkFound } from "./found-words.ts";
+import { withoutMarks } from "./without-marks.ts";
+
+interface Props {
+  messages: readonly Message[];
+  /** Brings the message into the page. */
+  reveal: (messageId: string) => void;
+  close: () => void;
+}
+
+export function FindBar({ messages, reveal, close }: Props) {
+  const [words, setWords] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  const wanted = words.trim().toLowerCase();
+  const found = useMemo(
+    () => (wanted ? messages.filter((message) => textOf(message).includes(wanted)).map(({ id }) => id) : []),
+    [wanted, messages],
+  );
+  /** Counted from the newest: earlier messages may still be coming in. */
+  const [fromEnd, setFromEnd] = useState(0);
+  const current = found.at(-1 - fromEnd);
+  const step = (by: number) => {
+    if (found.length > 0) setFromEnd((fromEnd + by + found.length) % found.length);
+  };
+  useLayoutEffect(() => field.current?.focus(), []);
+  useEffect(() => setFromEnd(0), [wanted]);
+  useEffect(() => {
+    if (current) reveal(current);
+    // What has just come in is drawn first.
+    const drawing = requestAnimationFrame(() => markFound(wanted, current));
+    return () => cancelAnimationFrame(drawing);
+  }, [wanted, current]);
+  useEffect(() => unmarkFound, []);
+  const leave = () => {
+    close();
+    returnToComposer();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Enter") step(event.shiftKey ? -1 : 1);
+    else if (event.key === "Escape") leave();
+    else return;
+    event.preventDefault();
+    // Escape would stop the agent.
+    event.stopPropagation();
+  };
+  const count = found.length === 0 ? "Not found" : `${found.length - fromEnd} of ${found.length}`;
+  return (
+    <div class="find-place">
+      <search class="find-bar">
+        <input
+          type="search"
+          ref={field}
+          value={words}
+          dir="auto"
+          autocomplete="off"
+          aria-label="Find in this conversation"
+          placeholder="Find in this conversation"
+          onInput={(event) => setWords(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+        <span aria-live="polite">{wanted && count}</span>
+        <button type="button" class="plain up" aria-label="The one before" onClick={() => step(1)}>
+          <Icon name="down" />
+        </button>
+        <button type="button" class="plain" aria-label="The next one" onClick={() => step(-1)}>
+          <Icon name="down" />
+        </button>
+        <button type="button" class="plain" aria-label="Close the search" onClick={leave}>
+          <Icon name="cross" />
+        </button>
+      </search>
+    </div>
+  );
+}
+
+const texts = new WeakMap<Message, string>();
+
+function textOf(message: Message): string {
+  const known = texts.get(message);
+  if (known !== undefined) return known;
+  const written = message.parts.map((part) =>
+    part.kind === "text" ? part.text : part.kind === "file" ? part.name : "",
+  );
+  const text = withoutMarks(written.join("\n")).toLowerCase();
+  texts.set(message, text);
+  return text;
+}

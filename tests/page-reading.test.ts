@@ -1,0 +1,91 @@
+// Reading back in a long conversation.
+import { resolve } from "node:path";
+import { expect, test } from "vitest";
+import { type BrowserPage, openPage } from "./support/browser.ts";
+import { isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { until } from "./support/until.ts";
+
+const COUNT = 60;
+
+async function openLongConversation() {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const sessions = `/workspace/${program.ids[0]}/opencode/session`;
+  const create = async (title: string, texts: string[]): Promise<string> => {
+    const { id } = (await program.call("POST", sessions, { body: { title } })).body;
+    for (const text of texts) {
+      const body = { parts: [{ type: "text", text: `${text}\n${"and so on ".repeat(60)}` }] };
+      await program.call("POST", `${sessions}/${id}/message`, { body });
+    }
+    return id;
+  };
+  const short = await create("Short", ["Only this."]);
+  const long = await create(
+    "Long",
+    Array.from({ length: COUNT }, (_, index) => `Letter no ${index + 1}.`),
+  );
+  const page = await openPage(program.url);
+  await isReady(page);
+  const open = async (id: string, shown: string) => {
+    await page.evaluate(`void __tidewellControl.execute("conversation.open", { id: "${id}" })`);
+    await shows(page, shown);
+  };
+  return {
+    page,
+    openLong: () => open(long, `Letter no ${COUNT}.`),
+    openShort: () => open(short, "Only this."),
+  };
+}
+
+/** The first line of the topmost message in sight. */
+const topmost = (page: BrowserPage) =>
+  page.evaluate(`(() => {
+    const { top } = document.querySelector(".transcript").getBoundingClientRect();
+    const shown = [...document.querySelectorAll(".prompt")].find((one) => one.getBoundingClientRect().bottom > top);
+    return shown?.textContent.split("\\n")[0];
+  })()`);
+
+const press = (page: BrowserPage, key: string, init = "") =>
+  page.evaluate(
+    `(document.activeElement ?? document.body).dispatchEvent(
+      new KeyboardEvent("keydown", { key: "${key}", bubbles: true, cancelable: true, ${init} }))`,
+  );
+
+test("earlier messages come by scrolling, and a look elsewhere loses no place", async () => {
+  const { page, openLong, openShort } = await openLongConversation();
+  await openLong();
+  const countOf = () => page.evaluate(`document.querySelectorAll(".prompt").length`);
+  await until("the person has scrolled to the beginning", async () => {
+    await press(page, "PageUp");
+    return (await countOf()) === COUNT;
+  });
+  await page.evaluate(`document.querySelectorAll(".prompt")[9].scrollIntoView()`);
+  await until("it has moved", async () => (await topmost(page)) === "Letter no 10.");
+  await openShort();
+  await openLong();
+  await until("the place is there again", async () => (await topmost(page)) === "Letter no 10.");
+});
+
+test("words are found in earlier messages too, and keys that go nowhere write a message", async () => {
+  const { page, openLong } = await openLongConversation();
+  await openLong();
+  await press(page, "f", "ctrlKey: true");
+  await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
+  await page.type("letter no 7.");
+  // The agent has repeated it.
+  await shows(page, "2 of 2");
+  await page.press("Enter");
+  await shows(page, "1 of 2");
+  await until("it is in sight", async () =>
+    page.evaluate(`(() => {
+      const [range] = CSS.highlights.get("found-here") ?? [];
+      const { top = -1 } = range?.getBoundingClientRect() ?? {};
+      return top > 0 && top < innerHeight && String(range).toLowerCase() === "letter no 7.";
+    })()`),
+  );
+  await press(page, "Escape");
+  expect(await page.evaluate("CSS.highlights.size")).toBe(0);
+  await page.evaluate("document.activeElement.blur()");
+  await press(page, "a");
+  expect(await page.evaluate(`document.activeElement.matches(".composer textarea")`)).toBe(true);
+});
