@@ -2,12 +2,19 @@
 import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import { LongText, sizeOf } from "./long-text.tsx";
 import { renderMarkdown } from "./markdown.ts";
-import { type Reading, readMarkdown } from "./reading.ts";
+import { type Reading, readMarkdown, withoutLooseEnd } from "./reading.ts";
 import { useSoon } from "./soon.ts";
 import { type Block, divide, type Piece } from "./text-blocks.ts";
 import { updateHtml } from "./update-html.ts";
 
-export function AgentText({ text }: { text: string }) {
+interface Props {
+  text: string;
+  /** It is still being written. */
+  isGrowing?: boolean;
+}
+
+export function AgentText({ text: written, isGrowing }: Props) {
+  const text = isGrowing ? withoutLooseEnd(written) : written;
   const { value: reading, ...events } = useSoon<Reading | undefined>(text, (before) =>
     readMarkdown(text, before),
   );

@@ -5,7 +5,7 @@ import { fileLinkedBy, fileMark, fileNamedBy } from "../files/file-marks.ts";
 import { toHtml } from "./reading.ts";
 
 const TAGS =
-  "a b blockquote br code del em h1 h2 h3 h4 h5 h6 hr i kbd li ol p pre s strong sub sup table tbody td th thead tr ul";
+  "a b blockquote br code del details em h1 h2 h3 h4 h5 h6 hr i kbd li ol p pre s strong sub summary sup table tbody td th thead tr ul";
 
 /** Neither classes nor ids: the agent's text must not pass for a part of the app. */
 const RULES = {
@@ -28,6 +28,8 @@ purifier.addHook("beforeSanitizeAttributes", (element) => {
 purifier.addHook("afterSanitizeAttributes", (element) => {
   // With its marks at the side where its text begins.
   if (/^(UL|OL|BLOCKQUOTE)$/.test(element.tagName)) element.setAttribute("dir", "auto");
+  if (/^T[DH]$/.test(element.tagName) && isFigure(element.textContent))
+    element.setAttribute("data-figure", "");
   const isName = element.tagName === "CODE" && !element.closest("pre, a");
   // The address of a link decides, whatever its text says.
   const file = isName ? fileNamedBy(element.textContent) : linkedFiles.get(element);
@@ -36,6 +38,11 @@ purifier.addHook("afterSanitizeAttributes", (element) => {
   element.setAttribute("target", "_blank");
   element.setAttribute("rel", "noopener noreferrer");
 });
+
+/** A date or a sum, which is hard to read on two lines. */
+function isFigure(text: string): boolean {
+  return text.length <= 24 && /\d/.test(text) && !/\p{L}{5}/u.test(text);
+}
 
 /** Returns undefined if that fails. */
 export function renderMarkdown(tokens: readonly Token[]): string | undefined {

@@ -74,7 +74,7 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
 /** Drawn again only when the part is another one: long answers have thousands of them. */
 function PartView({ part, isCut }: { part: Part; isCut: boolean }) {
   return useMemo(() => {
-    if (part.kind === "text") return <AgentText text={part.text} />;
+    if (part.kind === "text") return <AgentText text={part.text} isGrowing={part.isGrowing} />;
     if (part.kind === "file") return null;
     return (
       <>

@@ -1,7 +1,7 @@
 import { Marked } from "marked";
 import { expect, test } from "vitest";
 import { divideText } from "./long-text.tsx";
-import { type Reading, readMarkdown, toHtml } from "./reading.ts";
+import { type Reading, readMarkdown, toHtml, withoutLooseEnd } from "./reading.ts";
 import { divide } from "./text-blocks.ts";
 
 const html = (reading: Reading | undefined) => reading && toHtml(reading.tokens);
@@ -50,4 +50,26 @@ test.each([
   const runs = divideText(text);
   expect(runs.join("")).toBe(text);
   expect(runs.every((run) => run.length <= 10_000 && !/\p{Cs}/u.test(run))).toBe(true);
+});
+
+test.each([
+  ["\\(a_1 \\cdot b_2\\) and $x^2 = \\{1\\}$", "<p>\\(a_1 \\cdot b_2\\) and $x^2 = \\{1\\}$</p>"],
+  ["It costs $5, *not* $6.", "<p>It costs $5, <em>not</em> $6.</p>"],
+  ["H<sub>2</sub>O, <b>bold</b>", "<p>H<sub>2</sub>O, &#60;b&#62;bold&#60;/b&#62;</p>"],
+  [
+    "<details>\n<summary>More</summary>\n\nText\n</details>",
+    "<details>\n<summary>More</summary><p>Text</p>\n</details>",
+  ],
+])("%s keeps its signs", (text, html) => {
+  expect(toHtml(readMarkdown(text)?.tokens ?? []).trim()).toBe(html);
+});
+
+test.each([
+  ["See [the law](https://a.exam", "See the law"],
+  ["See [the l", "See the l"],
+  ["Prices:\n\n| a | b |\n|--", "Prices:\n\n"],
+  ["| a | b |\n|---|---|\n| 1 | 2", "| a | b |\n|---|---|\n| 1 | 2"],
+  ["```\n| a [b", "```\n| a [b"],
+])("%j, still being written, shows as %j", (text, shown) => {
+  expect(withoutLooseEnd(text)).toBe(shown);
 });

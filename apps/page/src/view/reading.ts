@@ -4,17 +4,64 @@ import { Lexer, Marked, Parser, type Token } from "marked";
 /** Longer texts are shown as they are. */
 const MAX_LENGTH = 200_000;
 
+/** Tags that say something about a text. Without attributes they can do nothing else. */
+const PLAIN_TAGS = /(<\/?(?:sub|sup|kbd|details|summary|br)\s*\/?>)/i;
+
+/** In TeX. Read as Markdown they would lose their backslashes and take their signs for marks. */
+const FORMULA =
+  /^(?:\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$|\$(?!\s)[^$\n]*[\\^_{=][^$\n]*(?<!\s)\$(?!\d))/;
+
 const marked = new Marked({
   gfm: true,
   breaks: true,
   renderer: {
-    // Written out, as in an answer about HTML. Only line breaks have no other form inside tables.
-    html: ({ text }) => (/^<br\s*\/?>$/i.test(text.trim()) ? "<br>" : escapeHtml(text)),
+    // All others are written out, as in an answer about HTML.
+    html: ({ text }) => {
+      const parts = text.split(PLAIN_TAGS);
+      return parts.map((part, index) => (index % 2 === 1 ? part : escapeHtml(part))).join("");
+    },
     // An image would be fetched, and its address could carry away what the agent has read. So it is a link.
     image: ({ href, text }) => `<a href="${escapeHtml(href)}">${escapeHtml(text || href)}</a>`,
     checkbox: ({ checked }) => (checked ? "☑ " : "☐ "),
   },
+  extensions: [
+    {
+      name: "formula",
+      level: "inline",
+      start: (text) => {
+        const at = text.search(/\\[([]|\$/);
+        return at < 0 ? undefined : at;
+      },
+      tokenizer: (text) => {
+        const [raw] = FORMULA.exec(text) ?? [];
+        return raw ? { type: "formula", raw } : undefined;
+      },
+      renderer: ({ raw }) => escapeHtml(raw).replaceAll("\n", "<br>"),
+    },
+  ],
 });
+
+/**
+ * Without the end of what isn't one yet while it is being written: a table shows from its first line on, and a link as
+ * its name.
+ */
+export function withoutLooseEnd(text: string): string {
+  const isInCode = (text.match(/^ *(?:```|~~~)/gm)?.length ?? 0) % 2 === 1;
+  if (isInCode) return text;
+  return text
+    .replace(/(^|\n)\|[^\n]*(?:\n[|:\- ]*)?$/, (tail, before) => (isTableRow(text, tail) ? tail : before))
+    .replace(/!?\[([^\]\n]*)(?:\](?:\([^)\s]*)?)?$/, "$1");
+}
+
+/** Whether a table stands right above. */
+function isTableRow(text: string, tail: string): boolean {
+  const above =
+    text
+      .slice(0, text.length - tail.length)
+      .split("\n")
+      .at(-1) ?? "";
+  return above.trimStart().startsWith("|");
+}
 
 export interface Reading {
   /** The blocks from top to bottom, not yet read inside. */
