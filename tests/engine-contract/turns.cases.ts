@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect } from "vitest";
+import { OPENCODE_VERSION } from "../../apps/server/platform/model/versions.ts";
 import { until } from "../support/until.ts";
 import { type Cases, text } from "./contract.fixture.ts";
 
@@ -192,7 +193,7 @@ export const TURNS: Cases = {
 
   async "calls need the credentials, and writes must say that they are JSON"({ engine, session }) {
     expect((await fetch(`${engine.url}/global/health`)).status).toBe(401);
-    expect(await engine.ask("GET", "/global/health")).toEqual({ healthy: true, version: "1.18.33" });
+    expect(await engine.ask("GET", "/global/health")).toEqual({ healthy: true, version: OPENCODE_VERSION });
     const prompt = (body: unknown) => engine.call("POST", `${session}/prompt_async`, body);
     expect((await prompt(JSON.stringify(text("x")))).status).toBe(415);
     for (const body of [{}, { ...text("x"), messageID: "mine" }]) {

@@ -1,12 +1,17 @@
 // The development engine's process: arguments, start, signals. In tests it stands in for the real engine, to
 // whose ways `tests/engine-contract` holds it. It calls no model; everything it answers is scripted.
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 
+/** It plays the one that comes with the dependencies. */
+const { optionalDependencies } = JSON.parse(
+  readFileSync(new URL("../../package.json", import.meta.url), "utf8"),
+);
 const GENERATIONS = {
-  1: { name: "opencode", version: "1.18.33", module: "./v1.mjs" },
+  1: { name: "opencode", version: optionalDependencies["opencode-linux-x64-baseline"], module: "./v1.mjs" },
   2: { name: "opencode2", version: "2.2.6", module: "./v2.mjs" },
 };
 const FORCED_EXIT_MS = 800;
