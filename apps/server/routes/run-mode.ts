@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { describeRefusedSettings } from "@tidewell/types/refused-settings.ts";
+import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
 import { z } from "zod";
 import { hasClientScope } from "../core/auth.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
@@ -30,11 +31,6 @@ const APPROVAL_SUMMARIES: Record<RunMode, string> = {
   "run-everything": "Allow tools by default in this workspace, keeping narrower permission rules",
   approve: "Ask before tools by default in this workspace, keeping narrower permission rules",
   default: "Remove this workspace's permission catch-all, keeping narrower rules and inherited permissions",
-};
-
-const UNSUPPORTED = {
-  v2: "Workspace run modes are unavailable while OpenCode v2 chat routing is enabled.",
-  directory: "Workspace run modes require an engine using this local workspace directory.",
 };
 
 const REFRESH_PENDING =
@@ -97,10 +93,11 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
 
 async function runModeState(workspace: WorkspaceInfo, services: RunModeServices) {
   const state = await readWorkspaceRunMode(workspace.path);
-  const obstacle = isV2ChatRouting(services) ? "v2" : usesOwnDirectory(workspace) ? undefined : "directory";
+  const isElsewhere = !usesOwnDirectory(workspace);
+  const obstacle = isV2ChatRouting(services) ? "secondEngine" : isElsewhere && "elsewhere";
   if (!obstacle) return state;
-  const choices = obstacle === "v2" && usesOwnDirectory(workspace) ? stricterThan(state) : [];
-  return { ...state, supported: false, reason: UNSUPPORTED[obstacle], choices };
+  const choices = obstacle === "secondEngine" && !isElsewhere ? stricterThan(state) : [];
+  return { ...state, supported: false, reason: RUN_MODE_REASONS[obstacle], choices };
 }
 
 const FROM_FREE_TO_STRICT: RunMode[] = ["run-everything", "default", "approve"];
@@ -124,7 +121,7 @@ async function requireChangeable(
 ) {
   const state = await runModeState(workspace, services);
   if (!state.supported && !("choices" in state && state.choices.includes(mode))) {
-    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? UNSUPPORTED.directory);
+    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? RUN_MODE_REASONS.elsewhere);
   }
   await requireWorkspaceRunModeIdle(config, workspace);
   return state;

@@ -1,4 +1,5 @@
 // The server's refusals as a person reads them in the settings. What is not listed says it well enough itself.
+import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
 import { Refusal } from "../server/request.ts";
 import { reason } from "../server/values.ts";
 
@@ -66,6 +67,8 @@ const WORDS = new Map([
   ["opencode_mcp_sync_failed", ENGINE_LATE],
   ["opencode_reload_failed", ENGINE_LATE],
   ["opencode_reload_timeout", ENGINE_LATE],
+  ["workspace_run_mode_activity_unknown", ENGINE_AWAY],
+  ["workspace_run_mode_busy", "The agent is at work. Try again when it has finished."],
   ["agent_diagnostics_timeout", "The checks have taken too long. Try again in a moment."],
   ["agent_diagnostics_busy", "The checks are running already. Try again in a moment."],
   ["agent_diagnostics_in_progress", "The checks are running already. Try again in a moment."],
@@ -78,26 +81,29 @@ const OWN_PERMISSIONS =
 const USUAL_FILE = "opencode.json or opencode.jsonc in the workspace's folder";
 
 /** Why the agent can't be made freer or stricter. */
-const RUN_MODES: readonly (readonly [signs: RegExp, words: string])[] = [
-  [/valid JSONC/, "The engine's settings have a mistake. Mend {file}, or take it away."],
-  [/permission block|catch-all|permission rule/, OWN_PERMISSIONS],
-  [/chat routing/, "The second-generation engine answers here, which knows none of these choices."],
-  [/local workspace directory/, "This can only be chosen on the computer where the folder lies."],
-  [/refresh is pending/, ""],
-  [/^Cannot verify that all workspace sessions/, ENGINE_AWAY],
-  [/^Wait for all workspace sessions/, "The agent is at work. Try again when it has finished."],
-];
+const RUN_MODES = new Map<string, string>([
+  [RUN_MODE_REASONS.file, "The engine's settings have a mistake. Mend {file}, or take it away."],
+  [RUN_MODE_REASONS.block, OWN_PERMISSIONS],
+  [RUN_MODE_REASONS.catchAll, OWN_PERMISSIONS],
+  [RUN_MODE_REASONS.rule, OWN_PERMISSIONS],
+  [RUN_MODE_REASONS.deny, OWN_PERMISSIONS],
+  [
+    RUN_MODE_REASONS.secondEngine,
+    "The second-generation engine answers here, which knows none of these choices.",
+  ],
+  [RUN_MODE_REASONS.elsewhere, "This can only be chosen on the computer where the folder lies."],
+]);
 
 /** `file` is where the engine reads its settings, if that is known. */
 export function explainRunMode(words: string, file = ""): string {
-  const known = RUN_MODES.find(([signs]) => signs.test(words))?.[1] ?? words;
+  const known = RUN_MODES.get(words) ?? words;
   return known.replace("{file}", () => file || USUAL_FILE);
 }
 
 export function explainRefusal(error: unknown): string {
   const words = reason(error);
   if (!(error instanceof Refusal)) return words;
-  return error.code.startsWith("workspace_run_mode")
+  return error.code === "workspace_run_mode_unsupported"
     ? explainRunMode(words)
     : (WORDS.get(error.code) ?? words);
 }

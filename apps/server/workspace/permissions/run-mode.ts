@@ -16,6 +16,7 @@ import {
 } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
+import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
 import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
@@ -33,16 +34,12 @@ export interface RunModeState {
 
 const CATCH_ALL_OF_MODE = { default: null, approve: "ask", "run-everything": "allow" } as const;
 
-const REASONS = {
-  file: "The workspace config must be valid JSONC with an object root and no duplicate permission or top-level keys.",
-  link: "The workspace config is a link to a file of another name, which is not followed. Put the file itself there.",
-  block: "The workspace permission block is not an action or a rule object.",
-  catchAll: "An object or invalid catch-all cannot be represented by a workspace run mode.",
-  rule: "The workspace contains an invalid permission rule.",
-  deny: "A deny catch-all cannot be represented by a workspace run mode.",
-} as const;
-
-const UNUSABLE_FILE: RunModeState = { mode: null, catchAll: null, supported: false, reason: REASONS.file };
+const UNUSABLE_FILE: RunModeState = {
+  mode: null,
+  catchAll: null,
+  supported: false,
+  reason: RUN_MODE_REASONS.file,
+};
 
 export function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
   return readRunMode(resolveWorkspaceOpencodeConfigPath(workspaceRoot));
@@ -57,7 +54,8 @@ export async function readRunMode(path: string): Promise<RunModeState & { path: 
   } catch (error) {
     // Too large, or no regular file.
     const isLink = error instanceof ApiError && error.code === "path_escape";
-    if (error instanceof ApiError) return { ...UNUSABLE_FILE, ...(isLink && { reason: REASONS.link }), path };
+    if (error instanceof ApiError)
+      return { ...UNUSABLE_FILE, ...(isLink && { reason: RUN_MODE_REASONS.link }), path };
     throw error;
   }
 }
@@ -72,7 +70,7 @@ export async function setWorkspaceRunMode(workspaceRoot: string, mode: RunMode):
 function withRunMode(text: string | undefined, mode: RunMode): string | undefined {
   const state = runModeOfFile(text);
   if (!state.supported) {
-    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? REASONS.file);
+    throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? RUN_MODE_REASONS.file);
   }
   const target = CATCH_ALL_OF_MODE[mode];
   const before = text ?? "{}\n";
@@ -99,11 +97,11 @@ function catchAllOf(block: unknown): PermissionAction | null {
 
 function unsupportedReason(block: unknown, catchAll: PermissionAction | null): string | undefined {
   if (block !== undefined && !isPermissionAction(block)) {
-    if (!isRecord(block)) return REASONS.block;
-    if (Object.hasOwn(block, "*") && !isPermissionAction(block["*"])) return REASONS.catchAll;
-    if (!Object.values(block).every(isRule)) return REASONS.rule;
+    if (!isRecord(block)) return RUN_MODE_REASONS.block;
+    if (Object.hasOwn(block, "*") && !isPermissionAction(block["*"])) return RUN_MODE_REASONS.catchAll;
+    if (!Object.values(block).every(isRule)) return RUN_MODE_REASONS.rule;
   }
-  return catchAll === "deny" ? REASONS.deny : undefined;
+  return catchAll === "deny" ? RUN_MODE_REASONS.deny : undefined;
 }
 
 function isRule(value: unknown): boolean {
