@@ -1,12 +1,13 @@
 // What the app's page can do with this computer: a shell beside the conversation, and files.
 import { randomBytes } from "node:crypto";
-import { readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
 import { ask, click, clickElement, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
 const isReady = (page: BrowserPage) =>
@@ -140,4 +141,39 @@ test("a file of another server's workspace arrives whole, once, and from nowhere
   expect(await invoke(page, "__downloadBinary", JSON.stringify(elsewhere))).toContain("remote workspace");
   const tooLarge = `{ url: "${other.url}", size: 200000001, bytes: new Uint8Array(200000001) }`;
   expect(await invoke(page, "__uploadMultipart", tooLarge)).toContain("limit");
+});
+
+test("a workspace is exported as one file, and imported into another folder", async () => {
+  const home = await temporaryFolder();
+  const [archive, target] = [join(home, "office"), join(home, "twin")];
+  const desktop = await startDesktop({
+    answers: [
+      { kind: "save-dialog", answer: archive },
+      { kind: "open-dialog", answer: [`${archive}.zip`] },
+      { kind: "open-dialog", answer: [target] },
+    ],
+  });
+  const page = await desktop.page();
+  await isReady(page);
+  const files = {
+    "skills/tides/SKILL.md": "---\nname: tides\ndescription: Tides\n---\nLook.",
+    "tools/ask.ts": 'const password = "Tulips";',
+  };
+  for (const [name, text] of Object.entries(files)) {
+    const path = join(desktop.home, "Velmora Chat/.opencode", name);
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, text);
+  }
+  await click(page, "Settings");
+  await click(page, "Export and import");
+  await click(page, "Export this workspace");
+  await shows(page, `1 file is in ${archive}.zip.`);
+  await shows(page, ".opencode/tools/ask.ts");
+  await mkdir(target);
+  await click(page, "Import");
+  await until("the other folder is open", () =>
+    page.evaluate(`__tidewellControl.snapshot().workspace?.path === ${JSON.stringify(target)}`),
+  );
+  await isReady(page);
+  expect(await readFile(join(target, ".opencode/skills/tides/SKILL.md"), "utf8")).toContain("Look.");
 });

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -28,17 +28,22 @@ const SKILL = "---\nname: tides\ndescription: Reads tide tables.\n---\nLook them
 const COMMAND = "---\ndescription: Plan\nagent: build\n---\nPlan the day.\n";
 const SHARED = {
   ".opencode/skills/tides/SKILL.md": SKILL,
+  ".opencode/skills/tides/assets/map.png": Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 0xff, 0xfe]),
+  ".opencode/skills/tides/sources.md": "The password is on the door: https://tides.example/a/long/address\n",
+  ".opencode/commands/week/plan.md": COMMAND,
   ".opencode/commands/plan.md": COMMAND,
   ".opencode/agents/helper.md": "Help.",
   ".opencode/tools/sum.ts": "export const sum = 1;\n",
 };
+const SECRET = 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n';
 const PRIVATE = {
-  ".opencode/tools/cloud.ts": 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n',
+  ".opencode/tools/cloud.ts": SECRET,
+  ".opencode/skills/tides/ask.js": SECRET,
   "opencode.json": '{"permission":"allow"}',
   ".env": "SECRET=1",
 };
 
-async function writeAll(folder: string, files: Record<string, string>) {
+async function writeAll(folder: string, files: Record<string, string | Buffer>) {
   for (const [name, content] of Object.entries(files)) {
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), content);
@@ -48,13 +53,19 @@ async function writeAll(folder: string, files: Record<string, string>) {
 it("carries a workspace's shareable setup to another folder, and nothing private", async () => {
   const source = join(root, "source");
   await writeAll(source, { ...SHARED, ...PRIVATE });
+  await symlink(join(source, ".env"), join(source, ".opencode/agents/linked.md"));
+  await mkdir(join(root, "elsewhere"));
+  await writeFile(join(root, "elsewhere/own.ts"), "");
+  await symlink(join(root, "elsewhere"), join(source, ".opencode/plugins"));
+  await chmod(join(source, ".opencode/tools/sum.ts"), 0o755);
   const { selectedId } = await store.createWorkspace({ folderPath: source, name: "Harbour" });
   const archivePath = join(root, "harbour.zip");
   const result = await store.exportConfig({ workspaceId: selectedId, outputPath: archivePath });
   expect(result).toEqual({
     outputPath: archivePath,
     files: expect.arrayContaining(Object.keys(SHARED)),
-    excluded: [".opencode/tools/cloud.ts"],
+    excluded: [".opencode/tools/cloud.ts", ".opencode/skills/tides/ask.js"],
+    unpacked: [".opencode/agents/linked.md", ".opencode/plugins"],
   });
 
   const targetDir = join(root, "target");
@@ -64,8 +75,9 @@ it("carries a workspace's shareable setup to another folder, and nothing private
     path: targetDir,
   });
   for (const [name, content] of Object.entries(SHARED)) {
-    expect(await readFile(join(targetDir, name), "utf8")).toBe(content);
+    expect((await readFile(join(targetDir, name))).equals(Buffer.from(content))).toBe(true);
   }
+  expect((await stat(join(targetDir, ".opencode/tools/sum.ts"))).mode & 0o777).toBe(0o755);
   expect(await readdir(targetDir)).toEqual([".opencode"]);
   expect(await readdir(join(targetDir, ".opencode/tools"))).toEqual(["sum.ts"]);
   expect(await store.readWorkspaceTidewellConfig(targetDir)).toMatchObject({ authorizedRoots: [targetDir] });

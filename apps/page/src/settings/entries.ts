@@ -14,6 +14,7 @@ import { appsEntry } from "./tools/apps.tsx";
 import { commandsEntry, skillsEntry } from "./tools/documents.tsx";
 import { mcpEntry } from "./tools/mcp-servers.tsx";
 import { pluginsEntry } from "./tools/plugins.tsx";
+import { sharingEntry } from "./tools/sharing.tsx";
 
 export interface EntryGroup {
   /** Without one it is named after the workspace. */
@@ -32,6 +33,7 @@ export const ENTRY_GROUPS: readonly EntryGroup[] = [
       pluginsEntry,
       permissionsEntry,
       historyEntry,
+      sharingEntry,
       diagnosisEntry,
     ],
   },

@@ -1,9 +1,10 @@
 // The engine files of a workspace that are worth sharing with another copy of it.
+import { isUtf8 } from "node:buffer";
 import { isAbsolute, join, posix } from "node:path";
 import { resolveWithinRoot } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
-import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { walkFolder } from "../files/walk.ts";
 
 export interface PortableFile {
@@ -22,17 +23,20 @@ const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 const INSTALLED_PACKAGES = new Set(["node_modules"]);
 const PORTABLE_FOLDERS = [".opencode/agents", ".opencode/plugins", ".opencode/tools"];
 
-/** Without whatever links bring in from outside the workspace. Fails when the files are too large for one document. */
+/**
+ * Without whatever links bring in from outside the workspace, and without pictures and the like, which would be broken as
+ * text. Fails when the files are too large for one document.
+ */
 export async function listPortableFiles(workspaceRoot: string): Promise<PortableFile[]> {
   const lists = await Promise.all(PORTABLE_FOLDERS.map((folder) => listFolder(workspaceRoot, folder)));
   const files: PortableFile[] = [];
   let room = MAX_TOTAL_BYTES;
   for (const path of lists.flat().sort()) {
     const options = { maxBytes: room, within: workspaceRoot };
-    const content = await readBoundedRegularTextFile(join(workspaceRoot, path), options).catch(ifNotOurs);
-    if (content === undefined) continue;
-    room -= Buffer.byteLength(content);
-    files.push({ path, content });
+    const content = await readBoundedRegularFile(join(workspaceRoot, path), options).catch(ifNotOurs);
+    if (!content || !isUtf8(content)) continue;
+    room -= content.length;
+    files.push({ path, content: content.toString("utf8") });
   }
   return files;
 }
