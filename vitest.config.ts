@@ -6,7 +6,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 const APART = [
   "apps/desktop/maintenance/nuke/removal.test.ts",
   "tests/enforced-policy.test.ts",
-  "apps/server/engine-plugins/pdf-attachments/pdf-attachments.test.ts",
+  "apps/server/engine-plugins/pdf-attachments/*.test.ts",
   "apps/server/organisation/policy/service.test.ts",
   "apps/server/engine/configuration/runtime-config-file.test.ts",
   "packages/base/transports.test.ts",

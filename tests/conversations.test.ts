@@ -104,7 +104,8 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
   for (const name of ["inbox/other.txt", "inbox/gone.txt", "own.txt"]) {
     const path = join(inbox, "..", name);
     await writeFile(path, `${name === "own.txt" ? "own " : ""}MARKER`);
-    await attach(name.includes("other") ? other : gone, path);
+    await attach(gone, path);
+    if (name.includes("other")) await attach(other, path);
   }
   await prompt(gone, "/run MARKER now");
   const [asked] = await until(async () => {

@@ -239,6 +239,14 @@ test("a file may have a long name in any script; a folder is refused as what it 
   const data = { items: [], files: paths, dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"])
     await page.command("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
+  // After a quick movement nothing else has said that files are welcome.
+  const isWelcome = await page.evaluate(`{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["a"], "a.txt"));
+    const options = { dataTransfer, bubbles: true, cancelable: true };
+    !document.body.dispatchEvent(new DragEvent("dragenter", options));
+  }`);
+  expect(isWelcome).toBe(true);
   await shows(page, `"Plans" can't be read`);
   await until("the file is there", () =>
     page.evaluate(`document.querySelector(".attachments li:not(:has(.working-dot))") !== null`),

@@ -80,7 +80,10 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
     `/read ${work}/${INBOX}/logo.svg`,
     await put(`${INBOX}/dot.pdf`, makePdf([{}]), "application/pdf"),
   );
+  const readDocuments = () => readdir(join(program.home, ".tidewell/tidewell-server/read-documents"));
+  expect(await readDocuments()).toHaveLength(1);
   await send("DELETE", second.path);
+  expect(await readDocuments()).toEqual([]);
   const inbox = async () => (await readdir(join(work, INBOX))).filter((name) => name.includes("."));
   expect(await inbox()).toEqual(["logo.svg", "my data.json", expect.stringMatching(/a\.doc$/)]);
   const fork = await send("POST", `${first.path}/fork`, {});
@@ -89,11 +92,25 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   await send("DELETE", `opencode/session/${fork.id}`);
   expect(await inbox()).toEqual([]);
 
-  const { say } = await converse();
-  await put("report.pdf", makePdf([{ lines: ["Sales went up"] }, {}, {}, {}, { lines: ["Signed"] }]));
+  const { path, say } = await converse();
+  const report = makePdf([{ lines: ["Sales went up"] }, {}, {}, {}, { lines: ["Signed"] }]);
+  await put("report.pdf", report);
+  const cover = makePdf([{ lines: ["Cover"] }]);
+  await say("Keep this", await put("cover.pdf", cover, "application/pdf"));
   expect(await say(`/read ${work}/report.pdf`)).toContain("--- page 1 ---\nSales went up");
+  const stored = async () => JSON.stringify(await send("GET", `${path}/message`));
+  expect(await stored()).not.toContain("base64");
+  // As it was stored once.
+  const [{ parts }] = await send("GET", `${path}/message`);
+  const part = parts.find(({ type }: { type: string }) => type === "file");
+  const whole = { mime: "application/pdf", url: `data:application/pdf;base64,${cover.toString("base64")}` };
+  await send("PATCH", `${path}/message/${part.messageID}/part/${part.id}`, { ...part, ...whole });
+  expect(await stored()).toContain("base64");
+  expect(await say("What did I give you?")).toContain("What did I give you?");
+  await until("the file is out of the message", async () => !(await stored()).includes("base64"));
   expect(await say('/tool tidewell_pdf_pages {"pages":[5]}')).toContain("Its image follows.\nSigned");
-  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(4);
+  // The attached file, the first pages of the one that was read, and the page that was asked for.
+  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(1 + 3 + 1);
   expect(await say('/tool tidewell_docs_search {"query":"pdf"}')).toContain("## PDF files");
   expect(await say('/tool openai-image-generation_image_generate {"prompt":"a cat"}')).toContain("a-cat.png");
 
@@ -123,6 +140,7 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
     ["agent", "Helper", "---\ncolor: green\nmode: all of them\ntools:\n  bash: maybe\n---\nHelp."],
     ["command", "Notes", "---\nagent:\nsubtask: often\n---\nTheirs"],
     ["command", "2024-01-01", "New year for $ARGUMENTS"],
+    ["command", "Review", "Theirs"],
   ].map(([objectType, title, rawSourceText]) => ({
     configObjectId: title,
     configObject: {
@@ -139,6 +157,7 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
   const commands: { name: string; template: string }[] = await send("GET", "opencode/command");
   const notes = commands.filter(({ name }) => name.startsWith("notes"));
   expect(notes.map(({ template }) => template).sort()).toEqual(["My own", "Theirs"]);
+  expect(commands.find(({ name }) => name === "review")?.template).not.toBe("Theirs");
   await ask(page, "/elsewhere");
   await shows(page, "You wrote: Over there");
   await ask(page, "/2024-01-01 Ada");

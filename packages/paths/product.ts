@@ -26,6 +26,11 @@ export function tidewellServerDataDir(inputs?: PathInputs): string {
   return env.TIDEWELL_DATA_DIR || path.join(home, ".tidewell", "tidewell-server");
 }
 
+/** What the agent's engine has read of the PDF files of conversations. */
+export function readDocumentsDir(inputs?: PathInputs): string {
+  return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "read-documents");
+}
+
 export function desktopBootstrapPath(inputs?: PathInputs): string {
   const host = pathHost(inputs);
   const override = host.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH?.trim();

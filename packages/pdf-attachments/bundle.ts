@@ -1,5 +1,6 @@
 // Copies of an attached PDF, its text and its page images in the workspace's inbox, for people and for the
-// agent's file tools. Nothing stored here is ever read back, so a workspace can't choose what the model sees.
+// agent's file tools. Only the attachment itself is ever read back, and only while it has its digest, so a workspace
+// can't choose what the model sees.
 import { join } from "node:path";
 import type { DerivedPdf } from "./derived-pdf.ts";
 import {
@@ -11,7 +12,14 @@ import {
   TEXT_FILENAME,
 } from "./formats.ts";
 import type { PageRender } from "./read-pdf.ts";
-import { confinedDirectory, existingSha, hasCode, writeVerifiedFile } from "./verified-files.ts";
+import {
+  confinedDirectory,
+  existingSha,
+  hasCode,
+  placeOf,
+  readUnchanged,
+  writeVerifiedFile,
+} from "./verified-files.ts";
 
 const SHA256_OF_NOTHING = "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
 
@@ -29,6 +37,19 @@ export async function materializePdf(
   throw new Error("A different PDF attachment already exists at the materialized path.");
 }
 
+/** The attachment as it came, from its copy; undefined when that is gone or holds anything else. */
+export async function readMaterializedPdf(
+  root: string,
+  safeName: string,
+  digest: string,
+): Promise<Uint8Array | undefined> {
+  for (const name of materializedNames(digest, safeName)) {
+    const bytes = await readUnchanged(join(root, MATERIALIZED_DIR, name), digest);
+    if (bytes) return bytes;
+  }
+  return undefined;
+}
+
 /** Writes the attachment under this name if it is free. False when something else is there. */
 async function holdsPdf(
   directory: string,
@@ -36,6 +57,7 @@ async function holdsPdf(
   digest: string,
   bytes: Uint8Array,
 ): Promise<boolean> {
+  if (placeOf(bytes)?.path === join(directory, name)) return true;
   const lookUp = () => existingSha(directory, join(directory, name), bytes.length);
   const found = await lookUp();
   if (found === digest) return true;

@@ -30,7 +30,7 @@ import { fork } from "node:child_process";
 import { readFileSync } from "node:fs";
 const worker = fork(process.argv[2], { serialization: "advanced" });
 worker.on("message", () => setTimeout(() => process.kill(process.pid, "SIGKILL"), 500));
-worker.send({ kind: "pages", bytes: readFileSync("map.pdf"), pages: [1, 2], budgetMs: 600_000 });
+worker.send({ kind: "pages", source: readFileSync("map.pdf"), pages: [1, 2], budgetMs: 600_000 });
 `;
 
 let folder: string;

@@ -7,6 +7,7 @@ import { bundlePath, pageMarkedText, safePdfFilename } from "./formats.ts";
 import { EAGER_RENDERED_PAGES, MAX_PAGES_PER_REQUEST } from "./limits.ts";
 import { DerivedPdfMemory, memoryKey } from "./memory.ts";
 import { extractText, renderPages } from "./pdf-reader.ts";
+import { placeOf } from "./verified-files.ts";
 
 export interface DeriveOptions {
   /** Whether the first pages are rendered at once. */
@@ -26,7 +27,7 @@ export async function derivePdf(
   options: DeriveOptions,
 ): Promise<DerivedPdf> {
   const scope = root ?? "";
-  const digest = sha256(bytes);
+  const digest = placeOf(bytes)?.digest ?? sha256(bytes);
   const known = cachedDerivedPdf(root, digest, options);
   if (known !== null) return known;
 
@@ -51,6 +52,15 @@ export function cachedDerivedPdf(
   if (entry === undefined || (options.renderPages && !coversPages(entry.derived))) return null;
   memory.touch(key, entry);
   return entry.derived;
+}
+
+/** Takes into the memory what an earlier process has derived. Its images are those of the pages that it names. */
+export function rememberDerivedPdf(derived: DerivedPdf, images: ReadonlyMap<number, Uint8Array>): DerivedPdf {
+  const renders = derived.renderedPages.flatMap((page) => {
+    const image = images.get(page.page);
+    return image ? [{ page, image }] : [];
+  });
+  return memory.remember({ ...derived, renderedPages: [] }, renders);
 }
 
 /** Renders more pages, by number, at most eight at once; those at hand and those outside are skipped. */

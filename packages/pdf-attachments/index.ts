@@ -1,10 +1,12 @@
 // Turns a PDF that a user attached into what a model can read: text marked by page, and page images. It runs
 // inside the agent engine, for the engine's plugin.
 
+export { materializePdf, readMaterializedPdf } from "./bundle.ts";
 export {
   cachedDerivedPdf,
   derivePdf,
   pageImageOf,
+  rememberDerivedPdf,
   renderPdfPages,
   resetDerivedPdfMemory,
   sha256,
@@ -19,6 +21,7 @@ export {
   safePdfFilename,
   TEXT_FILENAME,
 } from "./formats.ts";
+export { KeptPdfs } from "./kept-pdfs.ts";
 export {
   EAGER_RENDERED_PAGES,
   MAX_PAGES_PER_REQUEST,
@@ -29,4 +32,10 @@ export {
   RENDER_TIME_BUDGET_MS,
   TEXT_TIME_BUDGET_MS,
 } from "./limits.ts";
-export { openVerifiedForRead, openVerifiedForWrite, writeVerifiedFile } from "./verified-files.ts";
+export { extractPages } from "./pdf-reader.ts";
+export {
+  openVerifiedForRead,
+  openVerifiedForWrite,
+  readUnchanged,
+  writeVerifiedFile,
+} from "./verified-files.ts";

@@ -8,6 +8,7 @@ import { PAGE_GRACE_MS, RENDER_TIME_BUDGET_MS, TEXT_TIME_BUDGET_MS } from "./lim
 import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
 import { looksLikePdf } from "./pdfium.ts";
 import type { PageRender } from "./read-pdf.ts";
+import { placeOf } from "./verified-files.ts";
 
 export interface PdfText {
   pageCount: number;
@@ -38,7 +39,7 @@ export async function extractText(bytes: Uint8Array): Promise<PdfText> {
   const text: PdfText = { pageCount: 0, pages: [], budgetExhausted: false, loadError: null };
   if (!looksLikePdf(bytes)) return { ...text, loadError: "The attachment is not a PDF file." };
   try {
-    const job: PdfJob = { kind: "text", bytes, budgetMs: TEXT_TIME_BUDGET_MS };
+    const job: PdfJob = { kind: "text", source: sourceOf(bytes), budgetMs: TEXT_TIME_BUDGET_MS };
     text.budgetExhausted = await inTurn(() =>
       run(job, (message) => {
         if (message.kind === "opened") text.pageCount = message.pageCount;
@@ -53,6 +54,21 @@ export async function extractText(bytes: Uint8Array): Promise<PdfText> {
   }
 }
 
+/** The texts of pages that lie beyond what is read of each document; those that take too long are missing. */
+export async function extractPages(
+  bytes: Uint8Array,
+  pages: readonly number[],
+): Promise<Map<number, string>> {
+  const texts: string[] = [];
+  const job: PdfJob = { kind: "text", source: sourceOf(bytes), budgetMs: TEXT_TIME_BUDGET_MS, pages };
+  await inTurn(() =>
+    run(job, (message) => {
+      if (message.kind === "text") texts.push(message.text);
+    }),
+  );
+  return new Map(texts.map((text, index) => [pages[index] ?? 0, text]));
+}
+
 /**
  * Renders pages in the given order. The time budget includes the wait for other documents; pages that it leaves no
  * time for are missing in the result.
@@ -65,12 +81,14 @@ export async function renderPages(
   const renders: PageRender[] = [];
   const budgetExhausted = await inTurn(() => {
     const budgetMs = Math.max(0, end - performance.now());
-    return run({ kind: "pages", bytes, pages, budgetMs }, (message) => {
+    return run({ kind: "pages", source: sourceOf(bytes), pages, budgetMs }, (message) => {
       if (message.kind === "page") renders.push(message.render);
     });
   });
   return { renders, budgetExhausted };
 }
+
+const sourceOf = (bytes: Uint8Array) => placeOf(bytes) ?? bytes;
 
 /** One document at a time: ending a late worker must not end another document's work. */
 function inTurn<T>(work: () => Promise<T>): Promise<T> {

@@ -1,9 +1,11 @@
 // The worker's side: reads the one document it is given at a time and reports page by page.
 import { Worker } from "node:worker_threads";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
+import { type FilePlace, readUnchanged } from "./verified-files.ts";
 
-export type PdfJob = { bytes: Uint8Array; budgetMs: number } & (
-  | { kind: "text" }
+/** The document itself, or where it lies. */
+export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
+  | { kind: "text"; pages?: readonly number[] }
   | { kind: "pages"; pages: readonly number[] }
 );
 
@@ -30,13 +32,25 @@ process.on("message", async (job: PdfJob) => {
   }
 });
 
-function read(job: PdfJob, report: (message: PdfWorkerMessage) => void): Promise<boolean> {
-  const { bytes, budgetMs } = job;
+/** Most documents are read twice: for their text, then for their images. */
+let latest: { digest: string; bytes: Uint8Array } | undefined;
+
+async function bytesOf(source: PdfJob["source"]): Promise<Uint8Array> {
+  if (source instanceof Uint8Array) return source;
+  const { path, digest } = source;
+  if (latest?.digest === digest) return latest.bytes;
+  const bytes = await readUnchanged(path, digest);
+  if (!bytes) throw new Error("the file was changed meanwhile");
+  latest = { digest, bytes };
+  return bytes;
+}
+
+async function read(job: PdfJob, report: (message: PdfWorkerMessage) => void): Promise<boolean> {
+  const { budgetMs } = job;
+  const bytes = await bytesOf(job.source);
   if (job.kind === "pages") {
     return readPages(bytes, budgetMs, job.pages, (render) => report({ kind: "page", render }));
   }
-  return readTexts(bytes, budgetMs, {
-    opened: (pageCount) => report({ kind: "opened", pageCount }),
-    text: (text) => report({ kind: "text", text }),
-  });
+  const opened = (pageCount: number) => report({ kind: "opened", pageCount });
+  return readTexts(bytes, budgetMs, { opened, text: (text) => report({ kind: "text", text }) }, job.pages);
 }

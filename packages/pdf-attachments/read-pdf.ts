@@ -10,20 +10,23 @@ export interface PageRender {
   image: Uint8Array;
 }
 
-/** Hands on the text of page 1 and on. Gives whether the time was up before the last one. */
+/** Hands on the texts of the pages, else of page 1 and on. Gives whether the time was up before the last one. */
 export function readTexts(
   bytes: Uint8Array,
   budgetMs: number,
   report: { opened(pageCount: number): void; text(text: string): void },
+  pages?: readonly number[],
 ): Promise<boolean> {
-  return withPdfDocument(bytes, async ({ info, pageText }) => {
-    report.opened(info.pageCount);
-    const isOver = startBudget(budgetMs);
-    for (let page = 1; page <= Math.min(info.pageCount, MAX_TEXT_PAGES); page++) {
-      if (isOver()) return true;
-      report.text(await pageText(page));
-    }
-    return false;
+  let isOver: (() => boolean) | undefined;
+  return throughPages(bytes, {
+    pagesOf(pageCount) {
+      report.opened(pageCount);
+      isOver = startBudget(budgetMs);
+      return pages ?? Array.from({ length: Math.min(pageCount, MAX_TEXT_PAGES) }, (_, index) => index + 1);
+    },
+    isOver: () => isOver?.() === true,
+    read: async ({ pageText }, page) => report.text(await pageText(page)),
+    skip: () => report.text(""),
   });
 }
 
@@ -34,16 +37,47 @@ export function readPages(
   pages: readonly number[],
   report: (render: PageRender) => void,
 ): Promise<boolean> {
-  const isOver = startBudget(budgetMs);
-  return withPdfDocument(bytes, async (document) => {
-    for (const page of pages) {
-      if (isOver()) return true;
+  return throughPages(bytes, {
+    pagesOf: () => pages,
+    isOver: startBudget(budgetMs),
+    async read(document, page) {
       const { mime, bytes: image, width, height } = await pageImage(document, page);
       const fileName = pageFileName(page, mime);
       report({ page: { page, width, height, bytes: image.length, mime, fileName }, image });
-    }
-    return false;
+    },
+    skip() {},
   });
+}
+
+interface Reading {
+  /** Called once, when the document is open. */
+  pagesOf(pageCount: number): readonly number[];
+  isOver(): boolean;
+  read(document: PdfDocumentView, page: number): Promise<void>;
+  /** The page is damaged. */
+  skip(page: number): void;
+}
+
+/** A damaged page may have stopped PDFium altogether: the document is opened anew for those after it. */
+async function throughPages(bytes: Uint8Array, reading: Reading): Promise<boolean> {
+  let left: number[] | undefined;
+  for (;;) {
+    let current: number | undefined;
+    try {
+      return await withPdfDocument(bytes, async (document) => {
+        left ??= [...reading.pagesOf(document.info.pageCount)];
+        for (;;) {
+          if (left.length > 0 && reading.isOver()) return true;
+          current = left.shift();
+          if (current === undefined) return false;
+          await reading.read(document, current);
+        }
+      });
+    } catch (error) {
+      if (current === undefined) throw error;
+      reading.skip(current);
+    }
+  }
 }
 
 /** Rendered again at a smaller size while it is too large; the smallest is taken whatever it weighs. */

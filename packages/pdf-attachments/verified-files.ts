@@ -30,6 +30,8 @@ export interface VerifiedWrite {
 // hold the open for good.
 const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const FILE_MODE = 0o600;
+/** Whatever is larger is no attachment. */
+const MAX_READ_BYTES = 2 ** 30;
 
 /** Creates a directory below `root` and gives its real path, which is exactly where it should be. */
 export async function confinedDirectory(root: string, directory: string): Promise<string> {
@@ -106,6 +108,36 @@ export async function existingSha(
     return hash.digest("hex");
   } finally {
     await handle.close();
+  }
+}
+
+export interface FilePlace {
+  path: string;
+  digest: string;
+}
+
+const places = new WeakMap<Uint8Array, FilePlace>();
+
+/** Where content that was read here lies: another process gets a large file sooner from there than from this one. */
+export function placeOf(content: Uint8Array): FilePlace | undefined {
+  return places.get(content);
+}
+
+/** The content of the file at `path`, wherever that leads, if it has this digest; else undefined. */
+export async function readUnchanged(path: string, digest: string): Promise<Uint8Array | undefined> {
+  const { O_RDONLY, O_NONBLOCK = 0 } = constants;
+  const handle = await open(path, O_RDONLY | O_NONBLOCK).catch(() => undefined);
+  try {
+    const found = await handle?.stat();
+    if (!handle || !found?.isFile() || found.size > MAX_READ_BYTES) return undefined;
+    const bytes = await handle.readFile();
+    if (createHash("sha256").update(bytes).digest("hex") !== digest) return undefined;
+    places.set(bytes, { path, digest });
+    return bytes;
+  } catch {
+    return undefined;
+  } finally {
+    await handle?.close();
   }
 }
 

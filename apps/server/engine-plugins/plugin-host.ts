@@ -11,6 +11,8 @@ export interface EnginePlugin {
   guidance?(): Promise<string>;
   /** May change the parts of a person's message, for good. */
   beforeStoring?(parts: JsonRecord[]): Promise<void>;
+  /** May change the files in the answer of one of the engine's own tools, for good. */
+  beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
   /** May change the messages that go to the model next; what is stored stays as it is. */
   beforeModel?(messages: PromptMessage[]): Promise<void>;
   /** Sees the answer of an MCP server's tool and may give another one. When it fails, the tool has failed. */
@@ -32,6 +34,8 @@ export interface EngineContext {
   directory: string;
   /** Whether the model can take images; true when the engine doesn't say. */
   canSeeImages(model: unknown): Promise<boolean>;
+  /** Has the engine store the part in the place of the one with its id. */
+  replaceStored(part: JsonRecord): Promise<void>;
 }
 
 export interface PluginTool {
@@ -109,6 +113,15 @@ function conasText({ directory, client }: JsonRecord): EngineContext {
       const known = ensurePlainObject(ensurePlainObject(provider?.models)[asText(modelID)]);
       return ensurePlainObject(ensurePlainObject(known.capabilities).input).image !== false;
     },
+    async replaceStored(part) {
+      // The client offers no method of its own for this route.
+      const http = ensurePlainObject(ensurePlainObject(client)._client);
+      if (typeof http.patch !== "function") return;
+      const { sessionID, messageID, id } = part;
+      const url = `/session/${sessionID}/message/${messageID}/part/${id}`;
+      const headers = { "Content-Type": "application/json" };
+      await http.patch({ url, headers, body: part });
+    },
   };
 }
 
@@ -122,7 +135,7 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
-  const { keepOfResult, hiddenTools } = plugin;
+  const { keepOfResult, hiddenTools, beforeStoringAnswer } = plugin;
   return {
     tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
 
@@ -170,11 +183,17 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...((afterTool || keepOfResult) && {
+    ...((afterTool || keepOfResult || beforeStoringAnswer) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
+        if (!isRecord(output)) return;
         // The engine's own tools have no `content`.
-        if (!isRecord(output) || !Array.isArray(output.content)) return;
+        if (!Array.isArray(output.content)) {
+          const { attachments } = output;
+          const call = { sessionID: asText(sessionID), args: ensurePlainObject(args) };
+          if (Array.isArray(attachments)) await orIgnore(() => beforeStoringAnswer?.(attachments, call));
+          return;
+        }
         if (!afterTool || tool !== afterTool.tool) {
           const kept = await orIgnore(() => keepOfResult?.(asText(tool), output));
           if (kept) output.metadata = kept;

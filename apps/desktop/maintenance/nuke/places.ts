@@ -7,6 +7,7 @@ import {
   migratedWorkspaceConfigsDir,
   opencodeCacheDirs,
   opencodeDataDirs,
+  readDocumentsDir,
   tidewellConfigDir,
   tidewellEnvStorePath,
   tidewellServerConfigPath,
@@ -227,7 +228,7 @@ function enginePlaces(surroundings: Surroundings): Place[] {
 }
 
 function dataPlaces(surroundings: Surroundings): Place[] {
-  const { env, home, workspaces, platform, path } = surroundings;
+  const { env, home, workspaces, platform, path, inputs } = surroundings;
   const { join, dirname, basename } = path;
   const own = join(home, ".tidewell");
   const named = env.TIDEWELL_DATA_DIR?.trim() ? env.TIDEWELL_DATA_DIR : undefined;
@@ -240,6 +241,7 @@ function dataPlaces(surroundings: Surroundings): Place[] {
     ...folders.map(folder),
     // All that the server puts there.
     ...(named ? audit.map((name) => file(join(named, "audit", name), AUDIT_SIGN)) : []),
+    ...(named ? [folder(readDocumentsDir(inputs))] : []),
     ...(platform === "darwin" ? [folder(join(home, "Library/Caches", `${APP_IDENTIFIER}.ShipIt`))] : []),
   ];
 }

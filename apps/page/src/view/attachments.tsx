@@ -20,6 +20,8 @@ export function useDrop(add: Add["add"]): void {
       event.preventDefault();
       if (event.dataTransfer) latest.current(event.dataTransfer.files);
     };
+    // A quick movement ends before there is any "dragover".
+    document.addEventListener("dragenter", onDrag, leaving);
     document.addEventListener("dragover", onDrag, leaving);
     document.addEventListener("drop", onDrop, leaving);
     return () => leaving.abort();

@@ -1,38 +1,55 @@
-// One PDF that the user attached or a tool gave, as the model gets it: its text marked by page, and images of its pages.
+// PDFs that the user attached or a tool gave: their text, and images of their pages. What was once read of one is known
+// for as long as a conversation has it, whatever has become of the file.
+import { readDocumentsDir } from "@tidewell/paths";
 import {
+  cachedDerivedPdf,
   type DerivedPdf,
   derivePdf,
   EAGER_RENDERED_PAGES,
+  extractPages,
+  KeptPdfs,
   MAX_PAGES_PER_REQUEST,
   pageImageOf,
-  pageTextFrom,
+  rememberDerivedPdf,
   renderPdfPages,
 } from "@tidewell/pdf-attachments";
-
-export const PAGE_TOOL = "tidewell_pdf_pages";
-
-export type Origin = "user" | "tool";
+import type { Origin } from "./pdf-links.ts";
 
 /**
  * How much the model gets unasked. A longer text would leave most models no room to think, and the conversation no way
  * on; and the agent may read a whole folder of documents.
  */
-const SHARES: Record<Origin, { characters: number; images: number; opening: string }> = {
-  user: { characters: 300_000, images: EAGER_RENDERED_PAGES, opening: "The user attached" },
-  tool: { characters: 48_000, images: 3, opening: "This is" },
+export const SHARES: Record<Origin, { characters: number; images: number }> = {
+  user: { characters: 300_000, images: EAGER_RENDERED_PAGES },
+  tool: { characters: 48_000, images: 3 },
 };
 
-export interface AttachedPdf {
+export const GONE = "The file was changed or deleted since.";
+const NOTHING_LEFT: DerivedPdf = {
+  ...{ scope: "", sha256: "", filename: "", bytes: 0, pageCount: 0, textPages: 0, text: "", loadError: GONE },
+  ...{ pdfPath: null, directory: null, textPath: null, pagesWithoutText: [], renderedPages: [] },
+  ...{ textBudgetExhausted: false, renderBudgetExhausted: false },
+};
+
+export interface PdfFile {
   name: string;
   origin: Origin;
-  bytes: Uint8Array;
+  digest: string;
+  conversation: string;
+  /** Undefined when the file was changed or deleted since, and there is no copy. */
+  readBytes(): Promise<Uint8Array | undefined>;
+}
+
+export interface AttachedPdf extends PdfFile {
   /** Where copies for people are kept; null when there is no place for them. */
   root: string | null;
   /** False when the model can't take images. */
   hasImages: boolean;
   derived: DerivedPdf;
-  /** Pages that could not be drawn in time. Only a new call of the page tool tries them again. */
+  /** Pages that could not be drawn. Only a new call of the page tool tries them again. */
   late: Set<number>;
+  /** The file was needed again, and was changed or deleted meanwhile. */
+  isGone: boolean;
 }
 
 export interface PageImage {
@@ -41,115 +58,119 @@ export interface PageImage {
   url: string;
 }
 
-/**
- * A workspace that can't take the copies, or a page that can't be drawn, still leaves the text. Of what the agent merely
- * looks at nobody needs copies, nor more images than are shown.
- */
-export async function openPdf(
-  file: Pick<AttachedPdf, "name" | "origin" | "bytes">,
-  folder: string,
-  canSeeImages: boolean,
-): Promise<Omit<AttachedPdf, "late">> {
-  const isAttached = file.origin === "user";
-  const open = async (root: string | null, hasImages: boolean) => {
-    const derived = await derivePdf(root, file.name, file.bytes, { renderPages: hasImages && isAttached });
-    return { ...file, root, hasImages, derived };
-  };
-  return open((isAttached && folder) || null, canSeeImages)
-    .catch(() => open(null, canSeeImages))
-    .catch(() => open(null, false));
-}
+export class PdfShelf {
+  readonly #kept = new KeptPdfs(readDocumentsDir());
+  /** By digest: known beyond the turn, so that no turn waits for them again. */
+  readonly #late = new Map<string, Set<number>>();
 
-/** The document in words; `shown` are the pages whose images follow. */
-export function describePdf(pdf: AttachedPdf, shown: readonly number[]): string {
-  const { name, origin, hasImages, derived, late } = pdf;
-  const { characters, images, opening } = SHARES[origin];
-  const { loadError, pageCount, pagesWithoutText, text } = derived;
-  if (loadError !== null) return `${opening} "${name}", which can't be read. ${loadError}`;
-  const lines = [`${opening} the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
-  if (shown.length > 0) lines.push(`Images of ${listPages(shown)} follow its text.`);
-  const drawn = firstPages(pdf).filter((page) => !late.has(page));
-  const missing = shareOfPages(pdf).filter((page) => !drawn.includes(page));
-  if (missing.length > 0)
-    lines.push(`The image of ${listPages(missing)} is missing: it could not be drawn in time.`);
-  if (hasImages && pageCount > images) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
-  if (pagesWithoutText.length > 0) {
-    const advice = hasImages ? "look at the image" : "you can't read it, so say that";
-    lines.push(`There is no text on ${listPages(pagesWithoutText)}: ${advice}.`);
+  constructor() {
+    void this.#kept.forgetUnused().catch(() => {});
   }
-  const end = text.length > characters ? text.lastIndexOf("\n--- page ", characters) : text.length;
-  if (end < text.length)
-    lines.push(`Its text is cut off; call ${PAGE_TOOL} for the pages after the last one here.`);
-  return `${lines.join(" ")}\n\n${text.slice(0, end)}`;
+
+  /**
+   * A workspace that can't take the copies, or a page that can't be drawn, still leaves the text. Of what the agent merely
+   * looks at nobody needs copies, nor more images than are shown.
+   */
+  async open(file: PdfFile, folder: string, canSeeImages: boolean): Promise<AttachedPdf> {
+    const late = this.#late.get(file.digest) ?? new Set();
+    this.#late.set(file.digest, late);
+    const open = async (root: string | null, hasImages: boolean) => {
+      const derived = await this.#derive(file, root, hasImages && file.origin === "user", late);
+      return { ...file, root, hasImages, derived, late, isGone: false };
+    };
+    return open((file.origin === "user" && folder) || null, canSeeImages)
+      .catch(() => open(null, canSeeImages))
+      .catch(() => open(null, false));
+  }
+
+  async #derive(
+    { name, digest, conversation, readBytes }: PdfFile,
+    root: string | null,
+    renderPages: boolean,
+    late: Set<number>,
+  ): Promise<DerivedPdf> {
+    const known = await this.#recall(root, digest, conversation, late);
+    const isDrawn = known && (known.pageCount === 0 || known.renderedPages.length > 0 || late.has(1));
+    if (known && (isDrawn || !renderPages)) return known;
+    const bytes = await readBytes();
+    if (!bytes) return known ?? NOTHING_LEFT;
+    const derived = await derivePdf(root, name, bytes, { renderPages });
+    if (renderPages) {
+      const drawn = new Set(derived.renderedPages.map(({ page }) => page));
+      for (const page of firstPages(derived, "user")) if (!drawn.has(page)) late.add(page);
+    }
+    await this.#keep(derived, conversation, late);
+    return derived;
+  }
+
+  /** From this process, or from an earlier one. */
+  async #recall(
+    root: string | null,
+    digest: string,
+    conversation: string,
+    late: Set<number>,
+  ): Promise<DerivedPdf | undefined> {
+    const known = cachedDerivedPdf(root, digest, { renderPages: false });
+    if (known) return known;
+    const kept = await this.#kept.read(root ?? "", digest, conversation);
+    for (const page of kept?.late ?? []) late.add(page);
+    return kept && rememberDerivedPdf(kept.derived, kept.images);
+  }
+
+  /** A reason why a file can't be read may be gone tomorrow. */
+  async #keep(derived: DerivedPdf, conversation: string, late: Set<number>): Promise<void> {
+    if (derived.loadError !== null) return;
+    const images = new Map<number, Uint8Array>();
+    for (const rendered of derived.renderedPages) {
+      const image = pageImageOf(derived, rendered);
+      if (image) images.set(rendered.page, image);
+    }
+    await this.#kept.write({ derived, images, late: [...late] }, conversation).catch(() => {});
+  }
+
+  /** Those that are not at hand are rendered; one that can't be, or takes too long, is missing. */
+  async imagesOf(pdf: AttachedPdf, pages: readonly number[]): Promise<PageImage[]> {
+    const { root, digest, conversation, late } = pdf;
+    const wanted = pages.filter((page) => !late.has(page));
+    if (!pdf.hasImages || wanted.length === 0) return [];
+    let derived = (await this.#recall(root, digest, conversation, late)) ?? pdf.derived;
+    const atHand = new Set(imagesIn(derived, wanted).map(({ page }) => page));
+    const missing = wanted.filter((page) => !atHand.has(page)).slice(0, MAX_PAGES_PER_REQUEST);
+    const bytes = missing.length > 0 ? await readAgain(pdf) : undefined;
+    if (bytes) {
+      derived = await renderPdfPages(root, derived, bytes, missing).catch(() => derived);
+    }
+    const images = imagesIn(derived, wanted);
+    if (bytes) {
+      for (const page of missing) if (!images.some((image) => image.page === page)) late.add(page);
+      await this.#keep(derived, conversation, late);
+    }
+    return images;
+  }
+
+  /** Of the pages behind those whose text is read of each document; one that takes too long is missing. */
+  async laterTexts(pdf: AttachedPdf, pages: readonly number[]): Promise<ReadonlyMap<number, string>> {
+    const wanted = pages.filter((page) => page > pdf.derived.textPages);
+    const bytes = wanted.length > 0 ? await readAgain(pdf) : undefined;
+    return bytes ? extractPages(bytes, wanted).catch(() => new Map()) : new Map();
+  }
 }
 
-/** The pages that come with the document itself. Those of an attached one have had their time already. */
-export function firstPages(pdf: AttachedPdf): number[] {
-  const rendered = pdf.derived.renderedPages.map(({ page }) => page);
-  return shareOfPages(pdf).filter((page) => pdf.origin === "tool" || rendered.includes(page));
+async function readAgain(pdf: AttachedPdf): Promise<Uint8Array | undefined> {
+  const bytes = pdf.isGone ? undefined : await pdf.readBytes();
+  pdf.isGone = !bytes;
+  return bytes;
 }
 
-function shareOfPages({ derived, origin, hasImages }: AttachedPdf): number[] {
-  const length = hasImages ? Math.min(derived.pageCount, SHARES[origin].images) : 0;
-  return Array.from({ length }, (_, index) => index + 1);
+/** The pages that come with the document itself. */
+export function firstPages({ pageCount }: DerivedPdf, origin: Origin): number[] {
+  return Array.from({ length: Math.min(pageCount, SHARES[origin].images) }, (_, index) => index + 1);
 }
 
-/** Those that are not at hand are rendered; one that takes too long is missing. */
-export async function imagesOf(pdf: AttachedPdf, pages: readonly number[]): Promise<PageImage[]> {
-  const wanted = pages.filter((page) => !pdf.late.has(page));
-  if (!pdf.hasImages || wanted.length === 0) return [];
-  const derived = await renderPdfPages(pdf.root, pdf.derived, pdf.bytes, wanted).catch(() => pdf.derived);
-  const images = derived.renderedPages.flatMap((rendered) => {
+function imagesIn(derived: DerivedPdf, pages: readonly number[]): PageImage[] {
+  return derived.renderedPages.flatMap((rendered) => {
     const { page, mime } = rendered;
-    const image = wanted.includes(page) && pageImageOf(derived, rendered);
+    const image = pages.includes(page) && pageImageOf(derived, rendered);
     return image ? [{ page, mime, url: `data:${mime};base64,${Buffer.from(image).toString("base64")}` }] : [];
   });
-  for (const page of wanted) if (!images.some((image) => image.page === page)) pdf.late.add(page);
-  return images;
-}
-
-/** The answer to a call of the page tool, without the images. */
-export async function describePages(pdf: AttachedPdf, pages: readonly number[]): Promise<string> {
-  const { name, derived, hasImages } = pdf;
-  const { pageCount, text } = derived;
-  const wanted = pagesToShow(pdf, pages);
-  for (const page of wanted) pdf.late.delete(page);
-  const drawn = (await imagesOf(pdf, wanted)).map(({ page }) => page);
-  const outside = pages.filter((page) => page < 1 || page > pageCount);
-  const left = pages.filter((page) => !outside.includes(page) && !wanted.includes(page));
-  return [
-    ...(outside.length > 0
-      ? [`"${name}" has ${pageCount} ${plural(pageCount)}, not ${outside.join(", ")}.`]
-      : []),
-    ...(left.length > 0
-      ? [`At most ${MAX_PAGES_PER_REQUEST} at a time: ask again for ${listPages(left)}.`]
-      : []),
-    ...wanted.map((page) => {
-      const image = drawn.includes(page)
-        ? "Its image follows."
-        : hasImages
-          ? "It could not be drawn in time."
-          : "You can't see images.";
-      return `Page ${page} of "${name}". ${image}\n${pageTextFrom(text, page) || "It has no text."}`;
-    }),
-  ].join("\n\n");
-}
-
-export function pagesToShow({ derived }: AttachedPdf, pages: readonly number[]): number[] {
-  const inside = pages.filter((page) => page >= 1 && page <= derived.pageCount);
-  return [...new Set(inside)].slice(0, MAX_PAGES_PER_REQUEST);
-}
-
-const plural = (count: number): string => (count === 1 ? "page" : "pages");
-
-/** As in "pages 1-3, 7". */
-function listPages(pages: readonly number[]): string {
-  const runs: [number, number][] = [];
-  for (const page of pages) {
-    const last = runs.at(-1);
-    if (last?.[1] === page - 1) last[1] = page;
-    else runs.push([page, page]);
-  }
-  const texts = runs.map(([first, last]) => (first === last ? `${first}` : `${first}-${last}`));
-  return `${plural(pages.length)} ${texts.join(", ")}`;
 }

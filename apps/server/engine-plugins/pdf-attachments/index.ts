@@ -1,55 +1,110 @@
 // Models read no PDF files: each one that the user attaches or a tool gives is replaced by its text and images of its
-// pages. Further pages are shown when the agent asks for them. The conversation as it is stored keeps the file.
+// pages. Further pages are shown when the agent asks for them. The conversation as it is stored has a link to the file.
 
 import { basename } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import { MAX_PAGES_PER_REQUEST } from "@tidewell/pdf-attachments";
+import {
+  MAX_PAGES_PER_REQUEST,
+  readMaterializedPdf,
+  readUnchanged,
+  safePdfFilename,
+  sha256,
+} from "@tidewell/pdf-attachments";
 import * as z from "zod";
+import { linkedPath } from "../../engine/calls/attached-files.ts";
 import { changeAnswer, notePart, toolAnswer } from "../message-parts.ts";
 import { definePlugin, defineTool, type PromptMessage } from "../plugin-host.ts";
+import { type AttachedPdf, firstPages, type PageImage, type PdfFile, PdfShelf } from "./attached-pdf.ts";
+import { describePages, describePdf, PAGE_TOOL, pagesToShow } from "./described-pdf.ts";
 import {
-  type AttachedPdf,
-  describePages,
-  describePdf,
-  firstPages,
-  imagesOf,
-  type Origin,
-  openPdf,
-  PAGE_TOOL,
-  type PageImage,
-  pagesToShow,
-} from "./attached-pdf.ts";
-
-const DATA_URL = "data:application/pdf;base64,";
+  bytesIn,
+  digestIn,
+  type FoundPdf,
+  isPdf,
+  isWholePdf,
+  linkAttached,
+  linkTo,
+  pdfsOf,
+  readPath,
+} from "./pdf-links.ts";
 
 /** By the ids of their file parts, first one first. */
 type Documents = Map<unknown, AttachedPdf>;
 
 export default definePlugin((engine) => {
+  const { directory } = engine;
+  const shelf = new PdfShelf();
   /** What each session's running turn knows. */
   const turns = new Map<unknown, Documents>();
-  /** By the documents' digests: known beyond the turn, so that no turn waits for them again. */
-  const latePages = new Map<string, Set<number>>();
+
+  function fileOf({ file, name, origin }: FoundPdf, conversation: string): PdfFile {
+    const digest = digestIn(file);
+    if (!digest) {
+      const bytes = bytesIn(file);
+      return { name, origin, conversation, digest: sha256(bytes), readBytes: async () => bytes };
+    }
+    const readBytes = async () =>
+      (await readMaterializedPdf(directory, safePdfFilename(name), digest)) ??
+      readUnchanged(linkedPath(file) ?? "", digest);
+    return { name, origin, conversation, digest, readBytes };
+  }
+
+  /**
+   * Of what a tool gives the workspace has no copy, so it is read before the agent may change the file at its next step.
+   * One that is no longer where the tool has found it stays as it is.
+   */
+  async function linkGiven(file: JsonRecord, args: JsonRecord, conversation: string): Promise<JsonRecord> {
+    const path = readPath(args, directory);
+    if (!path || !isWholePdf(file)) return file;
+    const linked = linkTo(file, path, sha256(bytesIn(file)));
+    const found = fileOf({ file: linked, name: basename(path), origin: "tool" }, conversation);
+    if (!(await found.readBytes())) return file;
+    const pdf = await shelf.open(found, directory, true);
+    await shelf.imagesOf(pdf, firstPages(pdf.derived, "tool"));
+    return linked;
+  }
+
+  /** The same part when there is nothing to link. */
+  async function linkedPart(part: JsonRecord, before: JsonRecord | undefined): Promise<JsonRecord> {
+    const answer = toolAnswer(part);
+    if (!answer) return isWholePdf(part) ? linkAttached(part, before, directory) : part;
+    const { text, args } = answer;
+    const files = await Promise.all(
+      answer.files.map((file) => linkGiven(file, args, asText(part.sessionID))),
+    );
+    return files.some((file, at) => file !== answer.files[at]) ? changeAnswer(part, { text, files }) : part;
+  }
 
   return {
+    async beforeStoring(parts) {
+      for (const [index, part] of parts.entries()) {
+        parts[index] = await linkedPart(part, parts[index - 1]);
+      }
+    },
+    async beforeStoringAnswer(files, { sessionID, args }) {
+      for (const [index, file] of files.entries()) files[index] = await linkGiven(file, args, sessionID);
+    },
     async beforeModel(messages) {
+      // What was stored without this plugin, or while the workspace took no copy, is the whole file.
+      for (const { parts } of messages) {
+        for (const [index, part] of parts.entries()) {
+          const linked = await linkedPart(part, parts[index - 1]);
+          if (linked !== part) void engine.replaceStored(linked).catch(() => {});
+          parts[index] = linked;
+        }
+      }
       const found = messages.flatMap(({ parts }) => parts.flatMap(pdfsOf));
       if (found.length === 0) return;
       const { sessionID, model } = messages.findLast(({ info }) => info.role === "user")?.info ?? {};
       const known: Documents = turns.get(sessionID) ?? new Map();
       turns.set(sessionID, known);
       const canSeeImages = await engine.canSeeImages(model);
-      for (const { file, name, origin } of found) {
-        if (known.has(file.id)) continue;
-        const bytes = Buffer.from(asText(file.url).slice(DATA_URL.length), "base64");
-        const pdf = await openPdf({ name, origin, bytes }, engine.directory, canSeeImages);
-        const late = latePages.get(pdf.derived.sha256) ?? new Set();
-        latePages.set(pdf.derived.sha256, late);
-        known.set(file.id, { ...pdf, late });
+      for (const one of found) {
+        if (known.has(one.file.id)) continue;
+        known.set(one.file.id, await shelf.open(fileOf(one, asText(sessionID)), directory, canSeeImages));
       }
-      await replaceDocuments(messages, known, await showAskedPages(messages, known));
+      await replaceDocuments(messages, known, shelf, await showAskedPages(messages, known, shelf));
     },
-
     tools: {
       [PAGE_TOOL]: defineTool({
         description:
@@ -60,31 +115,24 @@ export default definePlugin((engine) => {
             .min(1)
             .describe(`Page numbers, from 1; 1 to ${MAX_PAGES_PER_REQUEST} of them`),
           document: z.string().optional().describe("The file's name; without it the latest one"),
+          from: z
+            .int()
+            .min(0)
+            .optional()
+            .describe("Where to go on in the first page's text, when an answer was cut off there"),
         },
-        async run({ pages, document }, { sessionID }) {
+        async run({ pages, document, from = 0 }, { sessionID }) {
           const pdf = latest([...(turns.get(sessionID)?.values() ?? [])], document);
-          if (pdf) return describePages(pdf, pages);
+          if (pdf) return describePages(pdf, pages, from, shelf);
           throw new Error(
             `No PDF${document ? ` "${document}"` : ""} is attached or was read. Read it first.`,
           );
         },
       }),
     },
-
     onIdle: (sessionID) => void turns.delete(sessionID),
   };
 });
-
-const isPdf = ({ type, url }: JsonRecord): boolean => type === "file" && asText(url).startsWith(DATA_URL);
-
-function pdfsOf(part: JsonRecord): { file: JsonRecord; name: string; origin: Origin }[] {
-  const answer = toolAnswer(part);
-  return (answer?.files ?? [part]).filter(isPdf).map((file) => ({
-    file,
-    name: asText(file.filename) || basename(asText(answer?.args.filePath)) || "attachment.pdf",
-    origin: answer ? "tool" : "user",
-  }));
-}
 
 /** The agent may name a document by its path. */
 function latest(documents: readonly AttachedPdf[], name: unknown): AttachedPdf | undefined {
@@ -95,6 +143,7 @@ function latest(documents: readonly AttachedPdf[], name: unknown): AttachedPdf |
 async function showAskedPages(
   messages: readonly PromptMessage[],
   known: Documents,
+  shelf: PdfShelf,
 ): Promise<Map<AttachedPdf, number[]>> {
   const asked = new Map<AttachedPdf, number[]>();
   // A call has meant a document that came before it.
@@ -104,10 +153,10 @@ async function showAskedPages(
       before.push(...pdfsOf(part).flatMap(({ file }) => known.get(file.id) ?? []));
       const answer = part.tool === PAGE_TOOL ? toolAnswer(part) : undefined;
       const pdf = answer && latest(before, answer.args.document);
-      if (!pdf || !Array.isArray(answer.args.pages)) continue;
+      if (!pdf || !Array.isArray(answer.args.pages) || answer.args.from) continue;
       const shown = pagesToShow(pdf, answer.args.pages);
       asked.set(pdf, [...(asked.get(pdf) ?? []), ...shown]);
-      const files = (await imagesOf(pdf, shown)).map((image) => imagePart(image, part));
+      const files = (await shelf.imagesOf(pdf, shown)).map((image) => imagePart(image, part));
       parts[index] = changeAnswer(part, { text: answer.text, files });
     }
   }
@@ -118,6 +167,7 @@ async function showAskedPages(
 async function replaceDocuments(
   messages: readonly PromptMessage[],
   known: Documents,
+  shelf: PdfShelf,
   asked: ReadonlyMap<AttachedPdf, number[]>,
 ): Promise<void> {
   const replace = async (part: JsonRecord): Promise<JsonRecord[]> => {
@@ -130,10 +180,10 @@ async function replaceDocuments(
     }
     const pdf = isPdf(part) && known.get(part.id);
     if (!pdf) return [part];
-    const pages = firstPages(pdf).filter((page) => !asked.get(pdf)?.includes(page));
-    const images = await imagesOf(pdf, pages);
+    const pages = firstPages(pdf.derived, pdf.origin).filter((page) => !asked.get(pdf)?.includes(page));
+    const images = await shelf.imagesOf(pdf, pages);
     const shown = images.map(({ page }) => page);
-    return [notePart(part, describePdf(pdf, shown)), ...images.map((image) => imagePart(image, part))];
+    return [notePart(part, describePdf(pdf, pages, shown)), ...images.map((image) => imagePart(image, part))];
   };
   for (const { parts } of messages) {
     parts.splice(0, parts.length, ...(await Promise.all(parts.map(replace))).flat());

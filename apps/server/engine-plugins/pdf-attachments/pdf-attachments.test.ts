@@ -1,54 +1,99 @@
-import { readdir, symlink } from "node:fs/promises";
+import { readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readDocumentsDir } from "@tidewell/paths";
+import { resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
 import { expect, test, vi } from "vitest";
 import { type FixturePage, makePdf } from "../../../../packages/pdf-attachments/pdf.fixture.ts";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import plugin from "./index.ts";
+import { type Engine, promptWith } from "./prompt.fixture.ts";
 
-const LIMITS = vi.hoisted(() => ({ RENDER_TIME_BUDGET_MS: 3000, PAGE_GRACE_MS: 1000 }));
+/** On a busy machine too all pages come. */
 vi.mock("../../../../packages/pdf-attachments/limits.ts", async (original) => ({
   ...(await original<typeof import("../../../../packages/pdf-attachments/limits.ts")>()),
   TEXT_TIME_BUDGET_MS: 60_000,
-  ...LIMITS,
+  RENDER_TIME_BUDGET_MS: 60_000,
 }));
 
-type Engine = Awaited<ReturnType<typeof startPlugin>>;
+const urlOf = (pdf: Buffer) => `data:application/pdf;base64,${pdf.toString("base64")}`;
 
-/** What the model would get of a prompt with the PDF, after the given calls of the page tool. */
-async function promptWith(engine: Engine, pdf: Buffer, ...calls: object[]) {
-  const url = `data:application/pdf;base64,${pdf.toString("base64")}`;
-  const user = { info: { role: "user", sessionID: "ses_1" }, parts: [{ id: "p", type: "file", url }] };
-  const answers = calls.map((input) => ({
-    type: "tool",
-    tool: "tidewell_pdf_pages",
-    state: { status: "completed", input },
-  }));
-  const messages = [user, { info: { role: "assistant" }, parts: answers }];
+/** What the model would get of a stored message. */
+async function shown(engine: Engine, parts: object[]): Promise<string> {
+  const messages = [{ info: { role: "user", sessionID: "ses_1" }, parts: [...parts] }];
   await engine.trigger("experimental.chat.messages.transform", {}, { messages });
-  const shown = JSON.parse(JSON.stringify(messages[1]?.parts));
-  return {
-    parts: JSON.parse(JSON.stringify(user.parts)).map(
-      ({ text, filename }: { text?: string; filename?: string }) => text ?? filename,
-    ),
-    attached: shown.map(({ state }: { state: { attachments: { filename: string }[] } }) =>
-      state.attachments.map(({ filename }) => filename),
-    ),
-  };
+  return JSON.stringify(messages);
 }
 
-test("a page that takes far too long is waited for once, not at every step", async () => {
+async function hasAll(engine: Engine, parts: object[]): Promise<boolean> {
+  const text = await shown(engine, parts);
+  return text.includes("Tulips") && text.includes("data:image/png");
+}
+
+test("a PDF stays as it was attached or read, whatever becomes of its file and of the engine", async () => {
+  const folder = await temporaryFolder();
+  const path = join(folder, "plan.pdf");
+  const pdf = makePdf([{ lines: ["Tulips"] }, {}, {}, {}]);
+  await writeFile(path, pdf);
+  const file = { id: "p", type: "file", mime: "application/pdf", filename: "plan.pdf", url: urlOf(pdf) };
+  const sentence = `Called the Read tool with the following input: ${JSON.stringify({ filePath: path })}`;
+  const attached = [{ id: "s", type: "text", synthetic: true, text: sentence }, { ...file }];
+  const attachments = [{ ...file, id: "t", filename: undefined }];
+  const read = [
+    { type: "tool", tool: "read", state: { status: "completed", input: { filePath: path }, attachments } },
+  ];
+
+  let engine = await startPlugin(plugin, folder);
+  await engine.trigger("chat.message", {}, { message: {}, parts: attached });
+  const call = { tool: "read", sessionID: "ses_1", args: { filePath: path } };
+  await engine.trigger("tool.execute.after", call, { output: "", attachments });
+  for (const stored of [attached, read]) {
+    expect(JSON.stringify(stored)).toContain(`"mime":"text/plain"`);
+    expect(JSON.stringify(stored)).not.toContain("base64");
+  }
+  await writeFile(path, makePdf([{ lines: ["Roses"] }]));
+  for (const stored of [attached, read]) expect(await hasAll(engine, stored)).toBe(true);
+  expect(await engine.run("tidewell_pdf_pages", { pages: [4] })).toContain("Its image follows");
+
+  await rm(folder, { recursive: true });
+  resetDerivedPdfMemory();
+  engine = await startPlugin(plugin, folder);
+  for (const stored of [attached, read]) expect(await hasAll(engine, stored)).toBe(true);
+
+  await rm(readDocumentsDir(), { recursive: true });
+  resetDerivedPdfMemory();
+  engine = await startPlugin(plugin, folder);
+  for (const stored of [attached, read])
+    expect(await shown(engine, stored)).toContain("changed or deleted since");
+});
+
+test("a damaged page hides no other, and is named", async () => {
   const engine = await startPlugin(plugin);
-  const pdf = makePdf([{ lines: ["First"] }, { strokes: 100_000 }]);
-  const { parts } = await promptWith(engine, pdf);
-  expect(parts).toEqual([expect.stringContaining("First"), "page-1"]);
-  expect(parts[0]).toContain("The image of page 2 is missing");
-  expect(parts[0]).not.toContain("other pages");
-  expect(await engine.run("tidewell_pdf_pages", { pages: [2] })).toContain("could not be drawn in time");
-  await engine.endTurn();
-  const start = performance.now();
-  expect((await promptWith(engine, pdf, { pages: [2] })).attached).toEqual([[]]);
-  expect(performance.now() - start).toBeLessThan(LIMITS.RENDER_TIME_BUDGET_MS + LIMITS.PAGE_GRACE_MS);
+  const whole = makePdf([{ lines: ["One"] }, { lines: ["Two"] }, { lines: ["Three"] }]).toString("latin1");
+  const damaged = Buffer.from(whole.replace("[5 0 R 7 0 R", "[5 0 R 99 0 R"), "latin1");
+  const { parts } = await promptWith(engine, damaged);
+  expect(parts).toEqual([expect.stringMatching(/One[\s\S]*Three/), "page-1", "page-3"]);
+  expect(parts[0]).toContain("nothing of page 2 can be read");
+});
+
+test("of a page with a very long text, and of pages far behind, the agent gets all that it asks for", async () => {
+  const engine = await startPlugin(plugin);
+  const numbers = Array.from({ length: 6000 }, (_, index) => `${index + 100_000_000}`);
+  const lines = Array.from({ length: 60 }, (_, line) =>
+    numbers.slice(line * 100, line * 100 + 100).join(" "),
+  );
+  const later = Array.from({ length: 301 }, (_, index): FixturePage => ({ lines: [`Page ${index + 2}`] }));
+  const attachments = [{ id: "long", type: "file", url: urlOf(makePdf([{ lines }, ...later])) }];
+  const text = await shown(engine, [{ type: "tool", state: { status: "completed", attachments } }]);
+  const [, next = ""] = /cut off within page 1; .*? with (\{.*?\})/.exec(text.replaceAll("\\", "")) ?? [];
+  const rest = String(await engine.run("tidewell_pdf_pages", JSON.parse(next)));
+  const got = new Set(`${text} ${rest}`.match(/\d{9}/g));
+  expect(numbers.filter((number) => !got.has(number))).toEqual([]);
+  expect(rest).not.toContain("cut off");
+
+  const both = String(await engine.run("tidewell_pdf_pages", { pages: [302, 1] }));
+  expect(both.slice(0, 100)).toContain("\nPage 302\n");
+  expect(both.slice(-100)).toMatch(/cut off; .*"from":\d+/);
 });
 
 test("a page that was asked for stays that of its document when the agent reads another", async () => {

@@ -1,6 +1,6 @@
 // Which file each component of a plugin becomes.
 import { join } from "node:path";
-import { namedCommands } from "../../workspace/resources/command-names.ts";
+import { ENGINE_COMMANDS, namedCommands } from "../../workspace/resources/command-names.ts";
 import { listSkills } from "../../workspace/resources/skills.ts";
 import { agentText, type ComponentSource, commandText, skillText } from "./component-text.ts";
 import { type CloudPluginResolved, MAX_COMPONENT_BYTES, type PluginMembership } from "./contracts.ts";
@@ -85,7 +85,7 @@ async function namesOfOthers(root: string, ownPaths: ReadonlySet<string>): Promi
   const [skills, commands] = await Promise.all([listSkills(root, true), namedCommands(root)]);
   return new Map([
     ["skill", new Set(names(skills))],
-    ["command", new Set([...names(skills), ...names(commands)])],
+    ["command", new Set([...names(skills), ...names(commands), ...ENGINE_COMMANDS])],
   ]);
 }
 

@@ -1,6 +1,10 @@
 // What the server and the workspace's folder keep for one conversation, and what goes with it.
+import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
-import { createWorkspaceOpencodeClient } from "../../engine/proxy/client.ts";
+import { asText, isRecord } from "@tidewell/base/values.ts";
+import { readDocumentsDir } from "@tidewell/paths";
+import { KeptPdfs } from "@tidewell/pdf-attachments/kept-pdfs.ts";
+import { createWorkspaceOpencodeClient, type EngineClient } from "../../engine/proxy/client.ts";
 import type { OnSessionRemoval } from "../../engine/proxy/session-removal.ts";
 import { forgetThreadApprovals } from "../../engine/sync/thread-approval-store.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
@@ -12,37 +16,51 @@ import {
   whenUnlocked,
 } from "../../platform/store/runtime-db.ts";
 import { removeFromInbox } from "../files/boxes.ts";
-import { filesOnlyOf } from "./message-files.ts";
+import { filesOfConversation, filesOfNobody } from "./message-files.ts";
 import { unassignSession } from "./session-groups.ts";
 
+const LONGEST_WAIT_MS = 5000;
+const HELPERS_MS = 2000;
+
 export function forgetConversations(config: ServerConfig, logger: ServerLogger): OnSessionRemoval {
-  return async (workspace, engine, sessionId) => {
-    const isHere = engine === "v1" && workspace.workspaceType !== "remote";
+  return async (workspace, kind, sessionId) => {
+    const warn = (reason: unknown) =>
+      logger.log("warn", "Something of a deleted conversation is still there.", {
+        "workspace.id": workspace.id,
+        "removal.failure": errorMessage(reason),
+      });
+    const isHere = kind === "v1" && workspace.workspaceType !== "remote";
     // The messages name the files, and are gone afterwards.
-    const files = isHere
-      ? await filesOnlyOf(
-          sessionId,
-          workspace.path,
-          createWorkspaceOpencodeClient(config, workspace, { sessionId }),
-        )
-      : [];
+    const client = isHere && createWorkspaceOpencodeClient(config, workspace, { sessionId });
+    const files = client ? await filesOfConversation(sessionId, workspace.path, client) : [];
+    const readers = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
+    const removeFiles = async () => {
+      if (files.length === 0) return;
+      const engine = createWorkspaceOpencodeClient(config, workspace);
+      for (const path of await filesOfNobody(files, workspace.path, engine)) {
+        await removeFromInbox(workspace.path, path);
+      }
+    };
     return async () => {
       const steps = [
         forgetThreadApprovals(config, workspace.id, sessionId),
         unassignSession(config, workspace.id, sessionId),
-        ...files.map((path) => removeFromInbox(workspace.path, path)),
+        // Looking through years of other conversations goes on behind the answer.
+        Promise.race([removeFiles().catch(warn), sleep(LONGEST_WAIT_MS)]),
+        ...readers.map((id) => new KeptPdfs(readDocumentsDir()).forget(id)),
       ];
       const done = await Promise.allSettled(steps);
       done.push(...(await Promise.allSettled([emptyJournal(config)])));
-      for (const step of done) {
-        if (step.status === "fulfilled") continue;
-        logger.log("warn", "Something of a deleted conversation is still there.", {
-          "workspace.id": workspace.id,
-          "removal.failure": errorMessage(step.reason),
-        });
-      }
+      for (const step of done) if (step.status === "rejected") warn(step.reason);
     };
   };
+}
+
+/** The conversations that the agent has led with itself for this one. They go with it. */
+async function helpersOf(id: string, engine: Pick<EngineClient, "get">): Promise<string[]> {
+  const path = `/session/${encodeURIComponent(id)}/children`;
+  const { data } = await engine.get(path, { signal: deadlineSignal(HELPERS_MS) });
+  return Array.isArray(data) ? data.filter(isRecord).map((child) => asText(child.id)) : [];
 }
 
 /** A database that was once given a write-ahead log keeps it, and there what was deleted stands on for a while. */

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import type { EngineCallOptions } from "../../engine/proxy/client.ts";
 import { resolveInboxDir } from "../files/boxes.ts";
-import { filesOf, filesOnlyOf } from "./message-files.ts";
+import { filesOf, filesOfConversation, filesOfNobody } from "./message-files.ts";
 
 const SENTENCE = 'Called the Read tool with the following input: {"filePath":"/inbox/a.txt"}';
 const words = (text: string, synthetic = false) => ({ type: "text", text, synthetic });
@@ -29,7 +29,7 @@ test.each([
   expect(filesOf({ parts }, ["/inbox", "/real"], inbox)).toEqual(expected);
 });
 
-test("a long conversation is searched to its beginning, in pages that are not too large", async () => {
+test("conversations are searched to their beginning, in pages that are not too large", async () => {
   const root = await temporaryFolder();
   const path = join(resolveInboxDir(root), "first.txt");
   await mkdir(resolveInboxDir(root), { recursive: true });
@@ -38,13 +38,20 @@ test("a long conversation is searched to its beginning, in pages that are not to
     info: { role: "user" },
     parts: index === 0 ? [file(pathToFileURL(path).href)] : [],
   }));
-  const get = async (asked: string, { query }: EngineCallOptions = {}) => {
-    if (!asked.endsWith("/message")) return {};
-    const end = Number(query?.before ?? messages.length);
-    const start = Math.max(0, end - Number(query?.limit));
-    const headers = new Headers(start > 0 ? { "x-next-cursor": String(start) } : {});
-    const data = end - start > 300 ? undefined : messages.slice(start, end);
-    return { data, response: { ok: true, status: 200, headers } };
-  };
-  expect(await filesOnlyOf("ses_1", root, { get })).toEqual(["first.txt"]);
+  const engine = (others: string[]) => ({
+    async get(asked: string, { query }: EngineCallOptions = {}) {
+      if (asked === "/session") return { data: others.map((id) => ({ id })) };
+      if (asked.includes("broken")) return { response: { ok: false, status: 500, headers: new Headers() } };
+      const end = Number(query?.before ?? messages.length);
+      const start = Math.max(0, end - Number(query?.limit));
+      const headers = new Headers(start > 0 ? { "x-next-cursor": String(start) } : {});
+      const data = end - start > 300 ? undefined : messages.slice(start, end);
+      return { data, response: { ok: true, status: 200, headers } };
+    },
+  });
+  const files = await filesOfConversation("ses_1", root, engine([]));
+  expect(files).toEqual(["first.txt"]);
+  expect(await filesOfNobody(files, root, engine([]))).toEqual(files);
+  expect(await filesOfNobody(files, root, engine(["ses_2"]))).toEqual([]);
+  await expect(filesOfNobody(files, root, engine(["broken"]))).rejects.toThrow("can't be read");
 });

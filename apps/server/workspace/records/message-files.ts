@@ -13,32 +13,49 @@ type Engine = Pick<EngineClient, "get">;
 const PAGE = 2000;
 /** Nobody waits longer for a deletion; what is found by then goes. */
 const SEARCH_MS = 10_000;
-/** A fork has the files of its original, and nothing but this end of its title says that it is one. */
-const FORK_MARK = / \(fork #\d+\)$/;
+/** More than anybody has. */
+const ALL = "100000";
 
-/** Those that were attached to a conversation, and that neither its original nor a fork of it has. */
-export async function filesOnlyOf(sessionId: string, root: string, engine: Engine): Promise<string[]> {
+/** Those that were attached to a conversation. */
+export async function filesOfConversation(id: string, root: string, engine: Engine): Promise<string[]> {
   const inbox = await listInbox(root);
   if (inbox.length === 0) return [];
-  const folders = [root, await canonicalPath(root)].map(resolveInboxDir);
-  const signal = deadlineSignal(SEARCH_MS);
-  const attachedTo = async (id: string) => {
-    const attached = new Set<string>();
-    for await (const message of promptsOf(id, engine, signal)) {
+  const folders = await foldersOf(root);
+  const attached = new Set<string>();
+  try {
+    for await (const message of promptsOf(id, engine, deadlineSignal(SEARCH_MS))) {
       for (const file of filesOf(message, folders, inbox)) attached.add(file);
       if (attached.size === inbox.length) break;
     }
-    return attached;
-  };
-  const files = await attachedTo(sessionId);
-  for (const id of files.size > 0 ? await relativesOf(sessionId, engine, signal) : []) {
-    for (const file of await attachedTo(id)) files.delete(file);
-  }
-  return [...files];
+  } catch {}
+  return [...attached];
 }
 
+/** Those of the files that no conversation has. Fails when one of them can't be read: it may have any. */
+export async function filesOfNobody(
+  files: readonly string[],
+  root: string,
+  engine: Engine,
+): Promise<string[]> {
+  const inbox = (await listInbox(root)).filter(({ path }) => files.includes(path));
+  const left = new Set(inbox.map(({ path }) => path));
+  if (left.size === 0) return [];
+  const folders = await foldersOf(root);
+  const { data } = await engine.get("/session", { query: { limit: ALL } });
+  if (!Array.isArray(data)) throw new Error("The conversations can't be read");
+  for (const { id } of recordsIn(data)) {
+    for await (const message of promptsOf(asText(id), engine)) {
+      for (const file of filesOf(message, folders, inbox)) left.delete(file);
+      if (left.size === 0) return [];
+    }
+  }
+  return [...left];
+}
+
+const foldersOf = async (root: string) => [root, await canonicalPath(root)].map(resolveInboxDir);
+
 /** The newest page first. Pictures are in them, so that they may be large. */
-async function* promptsOf(id: string, engine: Engine, signal: AbortSignal): AsyncGenerator<JsonRecord> {
+async function* promptsOf(id: string, engine: Engine, signal?: AbortSignal): AsyncGenerator<JsonRecord> {
   let limit = PAGE;
   for (let cursor: string | null = ""; cursor !== null; ) {
     const query: Record<string, string> = { limit: String(limit), ...(cursor && { before: cursor }) };
@@ -48,21 +65,13 @@ async function* promptsOf(id: string, engine: Engine, signal: AbortSignal): Asyn
       limit = Math.ceil(limit / 10);
       continue;
     }
+    // It was deleted meanwhile.
+    if (response?.status === 404) return;
+    if (!Array.isArray(data)) throw new Error("A conversation can't be read");
     yield* recordsIn(data).filter(({ info }) => isRecord(info) && info.role === "user");
     const next: string | null = response?.headers.get("x-next-cursor") ?? null;
     cursor = next === cursor ? null : next;
   }
-}
-
-async function relativesOf(id: string, engine: Engine, signal: AbortSignal): Promise<string[]> {
-  const stemOf = ({ title }: JsonRecord) => asText(title).replace(FORK_MARK, "");
-  const { data: own } = await engine.get(sessionPath(id), { signal });
-  if (!isRecord(own)) return [];
-  const { data } = await engine.get("/session", { query: { search: stemOf(own) }, signal });
-  const isFork = ({ title }: JsonRecord) => FORK_MARK.test(asText(title));
-  return recordsIn(data)
-    .filter((one) => one.id !== id && stemOf(one) === stemOf(own) && (isFork(one) || isFork(own)))
-    .map((one) => asText(one.id));
 }
 
 const sessionPath = (id: string): string => `/session/${encodeURIComponent(id)}`;

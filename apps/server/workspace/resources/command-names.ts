@@ -16,6 +16,9 @@ export const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
 /** A folder may hold more files than a process may have open. */
 export const FILES_AT_A_TIME = 32;
 
+/** The engine's own. Any command of these names silently takes their place. */
+export const ENGINE_COMMANDS = ["init", "review"];
+
 export interface NamedCommand {
   name: string;
   /** The file that holds it. */

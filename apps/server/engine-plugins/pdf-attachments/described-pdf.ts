@@ -1,0 +1,151 @@
+// A PDF in the words that the model gets: what it is, its text, and truly what of it can't be read.
+import { MAX_PAGES_PER_REQUEST, pageTextFrom } from "@tidewell/pdf-attachments";
+import { MAX_ANSWER_BYTES } from "../plugin-host.ts";
+import { type AttachedPdf, GONE, type PdfShelf, SHARES } from "./attached-pdf.ts";
+import type { Origin } from "./pdf-links.ts";
+
+export const PAGE_TOOL = "tidewell_pdf_pages";
+
+const OPENINGS: Record<Origin, string> = { user: "The user attached", tool: "This is" };
+/** The rest of an answer is for the words around the texts. */
+const ANSWER_TEXT_BYTES = MAX_ANSWER_BYTES - 4000;
+/** Less of a page is not worth beginning with it. */
+const SMALLEST_PIECE_BYTES = 1000;
+/** A cut looks so far back for a blank: half a number would be another one. */
+const LONGEST_WORD = 1000;
+
+/** `shown` are the pages whose images follow, of those that were `wanted`. */
+export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: readonly number[]): string {
+  const { name, origin, hasImages, derived, isGone } = pdf;
+  const { loadError, pageCount, pagesWithoutText } = derived;
+  if (loadError !== null) return `${OPENINGS[origin]} "${name}", which can't be read. ${loadError}`;
+
+  const lines = [`${OPENINGS[origin]} the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
+  if (isGone) lines.push(`${GONE} Only what was read of it before is here.`);
+  if (shown.length > 0) lines.push(`Images of ${listPages(shown)} follow its text.`);
+  if (hasImages && pageCount > SHARES[origin].images) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
+
+  const missing = hasImages ? wanted.filter((page) => !shown.includes(page)) : [];
+  const textless = pagesWithoutText.filter((page) => !missing.includes(page));
+  if (textless.length > 0) {
+    const advice = hasImages ? "look at the image" : "you can't read it, so say that";
+    lines.push(`There is no text on ${listPages(textless)}: ${advice}.`);
+  }
+  if (missing.length > 0) {
+    const reason = isGone ? "" : `: damaged, or too much to draw at once. ${PAGE_TOOL} may still show it`;
+    lines.push(`The image of ${listPages(missing)} is missing${reason}.`);
+  }
+  const lost = pagesWithoutText.filter((page) => missing.includes(page));
+  if (lost.length > 0) lines.push(`Without it nothing of ${listPages(lost)} can be read: then say so.`);
+
+  const { text, rest } = textFor(pdf);
+  if (rest) lines.push(rest);
+  return `${lines.join(" ")}\n\n${text}`;
+}
+
+/** As much of the text as the model gets unasked, and how it gets the rest. */
+function textFor({ origin, derived }: AttachedPdf): { text: string; rest?: string } {
+  const { text, textPages, pageCount } = derived;
+  const { characters } = SHARES[origin];
+  if (text.length <= characters) {
+    const isWhole = textPages === pageCount;
+    return isWhole
+      ? { text }
+      : { text, rest: `Its text ends here with page ${textPages}; ${callForMore()}.` };
+  }
+  const lastPage = text.lastIndexOf("\n--- page ", characters);
+  const isLongPage = characters - lastPage > characters / 4;
+  if (!isLongPage) {
+    return { text: text.slice(0, lastPage), rest: `Its text is cut off; ${callForMore()}.` };
+  }
+  const start = text.indexOf("\n", lastPage + 1) + 1;
+  const end = wordEnd(text, characters);
+  const page = Number.parseInt(text.slice(lastPage + "\n--- page ".length), 10);
+  const rest = `Its text is cut off within page ${page}; ${callForRest(page, end - start)}, then for later pages.`;
+  return { text: text.slice(0, end), rest };
+}
+
+const callForMore = (): string => `call ${PAGE_TOOL} for the pages after the last one here`;
+const callForRest = (page: number, from: number): string =>
+  `for the rest of it call ${PAGE_TOOL} with {"pages":[${page}],"from":${from}}`;
+
+/** The answer to a call of the page tool, without the images. `from` is for the first page's text. */
+export async function describePages(
+  pdf: AttachedPdf,
+  pages: readonly number[],
+  from: number,
+  shelf: PdfShelf,
+): Promise<string> {
+  const { name, derived, late } = pdf;
+  const { pageCount, loadError } = derived;
+  if (loadError !== null) return `"${name}" can't be read. ${loadError}`;
+  const wanted = pagesToShow(pdf, pages);
+  for (const page of wanted) late.delete(page);
+  const images = from > 0 ? [] : await shelf.imagesOf(pdf, wanted);
+  const laterTexts = await shelf.laterTexts(pdf, wanted);
+  const outside = pages.filter((page) => page < 1 || page > pageCount);
+  const left = pages.filter((page) => !outside.includes(page) && !wanted.includes(page));
+
+  const answer: string[] = [];
+  if (outside.length > 0)
+    answer.push(`"${name}" has ${pageCount} ${plural(pageCount)}, not ${outside.join(", ")}.`);
+  if (left.length > 0)
+    answer.push(`At most ${MAX_PAGES_PER_REQUEST} at a time: ask again for ${listPages(left)}.`);
+  let room = ANSWER_TEXT_BYTES;
+  for (const [index, page] of wanted.entries()) {
+    const start = index === 0 ? from : 0;
+    const whole = page > derived.textPages ? laterTexts.get(page) : pageTextFrom(derived.text, page);
+    const text = whole ? pieceOf(whole, start, page, room) : whyNoText(pdf, whole);
+    room -= Buffer.byteLength(text);
+    const isDrawn = images.some((image) => image.page === page);
+    answer.push(`Page ${page} of "${name}". ${start > 0 ? "" : aboutImage(pdf, isDrawn)}\n${text}`);
+  }
+  return answer.join("\n\n");
+}
+
+function aboutImage({ hasImages, isGone }: AttachedPdf, isDrawn: boolean): string {
+  if (isDrawn) return "Its image follows.";
+  if (!hasImages) return "You can't see images.";
+  return isGone ? `It can't be drawn any more. ${GONE}` : "It could not be drawn.";
+}
+
+function whyNoText({ isGone }: AttachedPdf, text: string | null | undefined): string {
+  if (text === "") return "It has no text.";
+  return isGone ? `Its text can't be read any more. ${GONE}` : "Its text could not be read in time.";
+}
+
+function pieceOf(whole: string, from: number, page: number, room: number): string {
+  const text = whole.slice(from);
+  if (Buffer.byteLength(text) <= room) return text || "Its text ends before that.";
+  if (room < SMALLEST_PIECE_BYTES) return "There is no room left for its text here: ask for this page again.";
+  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(room));
+  const end = wordEnd(text, read);
+  return `${text.slice(0, end)}\n… (cut off; ${callForRest(page, from + end)})`;
+}
+
+/** The last place up to `limit` where no word is cut, nor a character. */
+function wordEnd(text: string, limit: number): number {
+  for (let end = limit; end > Math.max(0, limit - LONGEST_WORD); end--) {
+    if (/\s/.test(text.charAt(end))) return end;
+  }
+  return /[\ud800-\udbff]/.test(text.charAt(limit - 1)) ? limit - 1 : limit;
+}
+
+export function pagesToShow({ derived }: AttachedPdf, pages: readonly number[]): number[] {
+  const inside = pages.filter((page) => page >= 1 && page <= derived.pageCount);
+  return [...new Set(inside)].slice(0, MAX_PAGES_PER_REQUEST);
+}
+
+const plural = (count: number): string => (count === 1 ? "page" : "pages");
+
+/** As in "pages 1-3, 7". */
+function listPages(pages: readonly number[]): string {
+  const runs: [number, number][] = [];
+  for (const page of pages) {
+    const last = runs.at(-1);
+    if (last?.[1] === page - 1) last[1] = page;
+    else runs.push([page, page]);
+  }
+  const texts = runs.map(([first, last]) => (first === last ? `${first}` : `${first}-${last}`));
+  return `${plural(pages.length)} ${texts.join(", ")}`;
+}

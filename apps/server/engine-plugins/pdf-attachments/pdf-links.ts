@@ -1,0 +1,70 @@
+// A conversation keeps the place of a PDF and its digest: with the file itself in it, each question and each look at its
+// messages would handle all of that again.
+import { basename, join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { materializePdf, safePdfFilename, sha256 } from "@tidewell/pdf-attachments";
+import { announcedPath } from "../../engine/calls/attached-files.ts";
+import { toolAnswer } from "../message-parts.ts";
+
+export type Origin = "user" | "tool";
+
+/** A file part, and what it is a part of. */
+export interface FoundPdf {
+  file: JsonRecord;
+  name: string;
+  origin: Origin;
+}
+
+const DATA_URL = "data:application/pdf;base64,";
+const LINK = /^file:[^#]*#sha256=([0-9a-f]{64})$/;
+/** The engine takes a file of this type for read already, and sends it to no provider: neither here nor for a title. */
+const READ_ALREADY = "text/plain";
+
+export const isPdf = (part: JsonRecord): boolean => isWholePdf(part) || digestIn(part) !== undefined;
+export const isWholePdf = ({ type, url }: JsonRecord): boolean =>
+  type === "file" && asText(url).startsWith(DATA_URL);
+
+export function pdfsOf(part: JsonRecord): FoundPdf[] {
+  const answer = toolAnswer(part);
+  return (answer?.files ?? [part]).filter(isPdf).map((file) => ({
+    file,
+    name: asText(file.filename) || basename(asText(answer?.args.filePath)) || "attachment.pdf",
+    origin: answer ? "tool" : "user",
+  }));
+}
+
+export function bytesIn({ url }: JsonRecord): Buffer {
+  return Buffer.from(asText(url).slice(DATA_URL.length), "base64");
+}
+
+/** Undefined when it is no link to a PDF. */
+export function digestIn({ type, url }: JsonRecord): string | undefined {
+  return type === "file" ? LINK.exec(asText(url))?.[1] : undefined;
+}
+
+export function linkTo(file: JsonRecord, path: string, digest: string): JsonRecord {
+  return { ...file, mime: READ_ALREADY, url: `${pathToFileURL(path).href}#sha256=${digest}` };
+}
+
+/**
+ * Of a message's part with a whole PDF, the one that links to it; the workspace has a copy then. The engine has named the
+ * file's own place in the part before. One that the workspace doesn't take stays as it is.
+ */
+export async function linkAttached(
+  file: JsonRecord,
+  before: JsonRecord | undefined,
+  folder: string,
+): Promise<JsonRecord> {
+  if (!folder) return file;
+  const bytes = bytesIn(file);
+  const digest = sha256(bytes);
+  const name = safePdfFilename(asText(file.filename));
+  const copy = await materializePdf(folder, name, digest, bytes).catch(() => undefined);
+  return copy ? linkTo(file, announcedPath(before) ?? join(folder, copy), digest) : file;
+}
+
+/** Where a tool has read a file; undefined when its arguments don't tell. */
+export function readPath({ filePath }: JsonRecord, folder: string): string | undefined {
+  return asText(filePath) ? resolve(folder, asText(filePath)) : undefined;
+}
