@@ -34,15 +34,16 @@ export function registerSkillRoutes(route: AddRoute): void {
     return jsonResponse({ item, content: renderSkillContentForResponse(item, content) });
   });
 
-  route("POST /workspace/:id/skills", { body: payload }, (context) => {
+  route("POST /workspace/:id/skills", { body: payload }, async (context) => {
     const { workspace, body } = context;
     const { name, description } = body;
+    const target = await skillFilePath(workspace.path, name);
     return clientWrite(context, {
       action: "skills.upsert",
-      target: skillFilePath(workspace.path, name),
+      target,
       ask: { summary: `Upsert skill ${name}`, details: buildSkillContent(body).content },
       async act() {
-        const { path, action } = await upsertSkill(workspace.path, body);
+        const { path, action } = await upsertSkill(workspace.path, body, target);
         return {
           summary: `Upserted skill ${name}`,
           reload: { reason: "skills", trigger: { type: "skill", name, action, path } },
@@ -52,7 +53,7 @@ export function registerSkillRoutes(route: AddRoute): void {
     });
   });
 
-  route("DELETE /workspace/:id/skills/:name", (context) => {
+  route("DELETE /workspace/:id/skills/:name", async (context) => {
     const { workspace, config, params } = context;
     const name = skillName(params.name);
     const action = "skills.delete";
@@ -64,7 +65,7 @@ export function registerSkillRoutes(route: AddRoute): void {
     };
     return clientWrite(context, {
       action,
-      target: skillFilePath(workspace.path, name),
+      target: await skillFilePath(workspace.path, name),
       async act() {
         const { authorizedRoots } = config;
         const { path } = await deleteSkill(workspace.path, name, { authorizedRoots, confirm });

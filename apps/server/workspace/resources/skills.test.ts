@@ -174,6 +174,16 @@ describe("a skill file", () => {
   });
 });
 
+test("a plugin's skill is changed where it lies, one of a folder above only for the workspace", async () => {
+  const ofPlugin = addSkill(join(root, ".opencode/skills/bundle/one"));
+  const above = addSkill(join(repository, ".claude/skills/two"));
+  const own = join(root, ".opencode/skills/two/SKILL.md");
+  const save = (name: string) => upsertSkill(root, { name, content: "Mine", description: "d" });
+  expect(await save("one")).toEqual({ path: join(ofPlugin, "SKILL.md"), action: "updated" });
+  expect(await save("two")).toEqual({ path: own, action: "added" });
+  expect(readFileSync(join(above, "SKILL.md"), "utf8")).not.toContain("Mine");
+});
+
 describe("deleting", () => {
   test("finds the folder, asks about that one and removes it", async () => {
     const path = addSkill(join(repository, ".claude/skills/bundle/one"));

@@ -201,17 +201,24 @@ export function buildSkillContent(payload: SkillPayload): { name: string; conten
   return { name, content: content.endsWith("\n") ? content : `${content}\n` };
 }
 
-/** Where `upsertSkill` writes; it refuses names that would lead elsewhere. */
-export function skillFilePath(workspaceRoot: string, name: string): string {
-  return join(projectSkillsDir(workspaceRoot), name.trim(), SKILL_FILE);
+/**
+ * Where `upsertSkill` writes; it refuses names that would lead elsewhere. A plugin's skill is changed where it lies: a
+ * second one of its name would outlive it.
+ */
+export async function skillFilePath(workspaceRoot: string, name: string): Promise<string> {
+  const own = join(projectSkillsDir(workspaceRoot), name.trim(), SKILL_FILE);
+  if (await exists(own)) return own;
+  const item = (await listSkills(workspaceRoot, false)).find((candidate) => candidate.name === name.trim());
+  return item && liesWithin(resolve(workspaceRoot), item.path) ? item.path : own;
 }
 
 export async function upsertSkill(
   workspaceRoot: string,
   payload: SkillPayload,
+  agreedPath?: string,
 ): Promise<{ path: string; action: "added" | "updated" }> {
   const { name, content } = buildSkillContent(payload);
-  const path = skillFilePath(workspaceRoot, name);
+  const path = agreedPath ?? (await skillFilePath(workspaceRoot, name));
   if (Buffer.byteLength(content) > MAX_SKILL_BYTES) throw fileTooLarge(path, MAX_SKILL_BYTES);
   const { repository = workspaceRoot } = await projectLevels(workspaceRoot);
   await resolveWithinRoot(repository, path);
