@@ -49,22 +49,3 @@ test("a loopback request ends with its signal", async () => {
   const signal = AbortSignal.abort();
   await expect(loopbackFetch(url, { signal })).rejects.toMatchObject({ name: "AbortError" });
 });
-
-test("inside the desktop app other hosts are reached through its network stack, loaded once", async () => {
-  const { externalFetch, provideDesktopNetwork } = await import("./transports.ts");
-  const load = vi.fn(async () => ({ fetch: async () => new Response("desktop") }));
-  provideDesktopNetwork(load);
-  const answers = await Promise.all([externalFetch(url), externalFetch(url)]);
-  expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(["desktop", "desktop"]);
-  expect(load).toHaveBeenCalledTimes(1);
-});
-
-test.each([
-  ["there is no desktop app", undefined],
-  ["its network stack cannot be loaded", () => Promise.reject(new Error("no such module"))],
-  ["its network stack has no fetch", async () => ({})],
-])("the server's own client serves when %s", async (_name, load) => {
-  const { externalFetch, provideDesktopNetwork } = await import("./transports.ts");
-  if (load) provideDesktopNetwork(load);
-  expect(await (await externalFetch(url)).json()).toMatchObject({ method: "GET" });
-});

@@ -1,5 +1,6 @@
 // How the server leaves the process: to other hosts, to loopback services, and for diagnostics.
 import { Agent, type RequestInit as UndiciRequestInit, fetch as undiciFetch } from "undici";
+import { outboundDispatcher } from "./outbound.ts";
 
 export type Transport = (input: string | URL | Request, init?: RequestInit) => Promise<Response>;
 
@@ -9,22 +10,11 @@ export type Transport = (input: string | URL | Request, init?: RequestInit) => P
  */
 export const loopbackDispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 
-/** Loads the desktop shell's network stack, which knows the system's certificates and proxy settings. */
-export type DesktopNetworkLoader = () => Promise<{ fetch?: Transport }>;
-
-let loadDesktopNetwork: DesktopNetworkLoader | undefined;
-let externalTransport: Promise<Transport> | undefined;
-
-/** Called by the desktop app before it starts the server in its main process. */
-export function provideDesktopNetwork(load: DesktopNetworkLoader): void {
-  loadDesktopNetwork = load;
-}
-
-/** To another host. The first call chooses the way for the life of the process. */
+/** To another host. */
 export const externalFetch: Transport = async (input, init) => {
-  externalTransport ??= chooseExternalTransport();
-  const send = await externalTransport;
-  return send(input, init);
+  // Typed loosely: Node's own types know an older release of the same client.
+  const options: object = { ...init, dispatcher: await outboundDispatcher() };
+  return fetch(input, options);
 };
 
 /** To 127.0.0.1, localhost or an engine. */
@@ -34,19 +24,20 @@ export const loopbackFetch: Transport = async (input, init) => {
   return undiciFetch(url, loopbackOptions({ method, headers, body, redirect, signal, ...init }));
 };
 
-/** Never through the desktop's network stack: diagnostics compare this way with the others. */
-export const runtimeDiagnosticFetch: Transport = (input, init) => fetch(input, init);
+/** Never through the engine: diagnostics compare this way with its own. */
+export const runtimeDiagnosticFetch: Transport = externalFetch;
+
+let runtimeFamily = "node";
+
+/** Called by the desktop app, whose main process has the server inside. */
+export function nameRuntime(family: string): void {
+  runtimeFamily = family;
+}
 
 /** Which runtime and client `runtimeDiagnosticFetch` runs on. */
 export function runtimeDiagnosticTransportInfo(): { runtimeFamily: string; transport: string } {
   if (!process.versions.node) return { runtimeFamily: "unknown", transport: "unknown" };
-  return { runtimeFamily: loadDesktopNetwork ? "desktop-main-node" : "node", transport: "node-fetch" };
-}
-
-async function chooseExternalTransport(): Promise<Transport> {
-  const desktop = await loadDesktopNetwork?.().catch(() => undefined);
-  if (!desktop?.fetch) return (input, init) => fetch(input, init);
-  return desktop.fetch.bind(desktop);
+  return { runtimeFamily, transport: "node-fetch" };
 }
 
 /** The client takes forms and requests of its own classes only; the platform's would go out as "[object …]". */

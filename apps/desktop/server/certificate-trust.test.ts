@@ -1,15 +1,10 @@
-import { writeFile } from "node:fs/promises";
 import { createServer } from "node:https";
-import { join } from "node:path";
 import { rootCertificates } from "node:tls";
 import { expect, it, onTestFinished } from "vitest";
-import { temporaryFolder } from "../../../tests/support/server.ts";
 import { cert, key } from "../shell/certificate.fixture.ts";
 import {
   createSystemCaCertificateVerifyProc,
-  createSystemFetch,
   createWindowCertificateVerifyProc,
-  readSystemCaCertificates,
 } from "./certificate-trust.ts";
 
 const AUTHORITY = "net::ERR_CERT_AUTHORITY_INVALID";
@@ -43,18 +38,4 @@ it("never lets the system's authorities vouch for the app's own page", async () 
   const [own, other] = [await problem(), await problem()];
   const verify = createWindowCertificateVerifyProc([cert], new URL("/index.html", own.url).href);
   expect([await verify(own), await verify(other)]).toEqual([false, true]);
-});
-
-it("reads the first bundle that holds certificates, and reaches other hosts with them", async () => {
-  const folder = await temporaryFolder();
-  const [empty, bundle] = [join(folder, "empty"), join(folder, "bundle")];
-  await writeFile(empty, "# none");
-  await writeFile(bundle, `# Ours\n${cert}\n\n${rootCertificates[0]}\n`);
-  const bundles = [join(folder, "missing"), empty, bundle];
-  expect(await readSystemCaCertificates(bundles)).toEqual([cert, rootCertificates[0]]);
-
-  const url = `https://localhost:${await startSecureServer()}/`;
-  await expect(fetch(url)).rejects.toThrow();
-  const systemFetch = await createSystemFetch(() => readSystemCaCertificates(bundles));
-  expect(await (await systemFetch(url)).text()).toBe("secure");
 });

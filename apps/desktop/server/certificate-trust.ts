@@ -1,55 +1,12 @@
-// Trust in the authorities that the operating system trusts, those that an organisation has added among them.
+// What the app's window may load although Chromium doubts its certificate.
 
 import { isIP } from "node:net";
 import * as tls from "node:tls";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
-import { envText } from "@tidewell/base/env.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
-import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import type { Transport } from "@tidewell/base/transports.ts";
-import { textsIn } from "@tidewell/base/values.ts";
-import { EnvHttpProxyAgent } from "undici";
 import type { CertificateProblem } from "../shell/index.ts";
 
-/** Each distribution has one of them. */
-const BUNDLES = [
-  "/etc/ssl/certs/ca-certificates.crt",
-  "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
-  "/etc/pki/tls/certs/ca-bundle.crt",
-  "/etc/ssl/ca-bundle.pem",
-  "/etc/ssl/cert.pem",
-];
-const MAX_BUNDLE_BYTES = 16 * 1024 * 1024;
 const PROBE_MS = 5000;
-
-/** As PEM texts; none where the system does not tell. */
-export async function readSystemCaCertificates(bundles: readonly string[] = BUNDLES): Promise<string[]> {
-  if (process.platform !== "linux") return certificatesOfNode();
-  for (const path of bundles) {
-    const certificates = await readCertificates(path);
-    if (certificates.length > 0) return certificates;
-  }
-  return [];
-}
-
-/**
- * The way to other hosts, with the system's authorities and the proxy of the environment. `fetch` of Node knows
- * neither.
- */
-export async function createSystemFetch(readCertificateTexts = readSystemCaCertificates): Promise<Transport> {
-  const extraFile = envText("NODE_EXTRA_CA_CERTS");
-  const extra = extraFile ? await readCertificates(extraFile) : [];
-  // Made once: it takes a while to read some hundred certificates.
-  const secureContext = tls.createSecureContext({
-    ca: [...tls.rootCertificates, ...extra, ...(await readCertificateTexts())],
-  });
-  const dispatcher = new EnvHttpProxyAgent({ connect: { secureContext } });
-  return (input, init) => {
-    // Typed loosely: Node's own types know an older release of the same client.
-    const options: object = { ...init, dispatcher };
-    return fetch(input, options);
-  };
-}
 
 type VerifyCertificate = (problem: Pick<CertificateProblem, "url" | "error">) => Promise<boolean>;
 
@@ -70,7 +27,7 @@ export function createWindowCertificateVerifyProc(
  * Decides on certificates that the app window's browser refuses: accepted is a server whose chain the given
  * authorities vouch for, and that has no other fault. The browser does not say what it was shown, so this connects
  * by itself. Whoever sits on the line can answer the two differently: this is for pictures and the like, never for a
- * page with rights. What carries credentials goes through `createSystemFetch`.
+ * page with rights. What carries credentials takes the way of `externalFetch`.
  */
 export function createSystemCaCertificateVerifyProc(certificates: readonly string[]): VerifyCertificate {
   // The browser knows the public authorities itself. If it misses one, it was shown another chain than we are.
@@ -95,17 +52,6 @@ function vouchesFor(ca: string[], host: string, port: number): Promise<boolean> 
     socket.once("secureConnect", () => finish(socket.authorized));
     socket.once("error", () => finish(false));
   });
-}
-
-async function readCertificates(path: string): Promise<string[]> {
-  const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BUNDLE_BYTES }).catch(() => "");
-  return text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [];
-}
-
-/** Later versions of Node read the stores of macOS and Windows. */
-function certificatesOfNode(): string[] {
-  const read: unknown = Reflect.get(tls, "getCACertificates");
-  return textsIn(typeof read === "function" ? read("system") : []);
 }
 
 function withoutSpace(text: string): string {

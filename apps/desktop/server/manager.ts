@@ -5,7 +5,8 @@ import { envText, parseFlag } from "@tidewell/base/env.ts";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
-import { provideDesktopNetwork } from "@tidewell/base/transports.ts";
+import { readSystemCaCertificates } from "@tidewell/base/system-authorities.ts";
+import { nameRuntime } from "@tidewell/base/transports.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { desktopBootstrapPath } from "@tidewell/paths";
 import { resolveServerConfig } from "@tidewell/server/core/config.ts";
@@ -26,7 +27,6 @@ import {
 } from "@tidewell/types";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
 import type { FolderConsent } from "../workspaces/folder-consent.ts";
-import { createSystemFetch, readSystemCaCertificates } from "./certificate-trust.ts";
 import { killOwnEngines, reapLeftEngines } from "./engine-processes.ts";
 import { examineEngine, refuseEngineInstallation } from "./engine-program.ts";
 import { describeEngine, describeServer, type RunningRuntime } from "./info.ts";
@@ -53,7 +53,7 @@ export interface RuntimeManagerOptions {
 }
 
 export function createRuntimeManager(options: RuntimeManagerOptions): RuntimeManager {
-  provideDesktopNetwork(async () => ({ fetch: await createSystemFetch() }));
+  nameRuntime("desktop-main-node");
   return new InProcessRuntime(options);
 }
 

@@ -3,7 +3,10 @@
 import { type ConnectionOptions, connect, rootCertificates, type TLSSocket } from "node:tls";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { envText } from "@tidewell/base/env.ts";
+import { openTunnel } from "@tidewell/base/outbound.ts";
+import { proxyFor } from "@tidewell/base/proxy-settings.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { readSystemCaCertificates, trustedAuthorities } from "@tidewell/base/system-authorities.ts";
 import type { ServedChainEntry } from "@tidewell/types";
 import { type DiagnosticTextGate, diagnosticOrigin } from "../text-safety.ts";
 import { safeCatalogEndpoint } from "./admission.ts";
@@ -25,7 +28,7 @@ export interface TransportProbeOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
   /** Opens the connection whose certificate counts. */
-  connector?: (options: TlsConnectionOptions) => TLSSocket;
+  connector?: (options: TlsConnectionOptions) => TLSSocket | Promise<TLSSocket>;
   env?: NodeJS.ProcessEnv;
   caFileReader?: (path: string) => Promise<string>;
 }
@@ -124,14 +127,19 @@ function findSkipReason(
  */
 async function performHandshakes(
   endpoint: URL,
-  { textGate, signal, timeoutMs = TIMEOUT_MS, connector = openConnection }: TransportProbeOptions,
+  { textGate, signal, timeoutMs = TIMEOUT_MS, connector }: TransportProbeOptions,
 ): Promise<HandshakeEvidence> {
   const target = tlsConnectionOptions(endpoint);
+  const secureContext = await trustedAuthorities();
   const deadline = deadlineSignal(timeoutMs, signal);
-  const only = (version: "TLSv1.2" | "TLSv1.3") => () =>
-    openConnection({ ...target, minVersion: version, maxVersion: version });
+  const proxy = proxyFor(endpoint);
+  const open = async (options: ConnectionOptions) => {
+    const way = proxy && { socket: await openTunnel(proxy, target, deadline) };
+    return connect({ ...target, ...options, ...way, rejectUnauthorized: false });
+  };
+  const only = (version: "TLSv1.2" | "TLSv1.3") => () => open({ minVersion: version, maxVersion: version });
   const [verified, tls13, tls12] = await Promise.all([
-    performTlsHandshake(() => connector(target), target, deadline),
+    performTlsHandshake(() => (connector ? connector(target) : open({ secureContext })), target, deadline),
     performTlsHandshake(only("TLSv1.3"), target, deadline),
     performTlsHandshake(only("TLSv1.2"), target, deadline),
   ]);
@@ -156,19 +164,15 @@ function stateOf(errorCode: string | null): HandshakeState {
   return errorCode === null ? "ok" : "failed";
 }
 
-function openConnection(options: ConnectionOptions): TLSSocket {
-  return connect({ ...options, rejectUnauthorized: false });
-}
-
 async function readLocalTrust({
   env = process.env,
   caFileReader = readCaFile,
 }: TransportProbeOptions): Promise<LocalTrust> {
   const path = envText(EXTRA_CA_VARIABLE, env);
   const text = path === undefined ? null : await caFileReader(path).catch(() => null);
+  const system = await readSystemCaCertificates();
   return {
-    // This runtime does not look into the system's store.
-    systemCaCertificateCount: null,
+    systemCaCertificateCount: system.length || null,
     bundledCaCertificateCount: rootCertificates.length,
     extraCaCertsSet: path !== undefined,
     extraCaCertsFileReadable: path === undefined ? null : text !== null,

@@ -9,6 +9,7 @@ it.each([
   ["EPIPE", "connection_reset", "ECONNRESET", "connect", true],
   ["UND_ERR_CONNECT_TIMEOUT", "timeout", "UND_ERR_CONNECT_TIMEOUT", "connect", true],
   ["ERR_PROXY_CERTIFICATE", "proxy_error", "PROXY_ERROR", "proxy", false],
+  ["UND_ERR_ABORTED", "proxy_error", "PROXY_ERROR", "proxy", false],
   ["CERT_HAS_EXPIRED", "tls_error", "CERT_HAS_EXPIRED", "tls", false],
   ["UNABLE_TO_GET_ISSUER_CERT_LOCALLY", "tls_error", "UNKNOWN_NETWORK_ERROR", undefined, false],
   ["SOMETHING_NEW", "network_error", "UNKNOWN_NETWORK_ERROR", undefined, false],

@@ -53,6 +53,8 @@ const HTTP_FAILURES = new Map<number, CloudProbeFailureCode>([
 
 const RESET: NetworkFailure = { code: "connection_reset", networkCode: "ECONNRESET", stage: "connect" };
 
+const PROXY: NetworkFailure = { code: "proxy_error", networkCode: "PROXY_ERROR", stage: "proxy" };
+
 const NETWORK_FAILURES = new Map<string, NetworkFailure>([
   ["ENOTFOUND", { code: "dns_error", networkCode: "ENOTFOUND", stage: "dns" }],
   ["EAI_AGAIN", { code: "dns_error", networkCode: "EAI_AGAIN", stage: "dns" }],
@@ -63,6 +65,10 @@ const NETWORK_FAILURES = new Map<string, NetworkFailure>([
   ["UND_ERR_SOCKET", RESET],
   ["ETIMEDOUT", { code: "timeout", networkCode: "ETIMEDOUT", stage: "connect" }],
   ["UND_ERR_CONNECT_TIMEOUT", { code: "timeout", networkCode: "UND_ERR_CONNECT_TIMEOUT", stage: "connect" }],
+  // How the HTTP client names a proxy that refuses the way, and one that can't be reached.
+  ["UND_ERR_ABORTED", PROXY],
+  ["UND_ERR_PRX_TLS", PROXY],
+  ["UND_ERR_PRX_CONN", PROXY],
   ["CERT_HAS_EXPIRED", tlsFailure("CERT_HAS_EXPIRED")],
   ["SELF_SIGNED_CERT_IN_CHAIN", tlsFailure("SELF_SIGNED_CERT_IN_CHAIN")],
   ["DEPTH_ZERO_SELF_SIGNED_CERT", tlsFailure("DEPTH_ZERO_SELF_SIGNED_CERT")],
@@ -92,7 +98,7 @@ export function classifyNetworkError(failure: unknown): NetworkFailure {
   const known = findCause(failure, NETWORK_FAILURES);
   if (known) return known;
   const name = causesOf(failure).map(errorCode).find(Boolean)?.toUpperCase() ?? "";
-  if (name.includes("PROXY")) return { code: "proxy_error", networkCode: "PROXY_ERROR", stage: "proxy" };
+  if (name.includes("PROXY")) return PROXY;
   const isAboutTls = /^ERR_(TLS|SSL)_|CERT/.test(name);
   return { code: isAboutTls ? "tls_error" : "network_error", networkCode: "UNKNOWN_NETWORK_ERROR" };
 }

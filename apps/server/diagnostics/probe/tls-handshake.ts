@@ -39,7 +39,7 @@ export function tlsConnectionOptions({ hostname, port }: URL): TlsConnectionOpti
  * no longer be shown.
  */
 export function performTlsHandshake(
-  open: () => TLSSocket,
+  open: () => TLSSocket | Promise<TLSSocket>,
   { host }: TlsConnectionOptions,
   signal: AbortSignal,
 ): Promise<TlsHandshake> {
@@ -56,29 +56,32 @@ export function performTlsHandshake(
       end({ errorCode: code, certificateErrorCode: null, protocol: null, certificates: [] });
     const onAbort = () => fail("ETIMEDOUT");
     if (signal.aborted) return onAbort();
-    try {
-      socket = open();
-    } catch (error) {
-      return fail(errorCode(error) ?? "UNKNOWN");
-    }
-    const opened = socket;
     signal.addEventListener("abort", onAbort, { once: true });
-    opened.on("lookup", (error) => {
-      if (!error) dnsResolved = true;
-    });
-    opened.on("connect", () => {
-      tcpConnected = true;
-    });
-    opened.on("error", (error) => fail(errorCode(error) ?? "UNKNOWN"));
-    opened.on("close", () => fail("ECONNRESET"));
-    opened.on("secureConnect", () =>
-      end({
-        errorCode: null,
-        certificateErrorCode: opened.authorized ? null : String(opened.authorizationError),
-        protocol: opened.getProtocol(),
-        certificates: servedCertificates(opened),
-      }),
-    );
+    const follow = (opened: TLSSocket) => {
+      socket = opened;
+      opened.on("lookup", (error) => {
+        if (!error) dnsResolved = true;
+      });
+      opened.on("connect", () => {
+        tcpConnected = true;
+      });
+      // Behind a proxy, which has found the host and connected to it.
+      if (!opened.connecting) dnsResolved = tcpConnected = true;
+      opened.on("error", (error) => fail(errorCode(error) ?? "UNKNOWN"));
+      opened.on("close", () => fail("ECONNRESET"));
+      opened.on("secureConnect", () =>
+        end({
+          errorCode: null,
+          certificateErrorCode: opened.authorized ? null : String(opened.authorizationError),
+          protocol: opened.getProtocol(),
+          certificates: servedCertificates(opened),
+        }),
+      );
+      if (signal.aborted) opened.destroy();
+    };
+    Promise.resolve()
+      .then(open)
+      .then(follow, (error) => fail(errorCode(error) ?? "UNKNOWN"));
   });
 }
 

@@ -1,6 +1,8 @@
-// One request to an engine. The answer passes through without web streams and without copies: everything that a
-// client reads comes this way.
+// One request to an engine, on this computer or behind another server. The answer passes through without web streams
+// and without copies: everything that a client reads comes this way.
 import { Readable } from "node:stream";
+import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";
+import { outboundDispatcher } from "@tidewell/base/outbound.ts";
 import { loopbackDispatcher } from "@tidewell/base/transports.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
@@ -62,8 +64,21 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
     else if (reader) exchange.endWith(reader.signal);
     const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers };
     if (isLocalRead(method, addressed.origin)) sendLocalRead(addressed, exchange);
-    else loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
+    else if (isOnThisComputer(addressed.origin)) {
+      loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
+    } else {
+      const patient = { headersTimeout: 0, bodyTimeout: 0 };
+      // A proxy's client reads no maps.
+      const outgoing = { ...addressed, ...patient, method, body, headers: Object.fromEntries(headers) };
+      outboundDispatcher()
+        .then((outbound) => outbound.dispatch(outgoing, exchange))
+        .catch(reject);
+    }
   });
+}
+
+function isOnThisComputer(origin: string): boolean {
+  return LOOPBACK_HOSTS.has(new URL(origin).hostname);
 }
 
 /** Ends the answer of an engine that nobody will read. */

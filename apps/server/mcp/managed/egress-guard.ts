@@ -1,7 +1,11 @@
 // Keeps the traffic to MCP providers, and to their authorization servers, on HTTPS and public addresses.
 import { promises as dns, type LookupAddress, type LookupAllOptions } from "node:dns";
 import { isIP, type LookupFunction } from "node:net";
-import { Agent, fetch as undiciFetch } from "undici";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { OutboundDispatcher } from "@tidewell/base/outbound.ts";
+import { proxyFor } from "@tidewell/base/proxy-settings.ts";
+import { trustedAuthorities } from "@tidewell/base/system-authorities.ts";
+import { fetch as undiciFetch } from "undici";
 import { isCredentialName } from "../../platform/redaction/secret-shapes.ts";
 import { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
 
@@ -22,6 +26,8 @@ export type AddressResolver = (
 const PRIVATE_EGRESS_SWITCHES = ["TIDEWELL_DEV_MODE", "TIDEWELL_ALLOW_PRIVATE_MCP_URLS"];
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 5;
+/** Behind a proxy a resolver may stay silent about all names outside. */
+const PROXIED_LOOKUP_MS = 1_000;
 const CREDENTIAL_HEADERS = [
   "authorization",
   "cookie",
@@ -34,25 +40,38 @@ const CREDENTIAL_HEADERS = [
 
 const systemResolver: AddressResolver = (hostname, options) => dns.lookup(hostname, options);
 
+let guarded: Promise<OutboundDispatcher> | undefined;
+
 /** Connects only to addresses that passed the test, so a name can't turn to another one in between. */
-const guardedPool = new Agent({
-  connect: {
-    lookup: createLocalManagedMcpPublicLookup(),
-    autoSelectFamily: true,
-    // The usual 250 ms give up on a family in the middle of its TLS handshake.
-    autoSelectFamilyAttemptTimeout: 1000,
-  },
-});
+function guardedDispatcher(): Promise<OutboundDispatcher> {
+  const lookup = createLocalManagedMcpPublicLookup();
+  guarded ??= trustedAuthorities().then((secureContext) => new OutboundDispatcher({ secureContext, lookup }));
+  return guarded;
+}
 
 /** Whether an address may be kept as a provider's. Asks for names, but connects to nothing. */
 export async function assertLocalManagedMcpUrl(rawUrl: string): Promise<void> {
   if (!URL.canParse(rawUrl)) throw new LocalManagedMcpPrivateUrlError(rawUrl, "not a valid URL");
   const url = new URL(rawUrl);
   assertUrlItself(url);
+  await assertPublicName(url, rawUrl);
+}
+
+/**
+ * Behind a proxy this computer may not know the names of the world outside, and the proxy connects to what it finds
+ * itself. What it finds inside the network has no certificate for a stranger's name, so that nothing is said to it.
+ */
+async function assertPublicName(url: URL, shownUrl: string): Promise<void> {
   const host = bareHostname(url);
   if (allowPrivateUrls() || isIP(host)) return;
-  const addresses = await systemResolver(host, { all: true, order: "verbatim" }).catch(() => {
-    throw new LocalManagedMcpPrivateUrlError(rawUrl, "the hostname does not resolve");
+  const resolve = () => systemResolver(host, { all: true, order: "verbatim" });
+  if (proxyFor(url)) {
+    const known = await withDeadline(PROXIED_LOOKUP_MS, resolve).catch(() => undefined);
+    if (known) validateResolvedAddresses(host, known);
+    return;
+  }
+  const addresses = await resolve().catch(() => {
+    throw new LocalManagedMcpPrivateUrlError(shownUrl, "the hostname does not resolve");
   });
   validateResolvedAddresses(host, addresses);
 }
@@ -67,6 +86,7 @@ export function createLocalManagedMcpGuardedFetch(): (
     let options = init;
     for (let followed = 0; ; followed++) {
       assertUrlItself(url);
+      if (proxyFor(url)) await assertPublicName(url, url.href);
       const answer = await send(url, options);
       const location = REDIRECT_STATUSES.has(answer.status) ? answer.headers.get("location") : null;
       if (!location) return answer;
@@ -151,7 +171,7 @@ async function send(
     headers: [...new Headers(init.headers)],
     duplex: "half",
     redirect: "manual",
-    dispatcher: guardedPool,
+    dispatcher: await guardedDispatcher(),
   });
   const { status, statusText, headers } = answer;
   return new Response(answer.body, { status, statusText, headers: [...headers] });

@@ -1,0 +1,74 @@
+// The way to other computers, as this one is set up for it: with the authorities that its system trusts, and through
+// the proxy that its environment names.
+import type { LookupFunction } from "node:net";
+import type { Duplex } from "node:stream";
+import type { SecureContext } from "node:tls";
+import { Agent, Client, Dispatcher, ProxyAgent } from "undici";
+import { proxyFor } from "./proxy-settings.ts";
+import { trustedAuthorities } from "./system-authorities.ts";
+
+export interface OutboundOptions {
+  secureContext: SecureContext;
+  /** For the hosts that are reached without a proxy: which of their addresses may be connected to. */
+  lookup?: LookupFunction;
+}
+
+/** Decides for each request anew, so that a redirect to another host takes the way of that one. */
+export class OutboundDispatcher extends Dispatcher {
+  readonly #secureContext: SecureContext;
+  readonly #direct: Agent;
+  readonly #proxies = new Map<string, ProxyAgent>();
+
+  constructor({ secureContext, lookup }: OutboundOptions) {
+    super();
+    this.#secureContext = secureContext;
+    const connect = {
+      secureContext,
+      ...(lookup && { lookup }),
+      autoSelectFamily: true,
+      // The usual 250 ms give up on a family in the middle of its TLS handshake.
+      autoSelectFamilyAttemptTimeout: 1000,
+    };
+    this.#direct = new Agent({ connect });
+  }
+
+  override dispatch(options: Dispatcher.DispatchOptions, handler: Dispatcher.DispatchHandler): boolean {
+    const proxy = proxyFor(new URL(String(options.origin)));
+    return (proxy ? this.#through(proxy) : this.#direct).dispatch(options, handler);
+  }
+
+  #through({ href }: URL): ProxyAgent {
+    const known = this.#proxies.get(href);
+    if (known) return known;
+    const tls = { secureContext: this.#secureContext };
+    // Proxies open tunnels for TLS alone; what isn't encrypted they want to read.
+    const agent = new ProxyAgent({ uri: href, requestTls: tls, proxyTls: tls, proxyTunnel: false });
+    this.#proxies.set(href, agent);
+    return agent;
+  }
+}
+
+let shared: Promise<OutboundDispatcher> | undefined;
+
+export function outboundDispatcher(): Promise<OutboundDispatcher> {
+  shared ??= trustedAuthorities().then((secureContext) => new OutboundDispatcher({ secureContext }));
+  return shared;
+}
+
+/** A connection through the proxy on which nothing has been said yet. */
+export async function openTunnel(
+  proxy: URL,
+  target: { host: string; port: number },
+  signal: AbortSignal,
+): Promise<Duplex> {
+  const host = target.host.includes(":") ? `[${target.host}]` : target.host;
+  const login = [proxy.username, proxy.password].map(decodeURIComponent).join(":");
+  const client = new Client(proxy.origin, { connect: { secureContext: await trustedAuthorities() } });
+  const headers = {
+    ...(login !== ":" && { "proxy-authorization": `Basic ${Buffer.from(login).toString("base64")}` }),
+  };
+  const { socket, statusCode } = await client.connect({ path: `${host}:${target.port}`, headers, signal });
+  if (statusCode === 200) return socket;
+  socket.on("error", () => {}).destroy();
+  throw Object.assign(new Error(`The proxy answered ${statusCode}`), { code: "ECONNREFUSED" });
+}
