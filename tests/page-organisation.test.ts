@@ -58,6 +58,17 @@ test("a model that the organisation replaces or withdraws gives way only to anot
   await shows(page, `Model ${PROVIDER}/claude-y`);
   await shows(page, "Claude Y answers now");
 
+  // Sent while that goes on, a message waits for the model that comes.
+  const next = [{ id: "claude-z", name: "Claude Z", config: { tool_call: true } }];
+  cloud.control("set", { llmProviders: { [PROVIDER]: { models: next, updatedAt: "later still" } } });
+  cloud.control("hold", { path: "/v1/llm-providers", ms: 1000 });
+  const asked = cloud.calls.length;
+  const synced = syncNow(page);
+  await until("the cloud is asked", () => cloud.calls.length > asked);
+  await send(page, "meanwhile");
+  await shows(page, `Model ${PROVIDER}/claude-z`);
+  await synced;
+
   cloud.control("set", { llmProviders: { [PROVIDER]: null } });
   await syncNow(page);
   await send(page, "third");
@@ -66,6 +77,25 @@ test("a model that the organisation replaces or withdraws gives way only to anot
     page.evaluate(`document.querySelector("button.model").innerText.trim() === "Echo"`),
   );
   expect(await page.evaluate(`document.body.innerText.includes("Model not found")`)).toBe(false);
+});
+
+test("an Automation that is due at the sign-in runs with the model that comes along", async () => {
+  const model = { providerId: PROVIDER, modelId: "claude-x" };
+  const run = { runId: "due", automationName: "Morning", instructions: "Good morning", model };
+  const cloud = await startCloud({ state: { work: [run] } });
+  const { desktop, page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  const { completion } = await until(
+    "it has run",
+    () => cloud.state.runs.due?.completion && cloud.state.runs.due,
+  );
+  expect(completion).toMatchObject({
+    status: "succeeded",
+    resultSummary: expect.stringContaining("Good morning"),
+  });
+  const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
+  expect(calls.filter(({ path }) => path.endsWith("/prompt_async"))).toHaveLength(1);
 });
 
 test("after an answer of its model has failed, the organisation's new key is there for the next one", async () => {
@@ -103,6 +133,28 @@ test("who has models of a gateway that is switched off is told the way to those 
   await shows(page, "With a link");
   await enter(page, await handOverOf(cloud));
   await shows(page, "Models\nRenamed");
+});
+
+test("an organisation's connection bears its own name, and is nobody's own server", async () => {
+  const cloud = await startCloud({ state: { connections: { conn_1: { exposeDirectly: true } } } });
+  const { desktop, page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await until("the agent has it", async () => {
+    const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
+    return calls.some(
+      ({ path, body }) => path === "/mcp" && JSON.stringify(body).includes("tidewell-direct-"),
+    );
+  });
+  await click(page, "MCP servers");
+  await shows(page, "No servers yet.");
+  await click(page, "Apps");
+  await shows(page, "Linear (Engineering)");
+  const apps = await page.evaluate(
+    `[...document.querySelectorAll(".settings main .item")].map((item) => item.innerText)`,
+  );
+  expect(new Set(Object(apps)).size).toBe(Object(apps).length);
+  expect(String(apps)).not.toContain("tidewell-");
 });
 
 test("with the sign-in to another organisation nothing of the one before stays", async () => {

@@ -16,13 +16,16 @@ export interface ThreadModel {
   variant?: string;
 }
 
-export interface NewThread {
-  title: string;
-  /** Without one the thread waits for a person. */
-  prompt?: string;
+export interface ThreadPromptOptions {
   /** The engine's own choice without one. */
   model?: ThreadModel;
   signal: AbortSignal;
+}
+
+export interface NewThread extends ThreadPromptOptions {
+  title: string;
+  /** Without one the thread waits for a person. */
+  prompt?: string;
   /** The engine may be working on a prompt that nobody has confirmed: it is then told to stop. */
   abortUnanswered?: boolean;
 }
@@ -31,6 +34,8 @@ export interface NewThread {
 export interface HeadlessThreadClient {
   /** `started` says whether there was a prompt. */
   createThread(thread: NewThread): Promise<{ id: string; started: boolean }>;
+  /** A further prompt for a thread. */
+  promptThread(threadId: string, prompt: string, options: ThreadPromptOptions): Promise<void>;
   /** `limit` is that of the messages, the newest of which are given. */
   getThreadSnapshot(
     threadId: string,
@@ -76,13 +81,17 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
     await ask("POST", `${at(threadId)}/abort`, new AbortController().signal);
   };
 
+  const promptThread = async (id: string, prompt: string, { model, signal }: ThreadPromptOptions) => {
+    await ask("POST", `${at(id)}/prompt_async`, signal, promptBody(prompt, model));
+  };
+
   return {
     async createThread({ title, prompt, model, signal, abortUnanswered }) {
       const id = text(ensurePlainObject(await ask("POST", "/session", signal, { title })).id);
       if (!id) throw new Error("The engine opened no thread.");
       if (!prompt) return { id, started: false };
       try {
-        await ask("POST", `${at(id)}/prompt_async`, signal, promptBody(prompt, model));
+        await promptThread(id, prompt, { model, signal });
       } catch (error) {
         const isAnswered = error instanceof ThreadRequestError;
         if (abortUnanswered && !isAnswered) abortThread(id).catch(() => {});
@@ -90,6 +99,7 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
       }
       return { id, started: true };
     },
+    promptThread,
     async getThreadSnapshot(threadId, { signal, limit }) {
       const answers = await Promise.all([
         ask("GET", at(threadId), signal),

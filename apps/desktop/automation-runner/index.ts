@@ -7,6 +7,7 @@ import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { RuntimeBoot } from "../server/boot.ts";
 import type { Desk } from "../shell/index.ts";
+import { awaitComingModels } from "./coming-models.ts";
 import { createDesktopAutomationRunner, type DesktopAutomationRunner } from "./runner.ts";
 
 export interface AutomationNeeds {
@@ -31,7 +32,9 @@ export function createAutomations(needs: AutomationNeeds): Automations {
       // Work may come while the app is still starting.
       await runtimeBoot.ensureRuntimeBootstrap();
       const { baseUrl, clientToken, ownerToken } = await runtimeManager.tidewellServerInfo();
-      return { baseUrl, token: clientToken ?? ownerToken };
+      const runtime = { baseUrl, token: clientToken ?? ownerToken };
+      await awaitComingModels(runtime);
+      return runtime;
     },
     heartbeatIntervalMs: envNumber("TIDEWELL_AUTOMATION_HEARTBEAT_MS", 10_000),
     log,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { awaitComingModels } from "./coming-models.ts";
 import { classifyAutomationExecutionError } from "./failures.ts";
 import { executeDesktopAutomation } from "./local-execution.ts";
 import { executeDesktopRemoteSession } from "./remote-session.ts";
@@ -83,6 +84,52 @@ it.each([
   world.thread.messages.push(answerOf("Done"));
   await pass(500);
   expect(await ended).toMatchObject({ resultSummary: "Done" });
+});
+
+it("counts a model as lost only if it stays missing", async () => {
+  const world = createWorld({ "/config/providers": { providers: [] } });
+  world.thread.messages = [{ info: { role: "user" } }];
+  const assignment = { model: { providerId: "p", modelId: "m" } };
+  const back = run(world, assignment);
+  await pass(20_000);
+  expect(world.sent("/prompt_async")).toHaveLength(1);
+  world.rules["/config/providers"] = { providers: [{ id: "p", models: { m: {} } }] };
+  await pass(500);
+  const prompts = world.sent("/prompt_async").map(({ body }) => body);
+  expect(prompts).toHaveLength(2);
+  expect(prompts[1]).toEqual(prompts[0]);
+  await pass(5000);
+  world.thread.messages.push(answerOf("Done"));
+  await pass(500);
+  expect(await back).toMatchObject({ resultSummary: "Done" });
+
+  world.rules["/config/providers"] = { providers: [] };
+  world.thread.messages = [{ info: { role: "user" } }];
+  const gone = run(world, assignment);
+  await pass(31_000);
+  await expect(gone).rejects.toMatchObject({ code: "model_access_lost", sessionId: "ses" });
+});
+
+it("waits for the models that come with a sign-in, but not for those of a cloud that is away", async () => {
+  const coming = { hasSession: true, lastRun: null, reloadPending: false };
+  const world = createWorld({ "/cloud-provider-sync/status": coming });
+  const ready = vi.fn();
+  const begin = () => void awaitComingModels(LOCAL, world.fetchImpl).then(ready);
+  begin();
+  await pass(5000);
+  world.rules["/cloud-provider-sync/status"] = { ...coming, lastRun: {}, reloadPending: true };
+  await pass(5000);
+  expect(ready).not.toHaveBeenCalled();
+  for (const status of [
+    { ...coming, lastRun: { status: "failed" } },
+    { ...coming, hasSession: false },
+    503,
+  ]) {
+    world.rules["/cloud-provider-sync/status"] = status;
+    begin();
+    await pass(500);
+  }
+  expect(ready).toHaveBeenCalledTimes(4);
 });
 
 it.each([

@@ -39,6 +39,8 @@ const MESSAGES_READ = 200;
 const POLL_PAUSE_MS = 500;
 /** A thread that has just begun shows no work yet. One whose engine has died never ends its message. */
 const LONGEST_SILENCE_MS = 10_000;
+/** A model that stays away for longer is gone. */
+const LONGEST_ABSENCE_MS = 30_000;
 /** Holds where an assignment names no sound time. */
 const DEFAULT_TIMEOUT_MS = 60 * 60 * 1000;
 const TIMED_OUT = "Desktop Automation execution timed out";
@@ -63,7 +65,7 @@ export async function executeDesktopAutomation(
   const thread = { sessionId, workspaceId };
   onThread?.(thread);
   try {
-    const read = (until: AbortSignal) => readThread(client, sessionId, model, until);
+    const read = (until: AbortSignal) => readThread(client, sessionId, assignment, until);
     return { ...thread, ...(await waitForResult(read, assignment.timeoutMs, signal)) };
   } catch (error) {
     // Nobody watches the agent any more, nor hears what it still does.
@@ -72,20 +74,31 @@ export async function executeDesktopAutomation(
   }
 }
 
-/** A model that is gone leaves nothing in the thread but the prompt, without an answer and without an error. */
+/** A model that is missing leaves nothing in the thread but the prompt, without an answer and without an error. */
 async function readThread(
   client: HeadlessThreadClient,
   sessionId: string,
-  model: ThreadModel | undefined,
+  { model, instructions }: Pick<AutomationAssignment, "model" | "instructions">,
   signal: AbortSignal,
 ): Promise<ThreadSnapshot> {
   const snapshot = await client.getThreadSnapshot(sessionId, { signal, limit: MESSAGES_READ });
   const { status, messages } = snapshot;
   const isUnanswered = status.type === "idle" && messages.length > 0 && !messages.some(isAssistant);
-  if (model && isUnanswered && (await client.lacksModel(model, signal).catch(() => false))) {
-    throw errorOf(modelLoss(`${model.providerId}/${model.modelId}`));
+  if (!model || !instructions || !isUnanswered || !(await lacksModel(client, model, signal))) return snapshot;
+  // The organisation may be replacing its models just now.
+  const start = performance.now();
+  while (await lacksModel(client, model, signal)) {
+    if (performance.now() - start > LONGEST_ABSENCE_MS) {
+      throw errorOf(modelLoss(`${model.providerId}/${model.modelId}`));
+    }
+    await pause(POLL_PAUSE_MS, signal);
   }
-  return snapshot;
+  await client.promptThread(sessionId, instructions, { model, signal });
+  return { ...snapshot, status: { type: "busy" } };
+}
+
+function lacksModel(client: HeadlessThreadClient, model: ThreadModel, signal: AbortSignal): Promise<boolean> {
+  return client.lacksModel(model, signal).catch(() => false);
 }
 
 async function waitForResult(

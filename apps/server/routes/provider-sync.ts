@@ -51,7 +51,7 @@ export function registerProviderSyncRoutes(route: AddRoute, services: ServerServ
 
   route("GET /cloud-provider-sync/status", async () => {
     const { count: signOuts } = await readSignOuts(config);
-    return jsonResponse({ ...providerSync.status(), signOuts });
+    return jsonResponse({ ...providerSync.status(), isRunning: providerSync.isRunning, signOuts });
   });
 
   registerProviderOAuthRoute(route, (start) => providerSync.startProviderOAuth(start));

@@ -35,7 +35,10 @@ test("a connect link does nothing before the person agrees, and nothing again af
   if (offer) await links().accept(offer);
   expect(calls).toContain(`connectLinkAccept ${LINK}`);
   expect(calls.at(-1)).toBe("connected");
-  expect(store.get()).toMatchObject({ offers: [], notice: { text: "Connected to Harbour." } });
+  expect(store.get()).toMatchObject({
+    offers: [],
+    notice: { text: expect.stringMatching(/^Connected to Harbour. .*"Organisation"/) },
+  });
 
   const before = calls.length;
   const afterReload = links();

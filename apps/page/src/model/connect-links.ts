@@ -6,6 +6,9 @@ import { reason } from "../server/values.ts";
 import { showBrand } from "./brand.ts";
 import type { ConnectOffer, Store } from "./state.ts";
 
+const SIGN_IN_NEXT =
+  'For its models and tools, sign in with the document that it has handed out: "Settings", "Organisation".';
+
 type AcceptedLinks = Pick<Storage, "getItem" | "setItem">;
 
 const NEW_LINK = "Ask its administrator for a new one.";
@@ -62,7 +65,8 @@ export class ConnectLinks {
       if (!result.ok) return this.#refuse(result);
       this.#accepted.setItem(offer.link, "accepted");
       this.#mayRepeat = false;
-      this.#tell("info", `Connected to ${offer.organisation}.`);
+      const next = offer.requiresSignIn ? "" : ` ${SIGN_IN_NEXT}`;
+      this.#tell("info", `Connected to ${offer.organisation}.${next}`);
       await showBrand(this.#desktop);
       await this.#onConnected();
     });

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { readOffer } from "../server/providers.ts";
 import { createMemory } from "./memory.ts";
 import { answeringModel, Models } from "./models.ts";
@@ -51,7 +51,10 @@ it("a message goes by what the engine says now, and its silence is no reason for
     setItem: (name: string, value: string) => void kept.set(name, value),
     removeItem: (name: string) => void kept.delete(name),
   };
-  const engine = { models: async () => (there === undefined ? Promise.reject(new Error()) : offerOf(there)) };
+  const engine = {
+    models: async () => (there === undefined ? Promise.reject(new Error()) : offerOf(there)),
+    areModelsChanging: () => Promise.reject(new Error("no such route")),
+  };
   const store = createStore();
   const models = new Models({ store, memory: createMemory(storage), engine: () => engine });
   const send = (draft: string) => models.forMessage(draft, models.wanted(draft));
@@ -74,6 +77,34 @@ it("a message goes by what the engine says now, and its silence is no reason for
   await expect(send("old")).rejects.toThrow("is gone");
   there = "";
   await expect(send("first")).rejects.toThrow("no model yet");
+});
+
+it("a message waits for the models that take the place of the organisation's old ones", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const store = createStore();
+  const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });
+  const later = () => new Promise<void>((resolve) => setTimeout(resolve, 10_000));
+  let change = "maybe" as "maybe" | "yes" | "no";
+  // The engine that takes over has to get ready first.
+  const engine = {
+    models: async () => (change !== "no" ? offerOf("lpr_1/old") : later().then(() => offerOf("lpr_2/new"))),
+    areModelsChanging: async () => change,
+  };
+  const models = new Models({ store, memory, engine: () => engine });
+  store.set({ models: offerOf("lpr_1/old") });
+  const message = models.forMessage("draft", choiceOf("lpr_1/old"));
+  await vi.advanceTimersByTimeAsync(2_000);
+  change = "yes";
+  await vi.advanceTimersByTimeAsync(10_000);
+  change = "no";
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await message).toMatchObject({ model: choiceOf("lpr_2/new") });
+
+  change = "maybe";
+  const whileAway = models.forMessage("draft", choiceOf("lpr_1/old"));
+  await vi.advanceTimersByTimeAsync(3_500);
+  expect(await whileAway).toMatchObject({ model: choiceOf("lpr_1/old") });
 });
 
 it("providers of one name are told apart", () => {

@@ -3,12 +3,19 @@ import type { EngineClient } from "../server/client.ts";
 import { isReal, type ModelOffer, PLACEHOLDER_PROVIDER, type Provider } from "../server/providers.ts";
 import type { ModelChoice } from "../server/shapes.ts";
 import { list, record, text } from "../server/values.ts";
+import { pause } from "./arrival.ts";
 import { LAST_MODEL, type Memory, modelOf } from "./memory.ts";
 import { isOfOrganisation } from "./provider-names.ts";
 import type { State, Store } from "./state.ts";
 
-/** A slow engine keeps no message back for longer. */
-const LOOK_LIMIT_MS = 2_000;
+/**
+ * An engine that has just taken over from another, often with other models, builds its folder first: until then it
+ * takes no message either.
+ */
+const LOOK_LIMIT_MS = 20_000;
+/** An organisation's cloud that is away keeps no message back for longer. */
+const ASKING_LIMIT_MS = 3_000;
+const CHANGE_PAUSE_MS = 250;
 const NONE = 'There is no model yet. Enter the key of a provider under "Models" in the settings.';
 const GONE = "The model chosen before is gone. Choose another one below the message field.";
 
@@ -20,7 +27,7 @@ interface Needs {
   store: Store;
   memory: Memory;
   /** Of the workspace on the screen. */
-  engine(): Pick<EngineClient, "models"> | undefined;
+  engine(): Pick<EngineClient, "models" | "areModelsChanging"> | undefined;
 }
 
 export class Models {
@@ -69,6 +76,8 @@ export class Models {
     draft: string,
     wanted: ModelChoice | undefined,
   ): Promise<{ model: ModelChoice | undefined; notice?: string }> {
+    // Until then the engine offers what the organisation has withdrawn.
+    if (wanted && isOfOrganisation(wanted.providerID)) await this.#awaitChange();
     const known = this.#needs.store.get().models;
     const giveUp = new Promise<undefined>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS));
     const offer = (await Promise.race([this.read(), giveUp])) ?? known;
@@ -81,6 +90,19 @@ export class Models {
     this.#keep(modelOf(draft), model);
     if (isSame(expected, this.#recall(LAST_MODEL))) this.#keep(LAST_MODEL, model);
     return { model, notice: `${found.name} answers now; you can choose another model below.` };
+  }
+
+  async #awaitChange(): Promise<void> {
+    const start = performance.now();
+    const look = async () => {
+      const engine = this.#needs.engine();
+      return engine ? engine.areModelsChanging().catch(() => "no") : "no";
+    };
+    for (let answer = await look(); answer !== "no"; answer = await look()) {
+      const limitMs = answer === "yes" ? LOOK_LIMIT_MS : ASKING_LIMIT_MS;
+      if (performance.now() - start > limitMs) return;
+      await pause(CHANGE_PAUSE_MS);
+    }
   }
 
   #recall(name: string): ModelChoice | undefined {

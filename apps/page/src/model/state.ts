@@ -97,8 +97,12 @@ export interface State {
   elsewhere: ReadonlyMap<string, "working" | "waiting">;
   /** Some organisations let nobody work here who has not signed in. Until that is known, nothing is sent either. */
   signIn: "fine" | "unchecked" | "needed";
+  /** A sign-in to an organisation, or out of it, is under way: what it brings or takes is neither here nor gone. */
+  signing?: "in" | "out" | undefined;
   /** An organisation's link has set up this app. */
   isLinked: boolean;
+  /** Where that organisation is. */
+  linkedHost: string;
   /** The open page of the settings; empty for their list. */
   settings?: string | undefined;
   /** The person has asked for a newer version; the page that looks for it takes note. */
@@ -151,6 +155,7 @@ export function createStore(): Store {
     elsewhere: new Map(),
     signIn: "fine",
     isLinked: false,
+    linkedHost: "",
   };
   return {
     get: () => state,

@@ -82,6 +82,8 @@ export interface EngineClient {
   rename(conversationId: string, title: string): Promise<void>;
   remove(conversationId: string): Promise<void>;
   models(): Promise<ModelOffer>;
+  /** "maybe" while the organisation is asked for its models, "yes" once the engine is about to follow a change. */
+  areModelsChanging(): Promise<"no" | "maybe" | "yes">;
   stop(conversationId: string): Promise<void>;
   permissions(): Promise<PermissionRequest[]>;
   reply(permissionId: string, reply: PermissionReply): Promise<void>;
@@ -211,6 +213,13 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       void (await ask(address, "PATCH", `${mount}${session(id)}`, { body: { title } })),
     remove: async (id) => void (await ask(address, "DELETE", `${mount}${session(id)}`)),
     models: async () => readOffer(...(await Promise.all([get(USABLE_PROVIDERS), get("/config")]))),
+    async areModelsChanging() {
+      const status = record(await ask(address, "GET", "/cloud-provider-sync/status"));
+      const { reloadPending, isRunning, lastRun } = status;
+      // Put off until a long task has ended, it may take hours.
+      const isPutOff = record(record(lastRun).detail).reloadDeferred === true;
+      return reloadPending && !isPutOff ? "yes" : isRunning ? "maybe" : "no";
+    },
     stop: async (id) => void (await post(`${session(id)}/abort`)),
     permissions: async () =>
       readPermissionRequests(await get("/permission"), (id, messageId) =>

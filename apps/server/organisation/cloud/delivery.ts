@@ -225,7 +225,7 @@ async function pollConnected(
       last = statuses.failure;
       continue;
     }
-    const entry = cloudStatus(statuses.data);
+    const entry = cloudStatus({ config, workspace }, statuses.data);
     if (entry) noteLiveStatus({ config, workspace, desiredConfig }, entry);
     if (entry?.status === "connected") return null;
     last = await explainStatus(entry, async () => (await readDirectCloudTools(desiredConfig)).failure);

@@ -167,6 +167,11 @@ export class CloudProviderSync {
     return run.result;
   }
 
+  /** The organisation is being asked, or what it has changed is being stored. */
+  get isRunning(): boolean {
+    return this.#run !== undefined;
+  }
+
   status(): CloudProviderSyncStatus {
     const { lastRun, providers, skippedProviders } = this.#record.snapshot();
     const reloadPending = this.#reloads.pending;

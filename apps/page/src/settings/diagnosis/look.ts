@@ -7,6 +7,7 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
+import { describeOrganisationEntry, isOrganisationEntry } from "../tools/organisation-entries.ts";
 import { type Cause, CLOUD_AWAY, type Finding, findCause } from "./causes.ts";
 
 export interface Diagnosis {
@@ -32,6 +33,14 @@ const NO_FAULTS = new Set([
   "untrusted_endpoint",
   "cloud_catalog_recovered_after_transient_401",
   "mcp_inventory_truncated",
+]);
+
+/** What this server could not reach proves nothing against an engine that is connected, perhaps by a way of its own. */
+const ENGINE_CONNECTED = "runtime_failed_engine_connected";
+const UNREACHED = new Set([
+  ENGINE_CONNECTED,
+  ...["dns_error", "tls_error", "connection_refused", "connection_reset", "timeout", "network_error"],
+  "proxy_error",
 ]);
 
 /** The engine's own word on each server is newer, and names it. */
@@ -63,7 +72,11 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
   const hasOrganisation =
     organisation.isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
   const all = list(checks).map((check) => readCheck(record(check), hasOrganisation));
-  const wrong = all.filter(({ status }) => status === "failed" || status === "warning");
+  const isConnected = all.some(({ code }) => code === ENGINE_CONNECTED);
+  const wrong = all.filter(
+    ({ status, code }) =>
+      (status === "failed" || status === "warning") && !(isConnected && UNREACHED.has(code)),
+  );
   const { workspace, global } = record(record(permissions).files);
   const files = { workspace: text(workspace), global: text(global) };
   const cause =
@@ -125,6 +138,10 @@ function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined 
     .find(({ status }) => status === "failed" || needsSignIn(status));
   if (!broken) return undefined;
   const { name, status, error } = broken;
+  if (isOrganisationEntry(name)) {
+    const title = `${describeOrganisationEntry(name)} doesn't work.`;
+    return { title, action: "Tell your organisation's administrator." };
+  }
   const why = needsSignIn(status) ? "It wants you to sign in first." : explainServerError(error);
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),

@@ -8,6 +8,7 @@ import { requireSignIn } from "./required-sign-in.ts";
 
 export function Disconnect({ needs, done }: { needs: SettingsNeeds; done?: () => Promise<void> }) {
   const { desktop, server, store } = needs;
+  const { isLinked, linkedHost } = store.get();
   const task = useTask();
   const disconnect = () =>
     task.run(async () => {
@@ -21,10 +22,10 @@ export function Disconnect({ needs, done }: { needs: SettingsNeeds; done?: () =>
     });
   return (
     <>
-      {store.get().isLinked && (
+      {isLinked && (
         <Group
           title="This app belongs to an organisation"
-          hint="Disconnected, it has its own name and icon again, and nobody has to sign in. You are signed out with it; workspaces and conversations stay."
+          hint={`${linkedHost} has set it up. Disconnected, it has its own name and icon again, and nobody has to sign in. You are signed out with it; workspaces and conversations stay.`}
         >
           <div class="buttons">
             <Confirm

@@ -5,7 +5,7 @@ import { startCrashReports } from "../app/crash-reports.tsx";
 import type { SettingsNeeds } from "../entry.ts";
 import { forgetSignIn } from "./forget-sign-in.ts";
 import { type HandOver, type KnownOrganisation, keepHandOver, recallOrganisation } from "./hand-over.ts";
-import { checkNewSession, countSignOuts, requireSignIn } from "./required-sign-in.ts";
+import { checkNewSession, countSignOuts, requireSignIn, whileSigning } from "./required-sign-in.ts";
 import { explainToolFailure } from "./tool-failures.ts";
 
 /** A sign-in at the organisation's cloud waits for its answers. */
@@ -18,7 +18,11 @@ const workspacePath = (id: string) => `/workspace/${encodeURIComponent(id)}`;
 const entryOf = (id: string) => `${workspacePath(id)}/mcp/tidewell-cloud`;
 
 /** Gives what did not come along, in words; fails when the sign-in itself does. */
-export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<string[]> {
+export function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<string[]> {
+  return whileSigning(needs.store, "in", () => enter(needs, handOver));
+}
+
+async function enter(needs: SettingsNeeds, handOver: HandOver): Promise<string[]> {
   const { server, store, memory, desktop } = needs;
   const { session, cloud, runner, resources } = handOver;
   const problems: string[] = [];
@@ -65,7 +69,7 @@ export async function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<
 }
 
 export async function signOut(needs: SettingsNeeds): Promise<void> {
-  await leave(needs);
+  await whileSigning(needs.store, "out", () => leave(needs));
   needs.store.set({ notice: undefined });
   await requireSignIn(needs);
 }

@@ -1,5 +1,6 @@
 // The organisation: signing in, what came with it, signing out.
 import { useEffect, useRef, useState } from "preact/hooks";
+import type { State } from "../../model/state.ts";
 import { text } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { Group, Item, Items, Read } from "../parts.tsx";
@@ -24,8 +25,14 @@ function Organisation({ needs, base }: EntryProps) {
    */
   const asksCloud = useRef(true);
   const looks = useRef(0);
-  const models = useAnswer(() => readOrganisationModels(server));
-  const agent = useAnswer(() => readAgentSide(server, base, asksCloud.current));
+  const change = needs.store.get().signing;
+  const models = useAnswer(() => readOrganisationModels(server), change);
+  const agent = useAnswer(async () => {
+    const during = needs.store.get().signing;
+    return { ...(await readAgentSide(server, base, asksCloud.current)), during };
+  }, change);
+  // What was read during a sign-in or a sign-out says nothing of what comes of it.
+  const signing = change ?? agent.value?.during;
   const isLooking = useRef(false);
   const look = async () => {
     // Each look would push the one before aside, however long the cloud takes.
@@ -35,8 +42,6 @@ function Organisation({ needs, base }: EntryProps) {
     const isSettled = !problem && waiting.length === 0 && !agent.value?.problem;
     asksCloud.current = !isSettled || ++looks.current % SETTLED_LOOKS === 0;
     if (asksCloud.current) void askForModels();
-    // What has not come along at first is there by now.
-    if (!problem && agent.value?.hasTools) setProblems((all) => all.filter((one) => one === NOT_KEPT));
     await Promise.all([models.reload(), agent.reload()]);
     isLooking.current = false;
   };
@@ -46,13 +51,10 @@ function Organisation({ needs, base }: EntryProps) {
   useWatch(look, false);
 
   const [problems, setProblems] = useState<string[]>([]);
-  const [isArriving, setArriving] = useState(false);
   const enter = async (handOver: HandOver) => {
-    setArriving(true);
     try {
       setProblems(await signIn(needs, handOver));
     } finally {
-      setArriving(false);
       await Promise.all([models.reload(), look()]);
     }
   };
@@ -61,10 +63,12 @@ function Organisation({ needs, base }: EntryProps) {
     await Promise.all([models.reload(), look()]);
   };
   const organisation = recallOrganisation(memory);
+  // What has not come along at first is there by now.
+  const lasting = agent.value?.hasTools ? problems.filter((one) => one === NOT_KEPT) : problems;
   return (
     <>
       {organisation &&
-        problems.map((problem) => (
+        lasting.map((problem) => (
           <p key={problem} class="failure" role="alert">
             {problem}
           </p>
@@ -79,7 +83,7 @@ function Organisation({ needs, base }: EntryProps) {
                   models={found}
                   agent={agent.value}
                   name={text(organisation?.name) || "your organisation"}
-                  isArriving={isArriving}
+                  signing={signing}
                 />
               )}
               <WaitingModelList waiting={found.isRefused ? [] : found.waiting} needs={needs} />
@@ -103,39 +107,46 @@ function Organisation({ needs, base }: EntryProps) {
   );
 }
 
+function explainStanding(
+  { isRefused, isSignedIn, problem }: OrganisationModels,
+  signing: State["signing"],
+  name: string,
+): string {
+  if (signing === "out") return `Signing out of ${name} …`;
+  if (isRefused) return `${problem} This came from ${name}:`;
+  if (isSignedIn) return `You are signed in to ${name}. This came with it:`;
+  if (signing === "in") return `Signing in to ${name} …`;
+  return `You are not signed in to ${name}. What came from there is still here, but no longer follows its changes: sign in again, or out.`;
+}
+
 interface BelongingsProps {
   models: OrganisationModels;
   /** Nothing before its first answer. */
   agent: AgentSide | undefined;
   name: string;
-  isArriving: boolean;
+  signing: State["signing"];
 }
 
 const TOOLS_AWAY = "They work again once the organisation's cloud can be reached.";
 
-function Belongings({ models, agent, name, isArriving }: BelongingsProps) {
+function Belongings({ models, agent, name, signing }: BelongingsProps) {
   const { isSignedIn, isRefused, isAway, isComing, providers, problem } = models;
   const names = providers.map((provider) => provider.name).join(", ");
   // A line from the start, so that nothing below moves while somebody is about to click it.
-  const none = isAway ? "Not known while the cloud is away" : "None";
-  const has = (items: readonly string[] | undefined) => items?.join(", ") || (agent ? none : "Looking");
-  const isComingStill = isArriving || !agent;
   const toolProblem = agent?.problem || (isAway && agent?.isUnseen ? TOOLS_AWAY : "");
+  const unknown = isAway ? "Not known while the cloud is away" : "Not known at the moment";
+  const none = isAway || toolProblem ? unknown : "None";
+  const areComing = isComing || (signing === "in" && !isSignedIn);
+  const isComingStill = signing === "in" || !agent;
+  const has = (items: readonly string[] | undefined) =>
+    items?.join(", ") || (isComingStill ? "Looking" : none);
   return (
-    <Group
-      hint={
-        isRefused
-          ? `${problem} This came from ${name}:`
-          : isSignedIn
-            ? `You are signed in to ${name}. This came with it:`
-            : `You are not signed in to ${name}. What came from there is still here, but no longer follows its changes: sign in again, or out.`
-      }
-    >
+    <Group hint={explainStanding(models, signing, name)}>
       <Items empty="">
         <Item
           name="Models"
-          detail={[names || (isComing ? "" : "None"), isRefused ? "" : problem].filter(Boolean).join("\n")}
-          state={problem ? "Not up to date" : isComing ? "Coming" : undefined}
+          detail={[names || (areComing ? "" : "None"), isRefused ? "" : problem].filter(Boolean).join("\n")}
+          state={problem ? "Not up to date" : areComing ? "Coming" : undefined}
           isBad={problem !== ""}
         />
         <Item

@@ -13,7 +13,10 @@ function needs(kept: object | null, verdict: string, config: ReadBootstrapConfig
     getDesktopBootstrapConfig: config,
     organisationSessionRead: kept && JSON.stringify(kept),
   };
-  const invokeDesktop = vi.fn(async (command: string) => answers[command]);
+  const invokeDesktop = vi.fn(async (command: string, value?: unknown) => {
+    if (command === "organisationSessionKeep") answers.organisationSessionRead = value;
+    return answers[command];
+  });
   const asHost = vi.fn(async () => ({ verdict }));
   const read = vi.fn(async () => ({ hasSession: true, signOuts: 1 }));
   const server = { asHost, read };
@@ -76,6 +79,24 @@ it("who is removed while the app is open is kept out, and let in again without a
     expect(store.get().signIn).toBe(signIn);
     expect(store.get().notice !== undefined, "says why").toBe(signIn === "needed");
   }
+});
+
+it("whom the cloud has refused gets in again only by its own word, not by keeping it from being asked", async () => {
+  const { store, asHost, needs: all } = needs({ ...SESSION, runner: { token: "r" } }, "accepted");
+  for (const [verdict, signIn] of [
+    ["membership_ended", "needed"],
+    ["unanswered", "needed"],
+    ["certificate_untrusted", "needed"],
+    ["accepted", "fine"],
+    ["unanswered", "fine"],
+  ] as const) {
+    asHost.mockResolvedValue({ verdict });
+    await requireSignIn(all);
+    expect([verdict, store.get().signIn]).toEqual([verdict, signIn]);
+    if (signIn === "needed") expect(store.get().notice?.text).toContain("you are not its member");
+  }
+  const kept = await all.desktop.invokeDesktop("organisationSessionRead");
+  expect(JSON.parse(kept)).toMatchObject({ ...SESSION, runner: { token: "r" } });
 });
 
 it("a sign-out in another window ends what this one does for the organisation", async () => {

@@ -14,8 +14,10 @@ type Session = HandOver["session"];
 interface KeptSession {
   session: Session;
   runner?: unknown;
-  /** The control plane had accepted it. */
+  /** The control plane's last word was that it accepts it. */
   isConfirmed: boolean;
+  /** Its last word, where that was a refusal: nobody gets back in by keeping it from being asked. */
+  refusal: string;
 }
 
 const REFUSALS = new Map([
@@ -75,7 +77,7 @@ export function keepSignedIn(needs: SettingsNeeds): void {
     const turn = ++latest;
     const isWanted = () => isReady && turn === latest;
     void untilDone(check, isWanted).then(
-      () => desktop && untilDone(() => renewSession(needs.server, desktop), isWanted),
+      () => desktop && untilDone(() => renewSession(needs, desktop), isWanted),
     );
   };
   store.subscribe(() => look(store.get()));
@@ -99,16 +101,36 @@ async function followSignOut(needs: SettingsNeeds): Promise<void> {
   const signOuts = await countSignOuts(needs.server);
   // Read after that: whoever signs in meanwhile knows of all these.
   const organisation = recallOrganisation(needs.memory);
-  if (organisation && signOuts > organisation.signOuts) await forgetSignIn(needs);
+  if (!organisation || signOuts <= organisation.signOuts) return;
+  await whileSigning(needs.store, "out", () => forgetSignIn(needs));
 }
 
-async function renewSession(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
+async function renewSession({ server, store }: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
   if (await hasSession(server)) return;
+  // It may take a while: the password store asks for its password.
+  await whileSigning(store, "in", () => handSessionOver(server, desktop));
+}
+
+async function handSessionOver(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
   // Read for each attempt: the person may have signed out since the last.
   const kept = await readKept(desktop);
   if (!kept) return;
-  if (kept.runner) await desktop.invokeDesktop("automationRunnerConfigure", record(kept.runner));
   await server.asHost("PUT", "/orvik-session", kept.session);
+  // After it: Automations wait for the models that come with a session. Somebody may have signed out meanwhile.
+  const { runner, session } = (await readKept(desktop)) ?? {};
+  if (runner && session?.token === kept.session.token) {
+    await desktop.invokeDesktop("automationRunnerConfigure", record(runner));
+  }
+}
+
+/** Lets the page say so for as long as it takes. */
+export async function whileSigning<T>(
+  store: Store,
+  signing: "in" | "out",
+  act: () => Promise<T>,
+): Promise<T> {
+  store.set({ signing });
+  return act().finally(() => store.set({ signing: undefined }));
 }
 
 export async function hasSession(server: SettingsClient): Promise<boolean> {
@@ -123,13 +145,19 @@ export async function countSignOuts(server: SettingsClient): Promise<number> {
 export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
   const { server, store, desktop } = needs;
   const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
-  store.set({ isLinked: config?.fromFile === true });
+  const { host = "" } = parseAddress(config?.baseUrl) ?? {};
+  store.set({ isLinked: config?.fromFile === true, linkedHost: host });
   if (!desktop || !config?.requireSignin) return letIn(store);
   const kept = await readKept(desktop);
   if (!kept) return store.set({ signIn: "needed" });
-  const problem = await findProblem(server, kept, config);
+  const verdict = isOfLinkedCloud(kept.session, config) ? await ask(server, kept.session) : undefined;
   // Somebody has signed in or out meanwhile.
   if ((await readKept(desktop))?.session.token !== kept.session.token) return requireSignIn(needs);
+  // Where it can't be stored, it holds until the app ends. What somebody signs in with just now must not be replaced.
+  if (verdict !== undefined && !store.get().signing) {
+    await keepVerdict(desktop, kept, verdict).catch(() => {});
+  }
+  const problem = verdict === undefined ? OTHER_ORGANISATION : findProblem(kept, verdict);
   if (!problem) return letIn(store);
   const isNews = store.get().signIn !== "needed";
   store.set({ signIn: "needed", ...(isNews && { notice: { tone: "error", text: problem } }) });
@@ -140,15 +168,20 @@ function letIn(store: Store): void {
   store.set({ ...(store.get().signIn === "needed" && { notice: undefined }), signIn: "fine" });
 }
 
-async function findProblem(
-  server: SettingsClient,
-  { session, isConfirmed }: KeptSession,
-  config: ReadBootstrapConfig,
-): Promise<string | undefined> {
-  if (!isOfLinkedCloud(session, config)) return OTHER_ORGANISATION;
-  const verdict = await ask(server, session);
+function findProblem({ isConfirmed, refusal }: KeptSession, verdict: string): string | undefined {
   if (verdict === "accepted" || (AWAY.has(verdict) && isConfirmed)) return undefined;
-  return REFUSALS.get(verdict) ?? AWAY.get(verdict) ?? UNANSWERED;
+  return REFUSALS.get(verdict) ?? REFUSALS.get(refusal) ?? AWAY.get(verdict) ?? UNANSWERED;
+}
+
+/** A word of the control plane holds until its next one, also over a restart. */
+async function keepVerdict(desktop: DesktopBridge, kept: KeptSession, verdict: string): Promise<void> {
+  const isConfirmed = verdict === "accepted";
+  const refusal = REFUSALS.has(verdict) ? verdict : "";
+  if (!isConfirmed && !refusal) return;
+  if (isConfirmed === kept.isConfirmed && refusal === kept.refusal) return;
+  const { session, runner } = kept;
+  const changed = JSON.stringify({ ...session, runner, isConfirmed, refusal });
+  await desktop.invokeDesktop("organisationSessionKeep", changed);
 }
 
 async function ask(server: SettingsClient, session: Session): Promise<string> {
@@ -157,19 +190,19 @@ async function ask(server: SettingsClient, session: Session): Promise<string> {
 
 /** Where no link has set up the app, it belongs to no organisation in particular. */
 function isOfLinkedCloud({ baseUrl }: Session, { fromFile, ...config }: ReadBootstrapConfig): boolean {
-  const origins = [config.baseUrl, config.apiBaseUrl].flatMap((url) => originOf(text(url)) ?? []);
-  return !fromFile || origins.includes(originOf(baseUrl) ?? "");
+  const origins = [config.baseUrl, config.apiBaseUrl].flatMap((url) => parseAddress(url)?.origin ?? []);
+  return !fromFile || origins.includes(parseAddress(baseUrl)?.origin ?? "");
 }
 
-function originOf(url: string): string | undefined {
-  return URL.canParse(url) ? new URL(url).origin : undefined;
+function parseAddress(url: unknown): URL | undefined {
+  return URL.canParse(text(url)) ? new URL(text(url)) : undefined;
 }
 
 async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined> {
   const kept = await desktop.invokeDesktop("organisationSessionRead");
   if (!kept) return undefined;
-  const { baseUrl, token, orgId, runner, isConfirmed } = record(JSON.parse(kept));
+  const { baseUrl, token, orgId, runner, isConfirmed, refusal } = record(JSON.parse(kept));
   const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
-  // Older versions kept it without the last one.
-  return { session, runner, isConfirmed: isConfirmed !== false };
+  // Older versions kept it without the last two.
+  return { session, runner, isConfirmed: isConfirmed !== false, refusal: text(refusal) };
 }

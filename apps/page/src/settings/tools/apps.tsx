@@ -14,6 +14,8 @@ import { list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
+import { explainAppsFailure } from "./app-words.ts";
+import { isOrganisationEntry } from "./organisation-entries.ts";
 
 interface AppServer {
   name: string;
@@ -42,12 +44,20 @@ interface OpenedApp {
 }
 
 async function readServers(server: SettingsClient, base: string): Promise<AppServer[]> {
-  return list(record(await server.read(`${base}/mcp-apps/list`)).servers)
-    .map(record)
-    .map(({ serverName, displayName, error, apps }) => {
-      const name = text(displayName) || text(serverName);
-      return { name, error: text(error), apps: list(apps).map((app) => readApp(record(app), name)) };
-    });
+  return (
+    list(record(await server.read(`${base}/mcp-apps/list`)).servers)
+      .map(record)
+      // The organisation's connections are listed under their own names as well.
+      .filter(({ serverName }) => !isOrganisationEntry(text(serverName)))
+      .map(({ serverName, displayName, error, apps }) => {
+        const name = text(displayName) || text(serverName);
+        return {
+          name,
+          error: explainAppsFailure(text(error)),
+          apps: list(apps).map((app) => readApp(record(app), name)),
+        };
+      })
+  );
 }
 
 function readApp(app: Record<string, unknown>, owner: string): ListedApp {

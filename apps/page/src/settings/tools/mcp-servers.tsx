@@ -8,8 +8,7 @@ import { type Task, useAnswer, useTask, useWatch } from "../tasks.ts";
 import { readCommand } from "./mcp-command.ts";
 import { openSignIn, useEngineSignIn } from "./mcp-sign-in.ts";
 import { explainServerError } from "./mcp-words.ts";
-
-const ORGANISATION = "tidewell-cloud";
+import { isOrganisationEntry } from "./organisation-entries.ts";
 
 interface McpServer {
   name: string;
@@ -53,7 +52,7 @@ async function readServers(server: SettingsClient, base: string): Promise<McpSer
   const known = { ...record(statuses), ...Object.fromEntries(refused) };
   return list(items)
     .map((item) => readServer(record(item), known))
-    .filter(({ name }) => name !== ORGANISATION);
+    .filter(({ name }) => !isOrganisationEntry(name));
 }
 
 function readServer(item: Record<string, unknown>, statuses: Record<string, unknown>): McpServer {

@@ -7,7 +7,11 @@ import {
   tidewellExtensionsPreviewPluginPath,
 } from "../../../engine/configuration/plugin-paths.ts";
 import type { EngineClient } from "../../../engine/proxy/client.ts";
-import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/sync/mcp/mcp-evidence.ts";
+import {
+  readEngineMcpStanding,
+  refreshEngineMcpRegistrationFromLiveStatus,
+} from "../../../engine/sync/mcp/mcp-evidence.ts";
+import { activeEngineMcpServerState } from "../../../engine/sync/mcp/mcp-state.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import {
   sanitizeDiagnosticString,
@@ -73,6 +77,8 @@ export interface CloudMcpInspectionInput {
   directProbeReuse?: DirectProbeReuse;
   /** Of the last delivery, which has asked the endpoint. */
   lastFailure?: CloudMcpFailure;
+  /** The engine is just being given the entry. */
+  isRegistering?: boolean;
 }
 
 const MAX_SHOWN_SERVERS = 50;
@@ -96,7 +102,7 @@ export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Prom
     };
     return { ...found, failures: [statuses.failure] };
   }
-  const entry = cloudStatus(statuses.data);
+  const entry = cloudStatus(input, statuses.data);
   if (entry) noteLiveStatus({ config, workspace, desiredConfig }, entry);
   found.engineInspection = engineInspectionFromStatuses(statuses.data);
   found.engine = engineStatusFromMcpStatus(entry);
@@ -161,13 +167,24 @@ export async function readMcpStatuses(opencode: EngineClient): Promise<McpStatus
 }
 
 /** Returns undefined if the engine does not know the cloud's entry. */
-export function cloudStatus(statuses: JsonRecord): CloudEntryStatus | undefined {
+export function cloudStatus(
+  target: Pick<CloudMcpInspectionInput, "config" | "workspace" | "isRegistering">,
+  statuses: JsonRecord,
+): CloudEntryStatus | undefined {
   const entry = Object.hasOwn(statuses, TIDEWELL_CLOUD_MCP_NAME)
     ? statuses[TIDEWELL_CLOUD_MCP_NAME]
     : undefined;
   if (!isRecord(entry)) return undefined;
   const { status, error } = entry;
+  // The engine says so also of a server that takes long to answer.
+  if (status === "disabled" && (target.isRegistering || isStarting(target))) return { status: "connecting" };
   return { status: String(status), ...(typeof error === "string" && { error }) };
+}
+
+function isStarting({ config, workspace }: Pick<CloudMcpInspectionInput, "config" | "workspace">): boolean {
+  const state = activeEngineMcpServerState(config);
+  const evidence = state && readEngineMcpStanding(config, state, workspace).evidence;
+  return evidence?.starting.has(TIDEWELL_CLOUD_MCP_NAME) === true;
 }
 
 /** Passes the status of the cloud's entry to the code that delivers entries to the engine. */

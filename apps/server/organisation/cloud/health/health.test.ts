@@ -52,6 +52,19 @@ it("takes an entry that the engine has connected as delivered", async () => {
   expect(JSON.stringify(report)).not.toContain("tw_mcp_at");
 });
 
+it("does not take an entry for switched off while a slow cloud holds up its start", async () => {
+  server.clients.set("tidewell-cloud", { status: "disabled" });
+  const { workspace } = server;
+  const { desired, firstFailure } = await read();
+  expect(firstFailure).toMatchObject({ code: "cloud_mcp_disabled" });
+  const metadata = { token: { present: true, metadata: {} }, connectCatalogEnabled: true, updatedAt: 1 };
+  const revision = desired.revision ?? "";
+  cloudMcpDeliveryState.markDesired(workspace, workspace.path, revision, metadata);
+  cloudMcpDeliveryState.markRegistering(workspace, workspace.path, revision);
+  const starting = await read();
+  expect(starting.firstFailure).toMatchObject({ code: "opencode_mcp_sync_failed", retryable: true });
+});
+
 it("asks nobody when nothing is stored, or nothing that can work", async () => {
   for (const [stored, phase, revision] of [
     [null, "missing_desired", null],

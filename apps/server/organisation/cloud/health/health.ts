@@ -139,6 +139,7 @@ async function inspect(
   directory: string | null,
 ): Promise<CloudMcpInspection> {
   if (!desiredConfig || !desiredRevision) return inspectionNotMade(providerModel);
+  const delivery = cloudMcpDeliveryState.snapshot(workspace, directory, desiredRevision);
   return inspectTidewellCloud({
     opencode: createWorkspaceOpencodeClient(config, workspace),
     config,
@@ -149,7 +150,8 @@ async function inspect(
     providerModel,
     probe: probe === true,
     directProbeReuse,
-    lastFailure: cloudMcpDeliveryState.snapshot(workspace, directory, desiredRevision).failure,
+    lastFailure: delivery.failure,
+    isRegistering: delivery.state === "registering",
   });
 }
 
