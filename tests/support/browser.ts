@@ -1,9 +1,11 @@
 // A Chromium without a window, driven from the test. Its process and profile are gone when the test ends.
 import { spawn } from "node:child_process";
-import { once } from "node:events";
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { join } from "node:path";
 import { Duplex, type Readable, Writable } from "node:stream";
 import { onTestFinished } from "vitest";
-import { temporaryFolder, until } from "./server.ts";
+import { until } from "./server.ts";
+import { sharedProfiles } from "./shared-profiles.ts";
 
 export interface BrowserPage {
   /** The value of an expression, which must be plain JSON; nothing when its document has gone meanwhile. */
@@ -35,24 +37,37 @@ const FLAGS = [
   "--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup",
 ];
 
+/** A page in a profile of its own, which is gone when the test ends. */
 export async function openPage(url: string): Promise<BrowserPage> {
-  const profile = await temporaryFolder();
-  const browser = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, url], {
-    // Killed at the end, it would leave its temporary files elsewhere. Without a locale it opens only ASCII names.
+  browser ??= startBrowser();
+  const send = await browser;
+  const { browserContextId } = await send("Target.createBrowserContext", {});
+  onTestFinished(() => send("Target.disposeBrowserContext", { browserContextId }));
+  const { targetId } = await send("Target.createTarget", { url, browserContextId, newWindow: true });
+  const page = await attach(send, targetId);
+  // Of several windows only one has the keyboard; each person here sits at a computer of their own.
+  await page.command("Emulation.setFocusEmulationEnabled", { enabled: true });
+  return page;
+}
+
+/** Started once for all test files of a process: a start costs more than most of what a test does with it. */
+let browser: Promise<Send> | undefined;
+
+async function startBrowser(): Promise<Send> {
+  const profiles = sharedProfiles(process.ppid);
+  mkdirSync(profiles, { recursive: true });
+  const profile = mkdtempSync(join(profiles, "p-"));
+  const child = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, "--no-startup-window"], {
+    // Without a locale it opens only ASCII names.
     env: { ...process.env, HOME: profile, TMPDIR: profile, LC_ALL: "C.UTF-8" },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: true,
   });
-  const ended = once(browser, "close");
-  onTestFinished(async () => {
-    // With its helpers, which would go on writing into the profile.
-    if (browser.pid !== undefined && browser.exitCode === null && browser.signalCode === null)
-      process.kill(-browser.pid, "SIGKILL");
-    await ended;
-  });
-  const [, , , commands, answers] = browser.stdio;
+  // It ends with this process, by its pipes.
+  child.unref();
+  const [, , , commands, answers] = child.stdio;
   if (!(commands instanceof Writable) || !(answers instanceof Duplex)) throw new Error("No pipes");
-  return drivePage(connect(commands, answers));
+  return connect(commands, answers);
 }
 
 const CTRL = 2;
@@ -67,7 +82,10 @@ export async function drivePage(send: Send): Promise<BrowserPage> {
         type === "page" && !url.startsWith("about:blank#kept-"),
     );
   });
-  const { targetId } = target;
+  return attach(send, target.targetId);
+}
+
+async function attach(send: Send, targetId: string): Promise<BrowserPage> {
   const { sessionId } = await send("Target.attachToTarget", { targetId, flatten: true });
   const evaluate = async (expression: string): Promise<unknown> => {
     const evaluation = send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
