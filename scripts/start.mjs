@@ -66,11 +66,16 @@ async function configuresWorkspaces() {
 }
 
 /** Something to paste that opens a conversation and gets an answer. */
-function showExample({ host, port, token, tokenSource }) {
+function showExample({ host, port, token, tokenSource, readOnly }) {
   const reachable = ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host;
   const address = `http://${reachable.includes(":") ? `[${reachable}]` : reachable}:${port}`;
   const shown = tokenSource === "generated" ? token : "<client token>";
-  const post = `curl -s -H "Authorization: Bearer ${shown}" -H "Content-Type: application/json" ${address}/opencode/session`;
+  const call = `curl -s -H "Authorization: Bearer ${shown}"`;
+  if (readOnly) {
+    console.log(`\nTo see the conversations, paste this:\n${call} ${address}/opencode/session\n`);
+    return;
+  }
+  const post = `${call} -H "Content-Type: application/json" ${address}/opencode/session`;
   const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
   const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
   console.log(

@@ -1,6 +1,6 @@
 // Conversations with the engine through the built program, as its clients hold them.
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import Database from "libsql";
@@ -212,6 +212,21 @@ test("with its workspace the agent's work ends, also in an engine that is on its
   await program.call("DELETE", `/workspaces/${program.ids[0]}`, { as: "host" });
   // It goes once nothing runs in it.
   await until(() => !isAlive(busy?.pid ?? 0));
+});
+
+test("a folder that is open under two names works on when one of them is removed", async () => {
+  const program = await startProgram({ env: FAST });
+  const { newSession, prompt, answer } = engineOf(program);
+  const link = join(program.home, "link");
+  await symlink(join(program.home, "work"), link);
+  const body = { folderPath: link };
+  const { activeId } = (await program.call("POST", "/workspaces/local", { as: "host", body })).body;
+  const session = await newSession();
+  await prompt(session, "/slow 1500");
+  await program.call("DELETE", `/workspaces/${activeId}`, { as: "host" });
+  expect((await answer(session)).info).toMatchObject({ finish: "stop" });
+  const disposed = (await program.engineCalls()).filter(({ path }) => path === "/instance/dispose");
+  expect(disposed).toEqual([]);
 });
 
 test("a prompt that comes while its folder's part of the engine is rebuilt is carried out", async () => {

@@ -163,6 +163,25 @@ test("whoever has moved the only folder opens it in its new place", async () => 
   expect(await page.evaluate("__tidewellControl.snapshot().workspace.path")).toBe(moved);
 });
 
+test("a damaged file of conversations is put aside with a click, and the work goes on", async () => {
+  const data = ".local/share/opencode";
+  const print = [["err", "Error: Unexpected error\n\nfile is not a database"]];
+  const desktop = await startDesktop({
+    engineStarts: [{ exit: 1, times: 1, print }],
+    files: { [`${data}/opencode.db`]: "damaged", [`${data}/opencode.db-wal`]: "its journal" },
+  });
+  const page = await desktop.page();
+  await shows(page, `${join(desktop.home, data)}/opencode.db, is damaged.`);
+  await click(page, "Put it aside and begin anew");
+  await readyPage(desktop);
+  await shows(page, "The damaged file now lies at");
+  const names = (await readdir(join(desktop.home, data))).filter((name) => name.startsWith("opencode.db"));
+  expect(names).toEqual([
+    expect.stringMatching(/^opencode\.db\.tidewell-backup-\d+$/),
+    expect.stringMatching(/^opencode\.db\.tidewell-backup-\d+-wal$/),
+  ]);
+});
+
 test("a profile folder that can't be used fails the start in order", async () => {
   const desktop = await startDesktop({ env: { TIDEWELL_DESKTOP_USERDATA: resolve("package.json") } });
   expect(await desktop.exit).toBe(1);

@@ -34,7 +34,7 @@ const DESKTOP = `{
     organisationSessionKeep: (session) => Boolean(localStorage.kept = session ?? ""),
     organisationSessionRead: () => localStorage.kept || null,
     automationRunnerConfigure: { connected: false },
-    appBuildInfo: { tidewellDevMode: false },
+    appBuildInfo: { version: "1.0.0", tidewellDevMode: false },
     automationRunnerActivity: { running: null, needsSignIn: false },
   });
   let logins = { policyAllowed: true, configured: false, status: "not_configured", selectedSites: [] };
@@ -51,7 +51,8 @@ const DESKTOP = `{
       hide: null,
     }),
     updater: answering("updater", {
-      getChannel: { channel: "stable", currentVersion: "1.0.0" },
+      // As during a download.
+      getChannel: () => new Promise(() => {}),
       check: (channel, version, options) => ({
         available: true,
         latestVersion: "1.1.0",

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { request } from "node:http";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { connect, isAlive, type Program, spawnProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
@@ -213,6 +213,10 @@ test("a start whose engine fails leaves nothing and says why", async () => {
   expect(program.output.stderr).toContain("no room for packages");
   expect(program.output.stdout).not.toContain("listening");
   expect((await program.engines()).filter(({ pid }) => isAlive(pid))).toEqual([]);
+
+  const missing = await spawnProgram({ env: { TIDEWELL_OPENCODE_BIN: "", PATH: dirname(process.execPath) } });
+  expect(await missing.exit).toBe(1);
+  expect(missing.output.stderr).toMatch(/^The engine is missing\. Install .+ opencode-linux-\S+@\d/m);
 });
 
 test("a missing web root is told once, and its pages are not found", async () => {

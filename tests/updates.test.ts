@@ -1,7 +1,8 @@
 // An installed copy of the app: from its package to the next version and back.
 import { execFile } from "node:child_process";
-import { copyFile, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { createHash } from "node:crypto";
+import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
@@ -82,14 +83,45 @@ test("an installed copy becomes the next version and goes back, with its convers
   const launcher = join(desktop.home, ".local/share/applications/com.marblefinch.tidewell.desktop");
   await until(async () => (await readFile(launcher, "utf8")).includes("X-TideWell-Version=1.0.1\n"));
 
-  cloud.control("set", { releases: { "1.0.1": null, "1.0.0": { date: DATE, file: old } } });
+  // Without its release host.
+  cloud.control("fail", { path: "/win/stable/:file", reset: true, times: 0 });
   const releases = [{ id: "1.0.0", version: "1.0.0", marking: "previous" }];
-  expect(await ask(desktop, "recovery.list()")).toEqual({ value: { ok: true, releases } });
+  expect(await ask(desktop, "recovery.list()")).toEqual({ value: { ok: true, reason: "offline", releases } });
   void ask(desktop, "recovery.restorePrevious()").catch(() => {});
   await desktop.restarted();
   await shows(await desktop.page(), "You wrote: Good morning");
   expect(await ask(desktop, "updater.getChannel()")).toMatchObject({ value: { currentVersion: "1.0.0" } });
 }, 240_000);
+
+test("a version that can't even load gives way to the one that was kept", async () => {
+  const home = await temporaryFolder();
+  const out = join(home, "broken");
+  const run = (...args: string[]) => promisify(execFile)(process.execPath, args);
+  await run("scripts/package.mjs", "--out", out);
+  await rm(join(out, "resources/node_modules/libsql"), { recursive: true });
+  const installed = join(home, "Velmora.AppImage");
+  await run("scripts/one-file.mjs", out, installed);
+  const kept = `#!/bin/sh\necho started > "${home}/sign"\n`;
+  const sha512 = createHash("sha512").update(kept).digest("base64");
+  const dialog = join(home, "bin/zenity");
+  for (const [path, text] of [
+    [join(home, "profile/app-recovery-cache/old.AppImage"), kept],
+    [
+      join(home, "profile/app-recovery-cache/metadata.json"),
+      JSON.stringify({ version: "0.9.0", fileName: "old.AppImage", sha512 }),
+    ],
+    [dialog, "#!/bin/sh\n"],
+  ] as const) {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, text, { mode: 0o755 });
+  }
+  const env = { PATH: `${dirname(dialog)}:${process.env.PATH}` };
+  const desktop = await startDesktop({ home, launcher: installed, env });
+  await desktop.exit;
+  expect(desktop.output.text).toContain("Version 0.9.0, which was here before it, can be put back.");
+  await until(() => readFile(join(home, "sign"), "utf8").catch(() => undefined));
+  expect(await readFile(installed, "utf8")).toBe(kept);
+}, 120_000);
 
 test("a version that can't start offers the one before", async () => {
   const candidates = [{ version: "1.0.0", verified: true, artifactUrl: "https://releases.test/1.0.0" }];

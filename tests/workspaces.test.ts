@@ -1,9 +1,11 @@
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { createServer, type RequestListener } from "node:http";
 import { join } from "node:path";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { FakeEngine } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import type { WorkspaceInfo } from "../apps/server/platform/model/types.ts";
+import { buildWorkspaceInfos } from "../apps/server/platform/model/workspace-records.ts";
+import { runtimeDb, runtimeDbPath } from "../apps/server/platform/store/runtime-db.ts";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
@@ -59,6 +61,40 @@ describe("the registry", () => {
     expect((await readServerJson(home)).authorizedRoots).toEqual([folder]);
     const trail = (await call("GET", `/workspace/${id}/audit`)).body.items;
     expect(trail[0]).toMatchObject({ action: "workspace.activate", actor: { type: "host" } });
+  });
+
+  test("takes a folder as the person means it, and none whose name gets lost on the way", async () => {
+    const { call, config, home } = await startTestServer();
+    vi.stubEnv("HOME", home);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const add = (folderPath: string) =>
+      call("POST", "/workspaces/local", { as: "host", body: { folderPath } });
+    for (const text of ["~/site", " ~/site "]) expect((await add(text)).status).toBe(201);
+    expect(config.workspaces.map(({ path }) => path)).toEqual([join(home, "site"), join(home, "work")]);
+    expect(buildWorkspaceInfos([{ path: "~/site" }, { path: "~" }], "/elsewhere")).toMatchObject([
+      { path: join(home, "site") },
+      { path: home },
+    ]);
+
+    await mkdir(join(home, "blank "));
+    for (const [name, fault] of [
+      ["blank ", "blank at the end"],
+      ["a\\b", "backslash"],
+      ["a\nb", "line break"],
+    ]) {
+      const { status, body } = await add(join(home, String(name)));
+      expect([status, body.message]).toEqual([409, expect.stringContaining(`Take the ${fault} out`)]);
+    }
+    expect((await readdir(home)).filter((name) => /blank$|\\|\n|~/.test(name))).toEqual([]);
+  });
+
+  test("reading a workspace's settings needs no room on the disk", async () => {
+    const { call, config, id } = await startTestServer();
+    (await runtimeDb(runtimeDbPath(config))).exec("PRAGMA max_page_count = 1");
+    for (const path of ["config", "export"]) {
+      const { status, body } = await call("GET", `/workspace/${id}/${path}`);
+      expect([path, status, body.tidewell?.workspace?.preset]).toEqual([path, 200, "starter"]);
+    }
   });
 
   test("what server.json does not take has not taken place", async () => {

@@ -2,6 +2,7 @@
 // everything else together. What they need loads quickly; the rest of the app loads while Chromium starts.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { readPlacesFromHome } from "@tidewell/paths";
 import { guardStandardOutputs } from "@tidewell/server/platform/log/stdout.ts";
 import { processBlankSlateProfile } from "./app/blank-slate-profile.ts";
 import { type Identity, resolveIdentity } from "./app/identity.ts";
@@ -29,6 +30,7 @@ export interface Beginning {
 export async function beginApp(env = process.env): Promise<Beginning | undefined> {
   guardStandardOutputs();
   installSocketTypeOfServiceGuard();
+  readPlacesFromHome(env);
   const installation = readInstallation();
   const identity = resolveIdentity(installation, processBlankSlateProfile, env);
   if (env.VELMORA_BROWSER_TRACE === "1") installCallTrace();

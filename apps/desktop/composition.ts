@@ -59,7 +59,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   // One engine configuration for the server in this process and for all that it starts.
   env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
   Object.assign(env, officeScriptVariables(installation));
-  if (installation.releaseOrigin) replaceBuildSettings({ releaseOrigin: installation.releaseOrigin });
+  const { releaseOrigin } = installation;
+  if (releaseOrigin) replaceBuildSettings({ releaseOrigin, upstreamReleaseRoot: releaseOrigin });
   void registerAsLinkHandler(app, identity, env);
   if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
   const inProfile = (name: string) => join(app.path("userData"), name);

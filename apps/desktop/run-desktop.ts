@@ -1,5 +1,5 @@
 // The life of the app: one instance for each profile, its start, what the system tells it, its end.
-import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 import { bringForward } from "./app/main-window.ts";
 import { createRendererCrashRecovery, runDetachedTask } from "./app/process-resilience.ts";
 import type { Beginning } from "./begin.ts";
@@ -13,13 +13,13 @@ const STARTUP_FAILURE =
 
 /** What the system says of a folder that can't be written to. */
 const FOLDER_FAULTS = new Map([
-  ["ENOSPC", "The disk is full."],
-  ["EDQUOT", "Your share of the disk is full."],
-  ["EROFS", "The disk can only be read."],
-  ["EACCES", "This user may not write there."],
-  ["EPERM", "This user may not write there."],
-  ["ENOTDIR", "It is not a folder."],
-  ["EEXIST", "It is not a folder."],
+  ["ENOSPC", "The disk is full: make room"],
+  ["EDQUOT", "Your share of the disk is full: make room"],
+  ["EROFS", "The disk can only be read: make it writable"],
+  ["EACCES", "You may not write there: change the permissions of the folder"],
+  ["EPERM", "You may not write there: change the permissions of the folder"],
+  ["ENOTDIR", "It is not a folder: move away what stands there"],
+  ["EEXIST", "It is not a folder: move away what stands there"],
 ]);
 
 export async function runDesktop(beginning: Beginning): Promise<void> {
@@ -68,19 +68,31 @@ function finishFreshStart({ maintenance }: Components): Promise<void> {
 }
 
 async function failToStart(components: Components, error: unknown): Promise<void> {
-  console.error("[desktop] startup failed", error);
-  const { app, identity, quitSequencer, showError } = components;
+  const { app, desk, identity, quitSequencer, updates } = components;
+  const known = explain(error, components);
+  console.error("[desktop] startup failed:", known ?? error);
   // A quit ends the loading of the page, and must not be held up by a box.
   if (quitSequencer.phase() !== "idle") return;
-  await showError(`${identity.appName} could not start`, explain(error, components)).catch(() => {});
+  const title = `${identity.appName} could not start`;
+  const restorePrevious = known ? undefined : await updates.findPrevious().catch(() => undefined);
+  const buttons = restorePrevious ? ["Restore previous version", "Quit"] : ["OK"];
+  const show = (message: string, choices = ["OK"]) =>
+    desk.messageBox({ type: "error", title, message, buttons: choices }).catch(() => undefined);
+  const answer = await show(known ?? STARTUP_FAILURE, buttons);
+  if (restorePrevious && answer === 0) {
+    const restored = await restorePrevious();
+    // The app quits and comes back by itself.
+    if (restored.ok && restored.action === "install") return;
+    if (!restored.ok) await show(restored.reason);
+  }
   app.on("will-quit", () => app.exit(1));
   app.quit();
 }
 
-function explain(error: unknown, { app, identity }: Components): string {
+/** Nothing for a failure that the person can do nothing about. */
+function explain(error: unknown, { app, identity }: Components): string | undefined {
   if (error instanceof ChromiumMissing) return error.message;
   const fault = FOLDER_FAULTS.get(errorCode(error) ?? "");
-  if (!fault) return STARTUP_FAILURE;
   const folder = app.path("userData");
-  return `${identity.appName} can't keep its files in ${folder}. ${fault}\n\n${errorMessage(error)}`;
+  return fault && `${identity.appName} can't keep its files in ${folder}. ${fault}, and start it again.`;
 }

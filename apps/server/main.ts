@@ -3,6 +3,7 @@
 // The program `tidewell-server`.
 
 import { serverUrl } from "@tidewell/base/http-url.ts";
+import { readPlacesFromHome } from "@tidewell/paths";
 import { cliWarnings, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
 import { describeStartFailure } from "./core/start-failure.ts";
@@ -20,6 +21,7 @@ export const runningConfig = await main(process.argv.slice(2));
 async function main(argv: string[]): Promise<ServerConfig | undefined> {
   guardStandardOutputs();
   limitWaitingErrors();
+  readPlacesFromHome(process.env);
   const args = parseCliArgs(argv);
   if (args.help) return void printHelp();
   if (args.version) return void console.log(SERVER_VERSION);

@@ -51,10 +51,10 @@ export function withoutTrailingSlashes(text: string): string {
   return text.slice(0, end);
 }
 
-/** The value of a JSON text; undefined if the text is not valid. */
+/** The value of a JSON text; undefined if the text is not valid. Some editors begin a file with a byte order mark. */
 export function parseJsonOrNothing(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch {
     return undefined;
   }

@@ -75,6 +75,12 @@ export function opencodeDataDirs(inputs?: PathInputs): string[] {
   return dirs;
 }
 
+/** With all conversations. A relative name is meant from the data folder. */
+export function opencodeDatabasePath(inputs?: PathInputs): string {
+  const { env, path } = pathHost(inputs);
+  return path.resolve(opencodeDataDirs(inputs)[0] ?? "", env.OPENCODE_DB?.trim() || "opencode.db");
+}
+
 export function opencodeCacheDirs(inputs?: PathInputs): string[] {
   const host = pathHost(inputs);
   const { home, path } = host;

@@ -1,8 +1,26 @@
 // Where the product keeps its own files.
 import { folderFromEnv, type PathHost, type PathInputs, pathHost, windowsAppData } from "./host.ts";
+import { fromHome } from "./workspace-root.ts";
 
 const PRODUCT = "tidewell";
 const BOOTSTRAP_FILE = "desktop-bootstrap.json";
+
+/** Each names a file or a folder of the product. */
+const PLACES = [
+  "TIDEWELL_SERVER_CONFIG",
+  "TIDEWELL_ENV_STORE",
+  "TIDEWELL_DATA_DIR",
+  "TIDEWELL_DESKTOP_BOOTSTRAP_PATH",
+  "TIDEWELL_DESKTOP_USERDATA",
+  "TIDEWELL_RUNTIME_DB",
+  "TIDEWELL_TOKEN_STORE",
+  "TIDEWELL_SERVER_LOG_FILE",
+];
+
+/** For a program's first step. A file of variables, unlike a shell, leaves "~" as it is. */
+export function readPlacesFromHome(env: NodeJS.ProcessEnv): void {
+  for (const name of PLACES) if (env[name]) env[name] = fromHome(env[name], { env });
+}
 
 export function tidewellConfigDir(inputs?: PathInputs): string {
   const host = pathHost(inputs);

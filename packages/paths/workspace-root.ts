@@ -1,5 +1,10 @@
 // One text for one workspace folder, however it was typed.
-import { type PathPlatform, pathHost } from "./host.ts";
+import { type PathInputs, type PathPlatform, pathHost } from "./host.ts";
+
+/** "~" as a shell would have read it: whoever clears away a folder of that name loses their home. */
+export function fromHome(path: string, inputs?: PathInputs): string {
+  return path.replace(/^~(?=$|[\\/])/, () => pathHost(inputs).home);
+}
 
 /** The normalised folder without a trailing separator; the empty text when the input names none. */
 export function normalizeWorkspaceRootPath(path: string, options: { platform?: PathPlatform } = {}): string {

@@ -100,6 +100,10 @@ interface RuntimeCommands {
   engineInfo(): DesktopEngineInfo;
   engineDoctor(options?: Record<string, unknown>): unknown;
   engineInstall(): unknown;
+  /** The damaged database for which the last start has failed. */
+  damagedFile(): string | null;
+  /** Answers where that file now lies. */
+  putDamagedFileAside(): string;
   tidewellServerInfo(): DesktopServerInfo;
   tidewellServerRestart(options?: Record<string, unknown>): DesktopServerInfo;
   opencodeMcpAuth(projectDir: string, serverName: string): unknown;

@@ -25,6 +25,10 @@ export const releaseHost = {
     const isForMac = /-mac(\.yml|-)/.test(name);
     return isForMac ? serveFile(call, name) : refuse(404, "not_found", "There is no such file.");
   },
+  "GET /releases/download/:version/:file"(call, version, name) {
+    own(call.state.releases, version.slice(1)) ?? refuse(404, "not_found", "There is no such version.");
+    return serveFile(call, name, version.slice(1));
+  },
 };
 
 function listReleases({ state, origin }) {
@@ -35,15 +39,15 @@ function listReleases({ state, origin }) {
   return { releases };
 }
 
-function serveFile({ state }, name) {
+function serveFile({ state }, name, version = newestFirst(state)[0]) {
   const [, channel, system] = MANIFEST.exec(name) ?? [];
-  if (channel) return new Reply(200, manifest(state, channel, system), { "content-type": "text/yaml" });
+  if (channel)
+    return new Reply(200, manifest(state, channel, system, version), { "content-type": "text/yaml" });
   return new Reply(200, installer(state, name), { "content-type": "application/octet-stream" });
 }
 
 /** Its readers go line by line: the indentation is part of the form. */
-function manifest(state, channel, system) {
-  const [version] = newestFirst(state);
+function manifest(state, channel, system, version) {
   const files = FILES[system].flatMap((pattern) => {
     const name = `tidewell-${CHANNELS[channel]}${pattern.replace("*", version)}`;
     const bytes = installer(state, name);

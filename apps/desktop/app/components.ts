@@ -55,6 +55,10 @@ export interface RuntimeManager {
   engineInfo(): Promise<DesktopEngineInfo>;
   engineDoctor(options?: Record<string, unknown>): Promise<unknown>;
   engineInstall(): Promise<unknown>;
+  /** The damaged database for which the last start has failed. */
+  damagedFile(): Promise<string | null>;
+  /** Answers where that file now lies. */
+  putDamagedFileAside(): Promise<string>;
   runtimeStatus(): Promise<unknown>;
   tidewellServerInfo(): Promise<DesktopServerInfo>;
   tidewellServerRestart(options?: Record<string, unknown>): Promise<DesktopServerInfo>;

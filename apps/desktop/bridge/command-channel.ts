@@ -1,5 +1,6 @@
 // The one way by which the page runs desktop commands, and what it hears when one of them fails.
 import { nonBlank } from "@tidewell/base/values.ts";
+import { diskFailure } from "@tidewell/server/core/disk-failure.ts";
 import type { Bridge } from "../shell/index.ts";
 import type { DesktopCommandHandlers } from "./command-table.ts";
 
@@ -26,7 +27,7 @@ export function createDesktopInvoke<Sender>(
     try {
       return await handler(sender, ...args);
     } catch (cause) {
-      throw new Error(desktopErrorMessageWithCauses(cause), { cause });
+      throw new Error(diskFailure(cause)?.message ?? desktopErrorMessageWithCauses(cause), { cause });
     }
   };
 }

@@ -11,6 +11,8 @@ type ServerCommand =
   | "engineInfo"
   | "engineDoctor"
   | "engineInstall"
+  | "damagedFile"
+  | "putDamagedFileAside"
   | "prepareFreshRuntime"
   | "runtimeBootstrap"
   | "runtimeStatus"
@@ -32,6 +34,8 @@ export function serverCommands(
     engineInfo: () => manager.engineInfo(),
     engineDoctor: (_, options) => manager.engineDoctor(ensurePlainObject(options)),
     engineInstall: () => manager.engineInstall(),
+    damagedFile: () => manager.damagedFile(),
+    putDamagedFileAside: () => manager.putDamagedFileAside(),
     prepareFreshRuntime: () => manager.prepareFreshRuntime(),
     runtimeBootstrap: () => boot.ensureRuntimeBootstrap(),
     runtimeStatus: () => manager.runtimeStatus(),

@@ -2,7 +2,7 @@
 import { join, resolve } from "node:path";
 import { assertAbsolute } from "@tidewell/base/contain.ts";
 import { envText, parseFlag } from "@tidewell/base/env.ts";
-import { ApiError, errorCode } from "@tidewell/base/errors.ts";
+import { ApiError, errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { readSystemCaCertificates } from "@tidewell/base/system-authorities.ts";
@@ -27,6 +27,7 @@ import {
 } from "@tidewell/types";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
 import type { FolderConsent } from "../workspaces/folder-consent.ts";
+import { DamagedFile } from "./damaged-file.ts";
 import { killOwnEngines, reapLeftEngines } from "./engine-processes.ts";
 import { examineEngine, refuseEngineInstallation } from "./engine-program.ts";
 import { describeEngine, describeServer, type RunningRuntime } from "./info.ts";
@@ -64,6 +65,7 @@ class InProcessRuntime implements RuntimeManager {
   /** The person may take their time with a question, which must not hold up a stop. */
   readonly #openings = new KeyedChain();
   readonly #closing = new AbortController();
+  readonly #damagedFile = new DamagedFile();
   #running: RunningRuntime | undefined;
   /** What the last server served, the active workspace first: a restart goes back to it. */
   #lastPaths: string[] = [];
@@ -75,10 +77,15 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   engineStart(projectDir: string, { workspacePaths }: { workspacePaths?: string[] } = {}) {
-    return this.#openings.run("", async () => {
-      const paths = await this.#trustedPaths(await this.#workspacePaths(projectDir, workspacePaths));
-      return this.#change(() => this.#serve(paths));
-    });
+    return this.#openings
+      .run("", async () => {
+        const paths = await this.#trustedPaths(await this.#workspacePaths(projectDir, workspacePaths));
+        return this.#change(() => this.#serve(paths));
+      })
+      .catch((error) => {
+        const words = describeStartFailure(error, undefined);
+        throw words === errorMessage(error) ? error : new Error(words);
+      });
   }
 
   engineStop(): Promise<DesktopEngineInfo> {
@@ -107,6 +114,14 @@ class InProcessRuntime implements RuntimeManager {
 
   async runtimeStatus() {
     return { engine: describeEngine(this.#running), tidewellServer: describeServer(this.#running) };
+  }
+
+  async damagedFile(): Promise<string | null> {
+    return this.#damagedFile.path;
+  }
+
+  putDamagedFileAside(): Promise<string> {
+    return this.#damagedFile.putAside();
   }
 
   engineDoctor() {
@@ -203,7 +218,7 @@ class InProcessRuntime implements RuntimeManager {
       // Asked by the server that is about to start.
       askAboutSettings: async () => undefined,
     };
-    await prepareFolder(config, paths[0] ?? "");
+    await prepareFolder(config, paths[0] ?? "", (cause) => this.#damagedFile.note(cause));
     if (running && (await isHealthy(running.server))) {
       await serveWorkspaces(running.server, paths);
     } else {
@@ -242,8 +257,10 @@ class InProcessRuntime implements RuntimeManager {
         return startEmbeddedServer({ ...options, port: 0 });
       })
       .catch(async (error) => {
+        this.#damagedFile.note(error);
         throw new Error(describeStartFailure(error, await resolveServerConfig(options)));
       });
+    this.#damagedFile.note();
     this.#endedLeftEngines = false;
     return server;
   }
@@ -267,8 +284,13 @@ class InProcessRuntime implements RuntimeManager {
   }
 }
 
-async function prepareFolder(config: ServerConfig, path: string): Promise<void> {
+async function prepareFolder(
+  config: ServerConfig,
+  path: string,
+  noteFailure: (cause: unknown) => void,
+): Promise<void> {
   await prepareWorkspaceFolder(config, { id: workspaceIdForPath(path), path }).catch((cause) => {
+    noteFailure(cause);
     // It stays in the list, where the page tells why nothing can be done in it.
     if (errorCode(cause) === MISREAD_FOLDER) return;
     const { fsCode } = ensurePlainObject(cause instanceof ApiError && cause.details);

@@ -149,7 +149,7 @@ $ProgressPreference = 'SilentlyContinue'
   const encoded = Buffer.from(settings + script, "utf16le").toString("base64");
   const args = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-EncodedCommand", encoded];
   const output = run(windowsSystemBinary("powershell"), args, POWER_SHELL_TIMEOUT_MS);
-  return parseJsonOrNothing(output.trim().replace(/^\uFEFF/, ""));
+  return parseJsonOrNothing(output.trim());
 }
 
 function describeWithPs(pid: number): ProcessDescription | null {

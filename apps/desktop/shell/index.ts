@@ -95,6 +95,7 @@ export { debianPackageOf, hasTool } from "./tools.ts";
 /** What the updater needs of a program that fetches and installs updates. */
 export type {
   NativeUpdater,
+  OneFileProgram,
   UpdateClient,
   UpdateClientEvents,
   UpdateFile,

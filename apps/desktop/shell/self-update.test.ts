@@ -70,6 +70,26 @@ it("puts a checked download in the place of the program when that quits, and sta
   expect(await readdir(folder)).toEqual(["app.AppImage"]);
 });
 
+it("puts back a kept version as it was, and no other", async () => {
+  const { folder, client, app, program, programFile } = await start();
+  const kept = join(folder, "kept");
+  expect(await client.oneFile?.keep(kept)).toBe(digest(Buffer.from("old program")));
+  await writeFile(kept, "odd program");
+  await client.check();
+  await client.download();
+  await expect(client.oneFile?.takeBack(kept, digest(NEW))).rejects.toThrow("has changed");
+  expect(() => client.quitAndInstall()).toThrow("No update is ready");
+  await client.oneFile?.takeBack(kept, digest(Buffer.from("odd program")));
+  client.quitAndInstall();
+  app.emit("will-quit", undefined);
+  expect(await program()).toBe("odd program");
+  await writeFile(programFile, "newer program");
+  await expect(client.oneFile?.keep(kept)).rejects.toThrow("replaced meanwhile");
+  expect(await client.oneFile?.obstacle()).toBeUndefined();
+  await rm(programFile);
+  expect(await client.oneFile?.obstacle()).toContain("was moved or removed");
+});
+
 it("keeps the program when the update can't run, has changed since, isn't wanted, and after a kill", async () => {
   const full = await start();
   full.client.installOnQuit = true;

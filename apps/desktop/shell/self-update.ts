@@ -1,17 +1,29 @@
 // Updates a program that is one file, from a folder of releases on the web: a manifest names the newest version with its
 // file and digest. The running file is replaced in one step, when the program quits.
 import { createHash } from "node:crypto";
-import { closeSync, openSync, readSync, renameSync, rmSync, statSync } from "node:fs";
-import { readdir, realpath, rm, stat } from "node:fs/promises";
+import {
+  closeSync,
+  constants,
+  createReadStream,
+  createWriteStream,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
+import { access, readdir, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { App } from "./app.ts";
 import { Emitter } from "./emitter.ts";
 import type { Release } from "./release-manifest.ts";
-import type { UpdateClient, UpdateClientEvents, UpdateInfo } from "./update-client.ts";
+import type { OneFileProgram, UpdateClient, UpdateClientEvents, UpdateInfo } from "./update-client.ts";
 import { downloadVerified } from "./verified-download.ts";
 
 export interface SelfUpdateOptions {
@@ -29,6 +41,7 @@ export interface SelfUpdateOptions {
 const CHECK_LIMIT_MS = 30_000;
 const MAX_MANIFEST_BYTES = 1024 * 1024;
 const PROGRESS_MS = 100;
+const REPLACED = "The program was replaced meanwhile.";
 
 export async function createSelfUpdate(options: SelfUpdateOptions): Promise<UpdateClient> {
   // A link to the program stays one.
@@ -48,15 +61,17 @@ async function removeLeftUpdates(programFile: string): Promise<void> {
     const pid = Number(/\.(\d+)\.update$/.exec(name)?.[1]);
     const path = stagedPathOf(programFile, pid);
     if (basename(path) !== name || (pid !== process.pid && processAlive(pid))) continue;
-    await rm(path, { force: true });
+    // In a folder that can't be written to any more, it stays.
+    await rm(path, { force: true }).catch(() => {});
   }
 }
 
-class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
+class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient, OneFileProgram {
   allowPrerelease = false;
   allowDowngrade = false;
   installOnQuit = false;
   readonly packageKind = "AppImage";
+  readonly oneFile = this;
   readonly #options: SelfUpdateOptions;
   readonly #stagedPath: string;
   /** As the program's file was when this run began. */
@@ -89,7 +104,10 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     const { url, channel } = this.#feed;
     const address = `${url}/${channel}-linux${arch === "arm64" ? "-arm64" : ""}.yml`;
     const response = await fetch(address, { signal: deadlineSignal(CHECK_LIMIT_MS) });
-    if (!response.ok) throw new Error(`${address} answered ${response.status}`);
+    if (!response.ok) {
+      response.body?.cancel().catch(() => {});
+      throw new Error(`The releases can't be looked up (${address} answered ${response.status}).`);
+    }
     const text = await readBoundedBody(response.body, MAX_MANIFEST_BYTES);
     if (!text) throw new Error(`${address} is too long`);
     // Loaded on demand, to keep the app's start short.
@@ -107,23 +125,56 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
       (!this.allowDowngrade && this.#options.isOlder(version)) ||
       (!this.allowPrerelease && version.includes("-"));
     if (isUnwanted) throw new Error(`Version ${version} is not meant for this copy.`);
-    const { mode } = await stat(this.#options.programFile);
-    this.#staged = undefined;
-    await downloadVerified({
-      ...file,
-      path: this.#stagedPath,
-      mode: mode & 0o777,
-      fetch: this.#options.fetch,
-      maxBytes: file.size,
-      onBytes: this.#followProgress(file.size ?? 0),
+    await this.#stage(file.sha512, (mode) =>
+      downloadVerified({
+        ...file,
+        path: this.#stagedPath,
+        mode,
+        fetch: this.#options.fetch,
+        maxBytes: file.size,
+        onBytes: this.#followProgress(file.size ?? 0),
+      }),
+    );
+  }
+
+  async obstacle(): Promise<string | undefined> {
+    const { programFile } = this.#options;
+    const folder = dirname(programFile);
+    if (!(await exists(programFile))) {
+      return `${programFile} was moved or removed. Start the app again from where it lies now.`;
+    }
+    return access(folder, constants.W_OK).then(
+      () => undefined,
+      () =>
+        `This copy can't be replaced, as nothing can be written to ${folder}. Move it to a folder of yours.`,
+    );
+  }
+
+  async keep(path: string): Promise<string> {
+    const { programFile } = this.#options;
+    const digest = await copy(programFile, path, await modeOf(programFile));
+    if (identityOf(programFile) !== this.#program) throw new Error(REPLACED);
+    return digest;
+  }
+
+  takeBack(path: string, sha512: string): Promise<void> {
+    return this.#stage(sha512, async (mode) => {
+      if ((await copy(path, this.#stagedPath, mode)) !== sha512)
+        throw new Error("The kept version has changed.");
     });
+  }
+
+  /** What `fill` puts in the place of the next version is made ready to run. */
+  async #stage(sha512: string, fill: (mode: number) => Promise<void>): Promise<void> {
+    this.#staged = undefined;
     try {
+      await fill(await modeOf(this.#options.programFile));
       await this.#options.prepare?.(this.#stagedPath);
     } catch (error) {
-      await rm(this.#stagedPath, { force: true });
+      await rm(this.#stagedPath, { force: true }).catch(() => {});
       throw error;
     }
-    this.#staged = file.sha512;
+    this.#staged = sha512;
     this.emit("update-downloaded", undefined);
   }
 
@@ -159,7 +210,7 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
         if (digestOf(this.#stagedPath) !== this.#staged)
           throw new Error("The downloaded update has changed.");
         // Another profile's app may have installed an even newer version.
-        if (identityOf(programFile) !== this.#program) throw new Error("The program was replaced meanwhile.");
+        if (identityOf(programFile) !== this.#program) throw new Error(REPLACED);
         renameSync(this.#stagedPath, programFile);
       } catch (error) {
         this.emit("error", error);
@@ -167,6 +218,28 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient {
     }
     rmSync(this.#stagedPath, { force: true });
   }
+}
+
+async function modeOf(path: string): Promise<number> {
+  return (await stat(path)).mode & 0o777;
+}
+
+/** Answers the digest of what was copied. */
+async function copy(from: string, to: string, mode: number): Promise<string> {
+  const hash = createHash("sha512");
+  await rm(to, { force: true });
+  await pipeline(
+    createReadStream(from, { highWaterMark: 1024 * 1024 }),
+    async function* (chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        hash.update(chunk);
+        yield chunk;
+      }
+    },
+    // It may have to take the place of a good file; without this a power failure could leave it empty.
+    createWriteStream(to, { flags: "wx", mode, flush: true }),
+  );
+  return hash.digest("base64");
 }
 
 function identityOf(path: string): string {

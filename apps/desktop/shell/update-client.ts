@@ -39,6 +39,16 @@ export interface NativeUpdater
   check(): void;
 }
 
+/** Of a program that is one file: it can be kept and put back without a network. */
+export interface OneFileProgram {
+  /** Why nothing can take its place, if so. */
+  obstacle(): Promise<string | undefined>;
+  /** Copies the version that runs. Answers its digest, in base64. */
+  keep(path: string): Promise<string>;
+  /** Gets such a copy ready, as `download` does with what it fetches. */
+  takeBack(path: string, sha512: string): Promise<void>;
+}
+
 export interface UpdateClient extends Notices<UpdateClientEvents> {
   allowPrerelease: boolean;
   allowDowngrade: boolean;
@@ -47,6 +57,7 @@ export interface UpdateClient extends Notices<UpdateClientEvents> {
   /** Of Linux packages: "deb", "rpm", "pacman" or "AppImage". */
   readonly packageKind?: string;
   readonly native?: NativeUpdater;
+  readonly oneFile?: OneFileProgram;
   /** The version that the last check has found. */
   readonly found: string | undefined;
   /** `channel` names the manifests; "latest" without one. */

@@ -25,7 +25,7 @@ const STALL_MS = 60_000;
 export async function downloadVerified(options: VerifiedDownload): Promise<void> {
   const { url, sha512, path, mode = 0o600, maxBytes = MAX_INSTALLER_BYTES, stallMs = STALL_MS } = options;
   const stalled = new AbortController();
-  const giveUp = () => stalled.abort(new Error("The download has stalled."));
+  const giveUp = () => stalled.abort(new Error("The download has stalled. Try again."));
   const timer = setTimeout(giveUp, stallMs);
   try {
     const response = await options.fetch(url, { signal: stalled.signal });

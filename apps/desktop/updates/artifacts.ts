@@ -83,6 +83,11 @@ export function validRecoveryArtifactIdentity(artifact: RecoveryArtifact): boole
   return url.pathname.split("/").at(-1) === installerName(artifact);
 }
 
+/** Under which a version's own file is offered; its digest is known only from the file itself. */
+export function ownFileUrl(target: RecoveryTarget, version: string): string {
+  return `${releaseFolderUrl(version)}/${installerName({ ...target, version })}`;
+}
+
 /** Whether this app can open the installer: of those on the release host only the public one for Windows. */
 export function isOpenedHere(
   { platform, distribution }: RecoveryTarget,
@@ -95,11 +100,19 @@ export function installerFileName({ url }: Pick<RecoveryArtifact, "url">): strin
   return new URL(url).pathname.split("/").at(-1) ?? "";
 }
 
-function isSelfHosted({ url }: Pick<RecoveryArtifact, "url">): boolean {
-  return parseUrl(url)?.host === new URL(buildSettings().releaseOrigin).host;
+/** One host may have both: then the folders of single versions count as elsewhere. */
+function isSelfHosted({ url, version }: Pick<RecoveryArtifact, "url" | "version">): boolean {
+  const address = parseUrl(url);
+  const isInFolder = address?.href.startsWith(`${releaseFolderUrl(version)}/`);
+  return !isInFolder && address?.host === new URL(buildSettings().releaseOrigin).host;
 }
 
-function installerName({ version, platform, arch, distribution }: RecoveryArtifact): string {
+function installerName({
+  version,
+  platform,
+  arch,
+  distribution,
+}: Omit<RecoveryArtifact, "url" | "sha512">): string {
   const system = SYSTEMS[platform];
   const flavor = Object.entries(FLAVORS).find(([name]) => name === distribution)?.[1] ?? "";
   return `tidewell-${flavor}${system?.name}-${architectureName(platform, arch)}-${version}${system?.extension}`;

@@ -31,7 +31,7 @@ export interface RecoveryRelease {
 }
 
 /** A hanging host must not hold up everything that waits behind it. */
-const LIMIT_MS = 30_000;
+const LIMIT_MS = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 
 /** Returns undefined if there is none, or when any of it can't be read. */
@@ -102,15 +102,13 @@ export async function compatibleRecoveryReleases(choice: ReleaseChoice): Promise
     .filter((version) => !allowed || allowed.has(version))
     .sort((one, other) => compareStableVersions(other, one) ?? 0)
     .slice(0, limit);
-  const releases: RecoveryRelease[] = [];
-  for (const version of kept) {
-    const found = await resolveArtifact(version);
-    if (!found) continue;
-    const { cachedFilePath = null, ...artifact } = found;
+  // At once: a host that hangs would hold up the list for each of them.
+  const found = await Promise.all(kept.map(resolveArtifact));
+  return kept.flatMap((version, index): RecoveryRelease[] => {
+    const { cachedFilePath = null, ...artifact } = found[index] ?? {};
     const marking = version === current ? "current" : version === previous ? "previous" : null;
-    releases.push({ id: version, version, marking, artifact, cachedFilePath });
-  }
-  return releases;
+    return "url" in artifact ? [{ id: version, version, marking, artifact, cachedFilePath }] : [];
+  });
 }
 
 /** Null when either of them is no stable version. */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { ensurePlainObject, withoutTrailingSlashes } from "@tidewell/base/values.ts";
+import { ensurePlainObject, parseJsonOrNothing, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { buildSettings } from "@tidewell/types";
 import type { UpdateClient } from "../shell/index.ts";
 import { compareVersions, stableVersion } from "./versions.ts";
@@ -47,12 +47,8 @@ export function normalizeUpdaterChannel(value: unknown, app: Pick<UpdatedApp, "p
 }
 
 export async function readUpdaterChannel(app: UpdatedApp): Promise<ReleaseChannel> {
-  const text = await readBoundedRegularTextFile(channelPath(app), { maxBytes: 65_536 }).catch(() => "null");
-  try {
-    return normalizeUpdaterChannel(ensurePlainObject(JSON.parse(text)).channel, app);
-  } catch {
-    return "stable";
-  }
+  const text = await readBoundedRegularTextFile(channelPath(app), { maxBytes: 65_536 }).catch(() => "");
+  return normalizeUpdaterChannel(ensurePlainObject(parseJsonOrNothing(text)).channel, app);
 }
 
 export async function writeUpdaterChannel(app: UpdatedApp, value: unknown): Promise<ReleaseChannel> {

@@ -1,7 +1,7 @@
 // Keeps an installed copy of the app up to date, and finds the way back from a bad version.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { Bridge } from "../shell/index.ts";
-import { Recovery, type RecoveryOptions } from "./recovery.ts";
+import { Recovery, type RecoveryCommandResult, type RecoveryOptions } from "./recovery.ts";
 import { Updater, type UpdaterOptions } from "./updater.ts";
 
 export type { Flavor, UpdatedApp } from "./channels.ts";
@@ -17,8 +17,21 @@ export function createUpdates(options: UpdatesOptions) {
   /** Whatever touches what is downloaded or installed, one after another. */
   const operations = new KeyedChain<"update">();
   const queued = <T>(work: () => Promise<T>) => operations.run("update", work);
+  /** An update may have been downloaded before this version has proved to be good. */
+  const keepIfReplaced = async () => {
+    if (!updater.isReady) return;
+    await recovery.keepCurrentRelease().catch((error) => {
+      console.warn("[updater] could not cache the current healthy installer", error);
+    });
+  };
   return {
     ensureUpdateClient: () => updater.ensureClient(),
+    /** What puts the version before in place; nothing when it can't be had. */
+    async findPrevious(): Promise<(() => Promise<RecoveryCommandResult>) | undefined> {
+      const { releases } = await recovery.list(undefined);
+      const isThere = releases.some(({ marking }) => marking === "previous");
+      return isThere ? () => queued(() => recovery.restorePrevious()) : undefined;
+    },
     requests(bridge: Pick<Bridge, "handle">): void {
       bridge.handle("tidewell:updater:getChannel", () => queued(() => updater.getChannel()));
       bridge.handle("tidewell:updater:setChannel", (_, channel) => queued(() => updater.setChannel(channel)));
@@ -27,7 +40,11 @@ export function createUpdates(options: UpdatesOptions) {
       );
       bridge.handle("tidewell:updater:download", () => queued(() => updater.download()));
       bridge.handle("tidewell:updater:installAndRestart", () => queued(() => updater.installAndRestart()));
-      bridge.handle("tidewell:recovery:recordHealthy", () => recovery.recordHealthy());
+      bridge.handle("tidewell:recovery:recordHealthy", async () => {
+        const recorded = await recovery.recordHealthy();
+        void queued(keepIfReplaced);
+        return recorded;
+      });
       bridge.handle("tidewell:recovery:list", (_, policy) => recovery.list(policy));
       bridge.handle("tidewell:recovery:use", (_, id) => queued(() => recovery.use(id)));
       bridge.handle("tidewell:recovery:restorePrevious", () => queued(() => recovery.restorePrevious()));

@@ -6,9 +6,10 @@ import { basename, dirname, join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { downloadVerified, type VerifiedDownload } from "../shell/index.ts";
+import { downloadVerified, type OneFileProgram, type VerifiedDownload } from "../shell/index.ts";
 import {
   installerFileName,
+  ownFileUrl,
   type RecoveryArtifact,
   type RecoveryTarget,
   validRecoveryArtifactIdentity,
@@ -25,27 +26,51 @@ type Owner = Pick<UpdatedApp, "userData">;
 
 const METADATA = "metadata.json";
 
-/** In place of the one that is there, which stays when anything fails. The path of the installer. */
+/** The path of the installer. */
 export async function cacheVerifiedRecoveryArtifact(
   app: Owner,
   artifact: RecoveryArtifact,
   fetchArtifact: VerifiedDownload["fetch"],
 ): Promise<string> {
-  const { cache, staging, backup } = foldersOf(app);
-  const fileName = installerFileName(artifact);
   const { url, sha512 } = artifact;
-  await rm(staging, { recursive: true, force: true });
-  await mkdir(staging, { recursive: true, mode: 0o700 });
-  try {
+  const cached = await replaceCached(app, artifact, async (path) => {
     await downloadVerified({
       url,
       sha512,
-      path: join(staging, fileName),
+      path,
       fetch: fetchArtifact,
       refuse: (status) => new Error(`Recovery download failed with HTTP ${status}.`),
       mismatch: () => new Error("Recovery installer checksum did not match its signed manifest."),
     });
-    const { version, platform, arch, distribution } = artifact;
+    return sha512;
+  });
+  return cached.filePath;
+}
+
+/** A program that is one file is its own installer. */
+export function cacheRunningProgram(
+  app: UpdatedApp,
+  version: string,
+  program: OneFileProgram,
+): Promise<CachedInstaller> {
+  const { platform, arch, distribution } = app;
+  const artifact = { version, platform, arch, distribution, url: ownFileUrl(app, version) };
+  return replaceCached(app, artifact, (path) => program.keep(path));
+}
+
+/** The installer that is there stays when anything fails. `fill` answers the digest of what it has written. */
+async function replaceCached(
+  app: Owner,
+  { version, platform, arch, distribution, url }: Omit<RecoveryArtifact, "sha512">,
+  fill: (path: string) => Promise<string>,
+): Promise<CachedInstaller> {
+  const { cache, staging, backup } = foldersOf(app);
+  const fileName = installerFileName({ url });
+  let sha512: string;
+  await rm(staging, { recursive: true, force: true });
+  await mkdir(staging, { recursive: true, mode: 0o700 });
+  try {
+    sha512 = await fill(join(staging, fileName));
     const metadata = { version, platform, arch, distribution, url, sha512, checksum: sha512, fileName };
     await writeFileAtomic(join(staging, METADATA), jsonFileText(metadata));
   } catch (error) {
@@ -64,7 +89,8 @@ export async function cacheVerifiedRecoveryArtifact(
     throw error;
   }
   await rm(backup, { recursive: true, force: true });
-  return join(cache, fileName);
+  const artifact = { version, platform, arch, distribution, url, sha512 };
+  return { artifact, filePath: join(cache, fileName) };
 }
 
 /** Whether these are still the bytes that were announced. */

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFile, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { appendFile, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import {
@@ -24,7 +24,13 @@ function createHost(versions: string[]) {
   const fetch = async (input: string | URL | Request) => {
     const url = String(input);
     host.hits.push(url);
-    if (host.isDown) throw new Error("offline");
+    if (host.isDown) throw new TypeError("fetch failed", { cause: new Error("offline") });
+    const [, version] = /download\/v([^/]+)\/latest-linux.yml$/.exec(url) ?? [];
+    if (version) {
+      if (!host.versions.includes(version)) return new Response(null, { status: 404 });
+      const file = `  - url: tidewell-linux-x86_64-${version}.AppImage\n    sha512: ${digest(version)}\n`;
+      return new Response(`version: ${version}\nfiles:\n${file}`);
+    }
     if (!url.endsWith(".json")) return new Response(url + host.spoil);
     const releases = host.versions.map((version) => {
       const address = `${HOST}/Velmora-Setup-${version}.exe`;
@@ -82,41 +88,64 @@ it("keeps the installer that it has when another one fails to come", async () =>
   expect((await open({ version: "1.0.2" })(list)).releases).toMatchObject([{ version: "1.0.0" }]);
 });
 
-it("goes back through the update feed where the host's installer is not for this system", async () => {
+it("goes back and forward on Linux without a network, with the program's own file", async () => {
   const { fetch, host } = createHost(["1.0.1", "1.0.0"]);
-  const { open, client, opened, userData } = await createTestUpdates({}, { fetch });
-  await open()("recovery:recordHealthy");
-  await open()("updater:download");
-  expect((await readdir(userData)).filter((name) => name.includes("cache"))).toEqual([]);
-  const after = open({ version: "1.0.1" });
-  await after(list);
-  expect(await after("recovery:use", "1.0.1")).toEqual({
-    ok: false,
-    reason: "That version is already installed.",
-  });
-  expect(await after(restore)).toEqual({
+  const { open, client, oneFile, opened, userData } = await createTestUpdates({}, { fetch });
+  const first = open();
+  // Known to be good only when the next version is here already.
+  await first("updater:download");
+  await first("recovery:recordHealthy");
+  await first("updater:getChannel");
+  host.isDown = true;
+  const next = open({ version: "1.0.1" });
+  const old = { id: "1.0.0", version: "1.0.0", marking: "previous" };
+  expect(await next(list)).toEqual({ ok: true, reason: "offline", releases: [old] });
+  expect(await next(restore)).toEqual({ ok: true, action: "install" });
+  // A version that has never started well is not kept: the good one stays.
+  expect(await open({ version: "1.0.1" })(list)).toMatchObject({ releases: [old] });
+  await next("recovery:recordHealthy");
+  await next(restore);
+  const back = open();
+  await back("recovery:recordHealthy");
+  expect(await back(list)).toMatchObject({ releases: [{ id: "1.0.1", marking: "previous" }] });
+  await back(restore);
+  expect(oneFile.takenBack).toEqual(["1.0.0", "1.0.0", "1.0.1"]);
+
+  const again = open({ version: "1.0.1" });
+  await again(list);
+  await appendFile(join(userData, "app-recovery-cache/tidewell-linux-x86_64-1.0.0.AppImage"), "x");
+  expect(await again(restore)).toMatchObject({ reason: expect.stringContaining("could not be verified") });
+  expect([opened, client.quitAndInstall.mock.calls.length]).toEqual([[], 3]);
+});
+
+it("gets another version for Linux from that version's own place", async () => {
+  const { fetch } = createHost(["1.0.2", "1.0.1", "1.0.0"]);
+  const { open, client, oneFile } = await createTestUpdates({}, { fetch });
+  const ask = open({ version: "1.0.2" });
+  expect(await ask(list)).toMatchObject({ releases: [{ id: "1.0.2" }, { id: "1.0.1" }, { id: "1.0.0" }] });
+  expect(await ask("recovery:use", "1.0.2")).toMatchObject({ reason: "That version is already installed." });
+  client.offer = { version: "1.0.1" };
+  expect(await ask("recovery:use", "1.0.0")).toEqual({
     ok: false,
     reason: "Recovery manifest resolved to a different version.",
   });
   expect(client.installOnQuit).toBe(false);
   client.offer = { version: "1.0.0" };
-  expect(await after(restore)).toEqual({ ok: true, action: "install" });
-  expect(client.downloads.at(-1)).toBe("1.0.0");
+  expect(await ask("recovery:use", "1.0.0")).toEqual({ ok: true, action: "install" });
+  expect([client.downloads, client.feeds.at(-1)?.url]).toEqual([["1.0.0"], `${ROOT}/v1.0.0`]);
 
   // The older version that the client still knows is no update.
-  client.offer = { version: "1.0.2" };
-  await after("updater:check");
+  client.offer = { version: "1.0.3" };
+  await ask("updater:check");
   client.found = "1.0.0";
-  await after("updater:download");
-  expect(client.downloads.at(-1)).toBe("1.0.2");
+  await ask("updater:download");
+  expect(client.downloads.at(-1)).toBe("1.0.3");
 
-  const unpacked = open({ version: "1.0.1", isPackaged: false });
-  await unpacked(list);
-  expect(await unpacked(restore)).toEqual({
-    ok: false,
-    reason: "This package cannot open the recovery installer.",
-  });
-  expect([opened, host.hits.filter((url) => url.endsWith(".exe"))]).toEqual([[], []]);
+  oneFile.reason = "Nothing can be written there.";
+  expect(await ask(list)).toEqual({ ok: true, reason: oneFile.reason, releases: [] });
+  expect(await ask("updater:check")).toMatchObject({ available: true, obstacle: oneFile.reason });
+  expect(await ask("updater:download")).toEqual({ ok: false, reason: oneFile.reason });
+  expect(await open({ isPackaged: false })(list)).toEqual({ ok: true, reason: "unavailable", releases: [] });
 });
 
 it("offers five versions that the organisation allows, and takes no other", async () => {
@@ -138,7 +167,7 @@ it("offers five versions that the organisation allows, and takes no other", asyn
   expect(await ask("recovery:use", "1.0.5")).toMatchObject({
     reason: "This installer could not be verified. Refresh the list and try again.",
   });
-  expect(client.feeds).toEqual([]);
+  expect(client.downloads).toEqual([]);
 });
 
 it("remembers the last two healthy versions, whoever asks at once", async () => {

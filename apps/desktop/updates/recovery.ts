@@ -1,6 +1,5 @@
 // The way back to an earlier version. The page names a version and nothing more: which installer that is, and whether
 // its bytes are right, is decided here, and again at the moment of use.
-import { errorMessage } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { UpdateClient } from "../shell/index.ts";
@@ -14,6 +13,7 @@ import {
 } from "./catalog.ts";
 import { applyUpdaterFeed, readUpdaterChannel, type UpdatedApp } from "./channels.ts";
 import { type EvaluationRelease, evalRecoveryReleases } from "./evaluation.ts";
+import { updateFailureText } from "./failure-words.ts";
 import {
   type RecoveryState,
   readRecoveryState,
@@ -22,6 +22,7 @@ import {
 } from "./healthy-record.ts";
 import {
   type CachedInstaller,
+  cacheRunningProgram,
   cacheVerifiedRecoveryArtifact,
   readCachedRecoveryArtifact,
   verifyCachedRecoveryArtifact,
@@ -46,11 +47,18 @@ export type RecoveryCommandResult =
 
 type Candidate = RecoveryRelease | EvaluationRelease;
 
+interface Listing {
+  candidates: Candidate[];
+  /** Why others are missing, as far as that can be told. */
+  reason?: string | undefined;
+}
+
 const INSTALLER_OPEN: RecoveryCommandResult = {
   ok: true,
   action: "installer",
   message: "The verified installer is open. Follow the operating system steps to finish.",
 };
+const CHANGED = "The cached recovery installer could not be verified. Retry while online.";
 const NOT_LISTED = "That recovery version is no longer available. Retry the release list.";
 const NOT_OPENED = "This package cannot open the recovery installer.";
 
@@ -76,9 +84,12 @@ export class Recovery {
   }
 
   async list(policy: unknown) {
-    this.#candidates = evalRecoveryReleases(this.#env, this.#app) ?? (await this.#listReleases(policy));
+    const evaluated = evalRecoveryReleases(this.#env, this.#app);
+    const { candidates, reason } = evaluated ? { candidates: evaluated } : await this.#list(policy);
+    this.#candidates = candidates;
     return {
       ok: true,
+      ...(reason && { reason }),
       releases: this.#candidates.map(({ id, version, marking }) => ({ id, version, marking })),
     };
   }
@@ -91,21 +102,23 @@ export class Recovery {
     if (compareStableVersions(candidate.version, this.#app.version) === 0) {
       return refuse("That version is already installed.");
     }
-    const { artifact, cachedFilePath } = candidate;
-    if (cachedFilePath) {
-      const unverified = "The cached recovery installer could not be verified. Retry while online.";
-      return this.#open(cachedFilePath, artifact, unverified);
-    }
-    const fresh = await resolveRecoveryArtifact(this.#app, candidate.version, this.#options.fetch);
-    if (!fresh || fresh.url !== artifact.url || fresh.sha512 !== artifact.sha512) {
-      return refuse("This installer could not be verified. Refresh the list and try again.");
-    }
     const client = await this.#options.updater.ensureClient();
+    const { artifact, cachedFilePath } = candidate;
+    if (cachedFilePath && !client?.oneFile) return this.#open(cachedFilePath, artifact, CHANGED);
     try {
+      if (client?.oneFile && cachedFilePath) {
+        if (!(await verifyCachedRecoveryArtifact(cachedFilePath, artifact))) return refuse(CHANGED);
+        await client.oneFile.takeBack(cachedFilePath, artifact.sha512);
+        return await this.#restart(client);
+      }
+      const fresh = await resolveRecoveryArtifact(this.#source, candidate.version, this.#options.fetch);
+      if (!fresh || fresh.url !== artifact.url || fresh.sha512 !== artifact.sha512) {
+        return refuse("This installer could not be verified. Refresh the list and try again.");
+      }
       return await (client ? this.#install(client, fresh.version) : this.#download(fresh));
     } catch (error) {
       if (client) this.#options.updater.preventPendingInstall(client);
-      return refuse(errorMessage(error));
+      return refuse(updateFailureText(error));
     }
   }
 
@@ -124,6 +137,8 @@ export class Recovery {
     if (!version || (await readRecoveryState(this.#app)).currentVersion !== version) return undefined;
     const cached = await readCachedRecoveryArtifact(this.#app, this.#app);
     if (cached?.artifact.version === version) return cached;
+    const client = await this.#options.updater.ensureClient();
+    if (client?.oneFile) return cacheRunningProgram(this.#app, version, client.oneFile);
     const artifact = await resolveRecoveryArtifact(this.#app, version, this.#options.fetch);
     if (!artifact || !isOpenedHere(this.#app, artifact)) return undefined;
     const filePath = await cacheVerifiedRecoveryArtifact(this.#app, artifact, this.#options.fetch);
@@ -134,17 +149,26 @@ export class Recovery {
     return this.#options.env ?? process.env;
   }
 
-  async #listReleases(policy: unknown): Promise<RecoveryRelease[]> {
+  /** Release hosts list installers for Windows; the file for Linux lies in the folder of its version. */
+  get #source(): UpdatedApp {
+    return this.#app.platform === "linux" ? { ...this.#app, recoveryFeed: null } : this.#app;
+  }
+
+  async #list(policy: unknown): Promise<Listing> {
     const app = this.#app;
+    if (app.platform === "linux") {
+      const { oneFile } = (await this.#options.updater.ensureClient()) ?? {};
+      const reason = oneFile ? await oneFile.obstacle() : "unavailable";
+      if (reason) return { candidates: [], reason };
+    }
     const { versions, minimumVersion, allowedVersions } = ensurePlainObject(policy);
     const known = await readRecoveryState(app);
     const found = await readCachedRecoveryArtifact(app, app);
     const cached = found && isOpenedHere(app, found.artifact) ? found : undefined;
     const named = Array.isArray(versions) ? versions : [];
-    const catalog = app.recoveryFeed
-      ? ((await loadVelmoraRecoveryCatalog(app, this.#options.fetch)) ?? []).map(({ version }) => version)
-      : named;
-    return compatibleRecoveryReleases({
+    const offered = app.recoveryFeed && (await loadVelmoraRecoveryCatalog(app, this.#options.fetch));
+    const catalog = app.recoveryFeed ? (offered || []).map(({ version }) => version) : named;
+    const candidates = await compatibleRecoveryReleases({
       versions: [
         ...catalog,
         app.version,
@@ -159,9 +183,12 @@ export class Recovery {
         if (cached?.artifact.version === version)
           return { ...cached.artifact, cachedFilePath: cached.filePath };
         // Without a catalog there is no network either.
-        return catalog.length > 0 ? resolveRecoveryArtifact(app, version, this.#options.fetch) : undefined;
+        return catalog.length > 0
+          ? resolveRecoveryArtifact(this.#source, version, this.#options.fetch)
+          : undefined;
       },
     });
+    return { candidates, reason: app.recoveryFeed && !offered ? "offline" : undefined };
   }
 
   #witnessUse({ version, artifact: { url } }: EvaluationRelease): RecoveryCommandResult {
@@ -175,13 +202,23 @@ export class Recovery {
 
   async #install(client: UpdateClient, target: string): Promise<RecoveryCommandResult> {
     const channel = await readUpdaterChannel(this.#app);
-    applyUpdaterFeed(this.#app, client, { channel, target, allowOlder: true });
+    applyUpdaterFeed(this.#source, client, { channel, target, allowOlder: true });
     const found = await client.check();
     if (compareVersions(found?.version, target) !== 0) {
       throw new Error("Recovery manifest resolved to a different version.");
     }
     if (!stableVersion(this.#app.version)) throw new Error("Installed version could not be validated.");
     await this.#options.updater.downloadAndStage(client, target);
+    return this.#restart(client);
+  }
+
+  async #restart(client: UpdateClient): Promise<RecoveryCommandResult> {
+    // The way leads forward again, too.
+    if (client.oneFile) {
+      await this.keepCurrentRelease().catch((error) => {
+        console.warn("[updater] could not keep the version that is replaced", error);
+      });
+    }
     client.quitAndInstall();
     return { ok: true, action: "install" };
   }

@@ -13,6 +13,7 @@ import {
   updaterChannelState,
   writeUpdaterChannel,
 } from "./channels.ts";
+import { updateFailureText } from "./failure-words.ts";
 import { stageNatively } from "./native-staging.ts";
 import { updateTotalBytes } from "./total-bytes.ts";
 import { compareVersions, isVersionNewer, stableVersion } from "./versions.ts";
@@ -39,6 +40,8 @@ export interface CheckAnswer extends ChannelState {
   releaseNotes?: string | null;
   /** Only of a check that leaves what is staged alone. */
   stagedVersion?: string | null;
+  /** Why the version that is available can't be installed here. */
+  obstacle?: string;
   reason?: string;
 }
 
@@ -125,7 +128,9 @@ export class Updater {
       const available = info !== undefined && isVersionNewer(info.version, app.version);
       if (!isPreserving) this.#invalidateStage(client, info, available);
       this.#choice = available ? { version: info.version, target, channel } : undefined;
+      const obstacle = available ? await client.oneFile?.obstacle() : undefined;
       return {
+        ...(obstacle && { obstacle }),
         available,
         latestVersion: target ?? info?.version ?? null,
         releaseDate: info?.releaseDate ?? null,
@@ -137,7 +142,7 @@ export class Updater {
     } catch (error) {
       // A failed check says nothing of what is downloaded already.
       this.#choice = undefined;
-      return failed(errorMessage(error), stage);
+      return failed(updateFailureText(error), stage);
     }
   }
 
@@ -157,6 +162,8 @@ export class Updater {
       }
       if (!this.#choice) return { ok: false, reason: "No update available." };
       const { version } = this.#choice;
+      const obstacle = await client.oneFile?.obstacle();
+      if (obstacle) return { ok: false, reason: obstacle };
       await this.#options.keepCurrentRelease().catch((error) => {
         console.warn("[updater] could not cache the current healthy installer", error);
       });
@@ -167,7 +174,7 @@ export class Updater {
       return { ok: true };
     } catch (error) {
       this.#isDownloaded = false;
-      return { ok: false, reason: errorMessage(error) };
+      return { ok: false, reason: updateFailureText(error) };
     }
   }
 
@@ -201,8 +208,13 @@ export class Updater {
       client.quitAndInstall();
       return { ok: true };
     } catch (error) {
-      return { ok: false, reason: errorMessage(error) };
+      return { ok: false, reason: updateFailureText(error) };
     }
+  }
+
+  /** Whether an update waits for the end of the app. */
+  get isReady(): boolean {
+    return this.#isDownloaded;
   }
 
   get #stagedVersion(): string | null {

@@ -1,5 +1,6 @@
 // An update client that does what a test wants, and the release host that the recovery asks.
-import { mkdtemp, rm } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
@@ -7,6 +8,7 @@ import {
   type BridgeHandler,
   Emitter,
   type NativeUpdater,
+  type OneFileProgram,
   type UpdateClientEvents,
   type UpdateInfo,
 } from "../shell/index.ts";
@@ -22,6 +24,21 @@ class Native extends Emitter<{ "update-downloaded": unknown; error: unknown }> i
   }
 }
 
+/** On Linux. The program's text is its version. */
+class OneFile implements OneFileProgram {
+  version = "";
+  reason: string | undefined;
+  readonly takenBack: string[] = [];
+  obstacle = async () => this.reason;
+  async keep(path: string) {
+    await writeFile(path, this.version);
+    return createHash("sha512").update(this.version).digest("base64");
+  }
+  async takeBack(path: string) {
+    this.takenBack.push(await readFile(path, "utf8"));
+  }
+}
+
 export class FakeClient extends Emitter<UpdateClientEvents> {
   allowPrerelease = false;
   allowDowngrade = false;
@@ -29,6 +46,7 @@ export class FakeClient extends Emitter<UpdateClientEvents> {
   found: string | undefined;
   offer: UpdateInfo | Error = { version: "1.0.1" };
   readonly native = new Native();
+  oneFile: OneFile | undefined;
   readonly feeds: { url: string; channel?: string }[] = [];
   readonly downloads: (string | undefined)[] = [];
   readonly quitAndInstall = vi.fn();
@@ -60,8 +78,12 @@ export async function createTestUpdates(
   const client = new FakeClient();
   const opened: string[] = [];
   const problem = { text: "" };
+  const oneFile = new OneFile();
   const open = (changes: Partial<UpdatedApp> = {}) => {
     const handlers = new Map<string, BridgeHandler>();
+    const { version = "1.0.0", platform = "linux" } = { ...app, ...changes };
+    oneFile.version = version;
+    client.oneFile = platform === "linux" ? oneFile : undefined;
     createUpdates({
       app: {
         userData,
@@ -90,5 +112,5 @@ export async function createTestUpdates(
       // Nobody looks at who asks.
       Reflect.apply(handlers.get(`tidewell:${name}`) ?? (() => {}), undefined, [undefined, ...args]);
   };
-  return { userData, client, opened, problem, open, ask: open() };
+  return { userData, client, oneFile, opened, problem, open, ask: open() };
 }

@@ -8,7 +8,7 @@ import {
   type PathInputs,
   tidewellServerConfigPath,
 } from "@tidewell/paths";
-import { requireEngineCanName } from "@tidewell/server/platform/model/engine-directory.ts";
+import { folderNamedBy, requireEngineCanName } from "@tidewell/server/platform/model/engine-directory.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
@@ -71,7 +71,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     return list.change((state) => withOpenedFolder(state, folder));
   };
   const createWorkspace = async (input: Record<string, unknown>) => {
-    const path = await folderOf(required(input.folderPath, "folderPath is required"));
+    const path = await folderOf(input.folderPath, "folderPath is required");
     await requireConsent(path);
     return openFolder({ path, name: nonBlank(input.name), preset: nonBlank(input.preset) ?? "starter" });
   };
@@ -122,7 +122,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     },
     async importConfig(input) {
       const archivePath = required(input.archivePath, "archivePath is required");
-      const targetDir = await folderOf(required(input.targetDir, "targetDir is required"));
+      const targetDir = await folderOf(input.targetDir, "targetDir is required");
       const { readWorkspaceArchive, unpackWorkspaceArchive, withUnpackedArchive } = await import(
         "./archive.ts"
       );
@@ -159,9 +159,11 @@ export async function followFolder(
   if (!known && isWorkspace) await store.addServedFolder(path);
 }
 
-async function folderOf(given: string): Promise<string> {
-  assertAbsolute(given);
-  const path = localPath(given);
+async function folderOf(given: unknown, message: string): Promise<string> {
+  required(given, message);
+  const named = await folderNamedBy(String(given));
+  assertAbsolute(named);
+  const path = localPath(named);
   await requireEngineCanName(path);
   return path;
 }

@@ -98,7 +98,7 @@ describe("the list of workspaces", () => {
       { "id": "first", "path": "/other" },
       { "workspaceType": "remote", "tidewellHostUrl": " https://far.example ", "tidewellWorkspaceId": "x" },
       { "workspaceType": "remote", "id": "r" } ] }`;
-    await writeFile(listPath, stored);
+    await writeFile(listPath, `\uFEFF${stored}`);
     const store = makeStore();
     const { workspaces, selectedId, watchedId } = await store.readWorkspaceState();
     expect({ selectedId, watchedId }).toEqual({ selectedId: "first", watchedId: null });

@@ -6,7 +6,7 @@ import { parseFlag } from "@tidewell/base/env.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { readJsonFile } from "@tidewell/base/own-files.ts";
 import { isRecord, isText, type JsonRecord, nonBlank, parseList } from "@tidewell/base/values.ts";
-import { tidewellServerConfigPath } from "@tidewell/paths";
+import { fromHome, tidewellServerConfigPath } from "@tidewell/paths";
 import type { ServerConfig, TokenSource, WorkspaceInfo } from "../platform/model/types.ts";
 import {
   buildWorkspaceInfos,
@@ -28,7 +28,7 @@ type EngineSettings = Pick<
 export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const { env } = process;
   // Absolute, since the engine gets paths beside it and has another working directory.
-  const configPath = resolve(cli.configPath || tidewellServerConfigPath());
+  const configPath = resolve(fromHome(cli.configPath || tidewellServerConfigPath()));
   const configDir = dirname(configPath);
   const file = await readConfigFile(configPath);
   const engine = engineSettings(cli, file);
@@ -78,7 +78,7 @@ async function readConfigFile(path: string): Promise<JsonRecord> {
 
 async function readTokenFile(path: string | undefined): Promise<string | undefined> {
   if (!path) return undefined;
-  const text = await readFile(path, "utf8").catch((cause) => {
+  const text = await readFile(fromHome(path), "utf8").catch((cause) => {
     throw unusable(path, `can't be read (${errorCode(cause)})`, cause);
   });
   // With an empty file ignored, another token than the person believes would open the server.
@@ -198,7 +198,7 @@ function resolveAuthorizedRoots(
   const roots = stored
     .filter(isText)
     .filter((root) => root.trim() !== "")
-    .map((root) => resolve(configDir, root));
+    .map((root) => resolve(configDir, fromHome(root)));
   const folders = workspaces.map(({ path }) => path).filter((path) => path !== "");
   if (roots.length === 0) return folders;
   return areNamed ? [...new Set([...roots, ...folders])] : roots;

@@ -1,7 +1,9 @@
 // Says in one sentence why the server did not start, and what to do about it.
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
+import { OPENCODE_VERSION } from "../platform/model/versions.ts";
 import { runtimeDbPath } from "../platform/store/runtime-db.ts";
+import { diskFailure } from "./disk-failure.ts";
 
 const DATABASE_ADVICE: readonly [code: RegExp, text: string][] = [
   [/^SQLITE_(NOTADB|CORRUPT)/, "is damaged; put back a copy, or move it away to begin with empty settings"],
@@ -13,31 +15,47 @@ const DATABASE_ADVICE: readonly [code: RegExp, text: string][] = [
 const FILE_TROUBLE: Record<string, string> = {
   EACCES: "can't be used, as its permissions forbid it; change them and start again",
   EPERM: "can't be used, as its permissions forbid it; change them and start again",
-  EROFS: "can't be written, as its disk is read-only; name another place with --config",
+  EROFS: "can't be written, as its disk is read-only; make it writable and start again",
   ENOSPC: "can't be written, as the disk is full; make room and start again",
   ENOTDIR: "can't be used, as a file stands where a folder should be; move that file away",
   EEXIST: "can't be used, as a file stands where a folder should be; move that file away",
   EISDIR: "can't be used, as a folder stands where a file should be; move that folder away",
 };
 
+/** The engine for Linux, by the processor's architecture. */
+const ENGINE_PACKAGES = new Map([
+  ["x64", "opencode-linux-x64-baseline"],
+  ["arm64", "opencode-linux-arm64"],
+]);
+
 /** `config` is there once it has been read. */
 export function describeStartFailure(failure: unknown, config: ServerConfig | undefined): string {
   const code = errorCode(failure) ?? "";
   const path = failure instanceof Error && "path" in failure ? failure.path : undefined;
-  if (config) {
-    const [, text] = DATABASE_ADVICE.find(([pattern]) => pattern.test(code)) ?? [];
-    if (text) return `${path ?? runtimeDbPath(config)} ${text}.`;
-    if (code === "ERR_SOCKET_BAD_PORT" || ["listen", "getaddrinfo"].includes(callOf(failure))) {
-      const address = `${config.host}, port ${config.port}`;
-      return `The server can't listen on ${address} (${code}); name others with --host and --port.`;
-    }
+  const [, advice] = DATABASE_ADVICE.find(([pattern]) => pattern.test(code)) ?? [];
+  const database = path ?? (config && runtimeDbPath(config));
+  if (advice && database) return `${database} ${advice}.`;
+  const isAboutAddress = code === "ERR_SOCKET_BAD_PORT" || /^(listen|getaddrinfo)$/.test(callOf(failure));
+  if (config && isAboutAddress) {
+    const address = `${config.host}, port ${config.port}`;
+    return `The server can't listen on ${address} (${code}); name others with --host and --port.`;
   }
   if (callOf(failure).startsWith("spawn")) {
-    return `The engine ${path} can't be started (${code}); name a program with TIDEWELL_OPENCODE_BIN.`;
+    if (path === "opencode" && code === "ENOENT") return describeMissingEngine();
+    const fault = code === "ENOENT" ? "isn't there" : `can't be started (${code})`;
+    return `The engine ${path} ${fault}; name another program with TIDEWELL_OPENCODE_BIN.`;
   }
   if (path && Object.hasOwn(FILE_TROUBLE, code)) return `${path} ${FILE_TROUBLE[code]}.`;
-  if (!(failure instanceof AggregateError)) return errorMessage(failure);
+  if (!(failure instanceof AggregateError)) return diskFailure(failure)?.message ?? errorMessage(failure);
   return [failure.message, ...failure.errors.map((error) => describeStartFailure(error, config))].join("\n");
+}
+
+function describeMissingEngine(): string {
+  const name = process.platform === "linux" && ENGINE_PACKAGES.get(process.arch);
+  const missing = `The engine is missing. Install the program opencode, version ${OPENCODE_VERSION}, and start again.`;
+  if (!name) return missing;
+  const install = `sudo npm install -g ${name}@${OPENCODE_VERSION}`;
+  return `${missing} In a terminal: ${install} && sudo ln -s "$(npm root -g)/${name}/bin/opencode" /usr/local/bin/`;
 }
 
 /** The system call that failed. */

@@ -189,7 +189,7 @@ function renderTokenStore({ tokens }: TokenStore): string {
 /** Every sound record of the file; the others are passed over. */
 function parseTokenStore(text: string | undefined): TokenStore {
   if (text === undefined) return EMPTY;
-  const stored = parseJsonOrNothing(text.replace(/^\uFEFF/, ""));
+  const stored = parseJsonOrNothing(text);
   if (stored === undefined) throw new Error("is not valid JSON");
   if (!isRecord(stored) || !Array.isArray(stored.tokens)) throw new Error("holds no list of tokens");
   const records = stored.tokens.flatMap((entry: unknown) => {

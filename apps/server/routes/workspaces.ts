@@ -9,8 +9,9 @@ import {
   resolveWorkspaceOpencodeConnection,
 } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
-import { endWorkInRemovedWorkspace } from "../engine/sync/removed-workspace.ts";
+import { endWorkInRemovedWorkspace, isServedByAnotherName } from "../engine/sync/removed-workspace.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
+import { folderNamedBy } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { workspaceIdForPath } from "../platform/model/workspace-records.ts";
@@ -31,14 +32,15 @@ import { describeRemoteWorkspace } from "../workspace/records/remote-workspace.t
 import { serializeWorkspace } from "../workspace/records/serialize.ts";
 import { parseOptionalBoolean } from "./query.ts";
 import { resolveWorkspace } from "./resolve.ts";
-import { type AddRoute, anyFields, optionalText, readFields, requiredText } from "./route.ts";
+import { type AddRoute, anyFields, optionalText, readFields } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
 const HOST = { access: "host" } as const;
 type HostContext = Pick<RouteContext, "config" | "actor">;
 
 const localFolder = z.object({
-  folderPath: requiredText("folderPath is required"),
+  // With the blanks around it, which may be the folder's own.
+  folderPath: z.string("folderPath is required").regex(/\S/, "folderPath is required"),
   name: optionalText,
   preset: optionalText,
 });
@@ -150,8 +152,10 @@ async function leaveWorkspace(
   { config, approvals, engineV2Preview }: Services,
   workspace: WorkspaceInfo,
 ): Promise<void> {
-  void endWorkInRemovedWorkspace(config, workspace);
-  if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
+  if (!(await isServedByAnotherName(config, workspace))) {
+    void endWorkInRemovedWorkspace(config, workspace);
+    if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
+  }
   approvals.withdrawWorkspace(workspace.id);
   if (!config.readOnly) await forgetWorkspaceFolder(config, workspace.id);
   if (workspace.workspaceType !== "remote") await config.onFolderChange?.(workspace.path, false);
@@ -181,7 +185,7 @@ async function readyLocalFolder(
   config: ServerConfig,
   { folderPath, name, preset = "starter" }: z.output<typeof localFolder>,
 ): Promise<WorkspaceInfo> {
-  const path = resolve(folderPath);
+  const path = resolve(await folderNamedBy(folderPath));
   const id = workspaceIdForPath(path);
   const isServed = config.workspaces.some((workspace) => workspace.id === id);
   if (!isServed) await forgetWorkspaceFolder(config, id);

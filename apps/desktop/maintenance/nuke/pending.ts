@@ -97,7 +97,7 @@ async function readText(path: string): Promise<string | undefined> {
 }
 
 function parsePending(text: string): PendingNuke | undefined {
-  const value = parseJsonOrNothing(text.replace(/^\uFEFF/, ""));
+  const value = parseJsonOrNothing(text);
   if (!isRecord(value)) return undefined;
   const attemptedAt = nonBlank(value.attemptedAt) ?? new Date().toISOString();
   const createdAt = nonBlank(value.createdAt);

@@ -3,6 +3,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { errorCode } from "@tidewell/base/errors.ts";
 import { closePartitions, openPartition } from "../open-partitions.ts";
 import type { ShellHost } from "../partition.ts";
 import { createWindow, type WindowHost } from "../window.ts";
@@ -15,8 +16,19 @@ const SIZE = { width: 520, height: 340 };
 /** Those on screen. */
 const open = new Set<ShellHost>();
 
-export async function showOwnBox(box: MessageBox, app: ShellHost): Promise<number> {
-  const userData = await mkdtemp(join(tmpdir(), "message-box-"));
+const NO_ROOM = ["ENOSPC", "EDQUOT", "EROFS"];
+const MEMORY = "/dev/shm";
+
+export function showOwnBox(box: MessageBox, app: ShellHost): Promise<number> {
+  return showFrom(tmpdir(), box, app).catch((error) => {
+    // The box may be there to say that the disk is full.
+    if (!NO_ROOM.includes(errorCode(error) ?? "")) throw error;
+    return showFrom(MEMORY, box, app);
+  });
+}
+
+async function showFrom(place: string, box: MessageBox, app: ShellHost): Promise<number> {
+  const userData = await mkdtemp(join(place, "message-box-"));
   const { appName, headless } = app;
   const processOf = (owner: ShellHost) => openPartition("app", owner).processId;
   const host = {

@@ -7,6 +7,7 @@ import { AutomationSignIn } from "./automations.tsx";
 import { Card } from "./card.tsx";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
+import { StartRemedies } from "./start-remedies.tsx";
 import { NewerVersion } from "./versions.tsx";
 
 interface Props {
@@ -23,8 +24,11 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
     <div class="notices" aria-live="polite">
       {links && offers.map((offer) => <OfferCard key={offer.link} offer={offer} links={links} />)}
       <AutomationSignIn state={state} store={store} />
-      <EngineNotice phase={phase} workbench={workbench} />
-      {desktop && <NewerVersion desktop={desktop} />}
+      <EngineNotice phase={phase} store={store} workbench={workbench} desktop={desktop} />
+      {/* The settings have a page for it, on which nothing is to move. */}
+      {desktop && state.settings === undefined && (
+        <NewerVersion desktop={desktop} state={state} store={store} />
+      )}
       {notice && (
         <p class={`notice notice-${notice.tone}`}>
           <span>{plainText(notice.text)}</span>
@@ -37,7 +41,9 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
   );
 }
 
-function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench }) {
+type EngineProps = Pick<Props, "store" | "workbench" | "desktop"> & { phase: Phase };
+
+function EngineNotice({ phase, store, workbench, desktop }: EngineProps) {
   if (phase.name === "starting") {
     return (
       <p class="notice">
@@ -55,6 +61,8 @@ function EngineNotice({ phase, workbench }: { phase: Phase; workbench: Workbench
         {reason.replace(/[^.!?]$/, "$&.")}
         {!needsRestart && " Trying again."}
       </span>
+      {/* Before the button that is there at once, which stays in its place. */}
+      {needsRestart && desktop && <StartRemedies desktop={desktop} store={store} workbench={workbench} />}
       {workbench.connection.canRestart && (
         <button type="button" onClick={() => void workbench.connection.restart()}>
           Restart

@@ -1,21 +1,22 @@
 // The app's other versions: a quiet line when a newer one is there, and the way back when this one can't start.
 import { useEffect, useState } from "preact/hooks";
 import type { DesktopBridge } from "../host/bridge.ts";
+import type { State, Store } from "../model/state.ts";
 import { list, reason, record, text } from "../server/values.ts";
 import { Icon } from "./icons.tsx";
 
 const LOOK_AGAIN_MS = 6 * 60 * 60 * 1000;
 
-interface Newer {
-  version: string;
-  isHere: boolean;
+interface Props {
+  desktop: DesktopBridge;
+  state: State;
+  store: Store;
 }
 
-export function NewerVersion({ desktop: { updater } }: { desktop: DesktopBridge }) {
-  const [newer, setNewer] = useState<Newer>();
+export function NewerVersion({ desktop: { updater }, state, store }: Props) {
+  const { newerVersion: newer, dismissedVersion } = state;
   const [percent, setPercent] = useState<number>();
   const [problem, setProblem] = useState("");
-  const [unwanted, setUnwanted] = useState("");
   const look = async () => {
     // What is downloaded already stays as it is.
     const answer = record(await updater.check(undefined, undefined, { preserveStaged: true }));
@@ -24,7 +25,8 @@ export function NewerVersion({ desktop: { updater } }: { desktop: DesktopBridge 
     if (text(answer.reason)) return;
     const here = text(answer.stagedVersion);
     const version = here || text(answer.latestVersion);
-    setNewer(answer.available === true ? { version, isHere: here !== "" } : undefined);
+    const found = { version, isHere: here !== "", obstacle: text(answer.obstacle) };
+    store.set({ newerVersion: answer.available === true ? found : undefined });
   };
   const lookQuietly = () => void look().catch(() => {});
   useEffect(() => {
@@ -55,7 +57,7 @@ export function NewerVersion({ desktop: { updater } }: { desktop: DesktopBridge 
     setPercent(0);
     void run(() => updater.download()).then(lookQuietly);
   };
-  if (!newer || unwanted === newer.version) return null;
+  if (!newer || dismissedVersion === newer.version) return null;
   return (
     <p class="notice">
       <span>
@@ -66,20 +68,25 @@ export function NewerVersion({ desktop: { updater } }: { desktop: DesktopBridge 
             {percent < 100 ? ` ${Math.floor(percent)} % downloaded.` : " Checking it."}
           </span>
         )}
-        {problem && ` ${problem}`}
+        {` ${newer.obstacle || problem}`}
       </span>
       {newer.isHere ? (
         <button type="button" onClick={() => void run(() => updater.installAndRestart())}>
           Restart now
         </button>
       ) : (
-        percent === undefined && (
+        percent === undefined &&
+        !newer.obstacle && (
           <button type="button" onClick={download}>
             Download
           </button>
         )
       )}
-      <button type="button" aria-label="Dismiss" onClick={() => setUnwanted(newer.version)}>
+      <button
+        type="button"
+        aria-label="Dismiss"
+        onClick={() => store.set({ dismissedVersion: newer.version })}
+      >
         <Icon name="cross" />
       </button>
     </p>
@@ -111,7 +118,7 @@ export function PreviousVersion({ desktop: { recovery } }: { desktop: DesktopBri
       <button type="button" disabled={isBusy} onClick={() => void restore()}>
         Restore previous version
       </button>
-      {message && <p role="status">{message}</p>}
+      {message && <span role="status">{message}</span>}
     </>
   );
 }

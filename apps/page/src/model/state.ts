@@ -32,6 +32,14 @@ export interface Notice {
   afterwards?: string;
 }
 
+/** A version of the app after this one. */
+export interface NewerVersion {
+  version: string;
+  isHere: boolean;
+  /** Why it can't be installed here. */
+  obstacle: string;
+}
+
 /** An organisation's link that would set up this app. */
 export interface ConnectOffer {
   link: string;
@@ -107,6 +115,9 @@ export interface State {
   settings?: string | undefined;
   /** The person has asked for a newer version; the page that looks for it takes note. */
   wantsUpdate?: boolean;
+  newerVersion?: NewerVersion | undefined;
+  /** The person doesn't want to hear of this one any more. */
+  dismissedVersion?: string;
   notice?: Notice;
   /** Only where there is a built-in browser. */
   browser?: BrowserView;

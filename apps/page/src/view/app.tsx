@@ -84,7 +84,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   if (!workspaceId || phase.name === "needs-token") {
     return (
       <div class="alone">
-        <Welcome appName={appName} state={state} workbench={workbench} desktop={desktop} />
+        <Welcome appName={appName} state={state} store={store} workbench={workbench} desktop={desktop} />
         {phase.name === "no-folder" && notices}
       </div>
     );

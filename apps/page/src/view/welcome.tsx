@@ -1,20 +1,21 @@
 // What stands in the page while there is no workspace to show: the way to get one, or why there is none.
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
-import { PreviousVersion } from "../cards/versions.tsx";
+import { StartRemedies } from "../cards/start-remedies.tsx";
 import type { DesktopBridge } from "../host/bridge.ts";
-import type { State } from "../model/state.ts";
+import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { FolderForm } from "./folder-form.tsx";
 
 interface Props {
   appName: string;
   state: State;
+  store: Store;
   workbench: Workbench;
   desktop: DesktopBridge | undefined;
 }
 
-export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop }: Props) {
+export function Welcome({ appName, state: { phase, isOwner }, store, workbench, desktop }: Props) {
   switch (phase.name) {
     case "no-folder":
       return (
@@ -53,7 +54,7 @@ export function Welcome({ appName, state: { phase, isOwner }, workbench, desktop
               Try again
             </button>
             {workbench.workspaces.canPickFolder && <FolderForm workbench={workbench} />}
-            {desktop && <PreviousVersion desktop={desktop} />}
+            {desktop && <StartRemedies desktop={desktop} store={store} workbench={workbench} />}
           </div>
         </Panel>
       );

@@ -55,6 +55,7 @@ export class EngineProcess implements ManagedProcessClose {
   /** Resolves when the process has ended, for whatever reason. */
   readonly exited: Promise<void>;
   readonly close: () => Promise<void>;
+  readonly env: NodeJS.ProcessEnv;
   readonly #child: ChildProcess;
   readonly #stdout: EngineOutput;
   readonly #stderr: EngineOutput;
@@ -64,6 +65,7 @@ export class EngineProcess implements ManagedProcessClose {
 
   constructor(options: EngineProcessOptions) {
     const { command, args, cwd, env, url, authProbe, record } = options;
+    this.env = env;
     record?.expect(url, authProbe);
     const detached = options.ownGroup === true && process.platform !== "win32";
     const child = spawn(command, args, {

@@ -4,6 +4,7 @@ import {
   type RefusedSettings,
   readRefusedSettingsInOutput,
 } from "@tidewell/types/refused-settings.ts";
+import { databaseFailure } from "./database-failure.ts";
 import type { EngineProcess } from "./engine-process.ts";
 
 export const ENGINE_ANNOUNCEMENT = /^opencode server listening/;
@@ -63,6 +64,8 @@ export async function engineReady(
     ended() {
       const refused = readRefusedSettingsInOutput(engine.stderr);
       if (refused) return new RefusedStartError(refused);
+      const failure = databaseFailure(engine.stderr, engine.env);
+      if (failure) return failure;
       return new ManagedOpencodeExitError(engine.exitCode, engine.foundAddressInUse, output());
     },
   });

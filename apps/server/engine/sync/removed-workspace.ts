@@ -1,4 +1,5 @@
 // Ends what the agent does in a folder that is no workspace any more: nobody can see it there, or stop it.
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isCloudName } from "../../platform/model/cloud-names.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -10,6 +11,16 @@ import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp/mcp-registration.ts";
 import { activeEngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
+
+/** A link may have made two workspaces of one folder. */
+export async function isServedByAnotherName(config: ServerConfig, removed: WorkspaceInfo): Promise<boolean> {
+  const folderOf = async (workspace: WorkspaceInfo) => {
+    const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
+    return directory && canonicalPath(directory);
+  };
+  const folder = await folderOf(removed);
+  return Boolean(folder) && (await Promise.all(config.workspaces.map(folderOf))).includes(folder);
+}
 
 /** Only in engines of our own: others may work in the same folder with one that isn't. Never fails. */
 export async function endWorkInRemovedWorkspace(

@@ -1,6 +1,8 @@
 // The folder by which the engine knows a workspace.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { fromHome } from "@tidewell/paths";
 import type { WorkspaceInfo } from "./types.ts";
 
 /** Returns null for a workspace that names no folder, as a remote one may. */
@@ -26,10 +28,30 @@ export function isMisreadByEngine(directory: string): boolean {
 
 export const MISREAD_FOLDER = "workspace_path_misread";
 
+/** What file systems take and the way to the engine doesn't: it ends in another folder, or nowhere. */
+const LOST_ON_THE_WAY: readonly (readonly [sign: RegExp, name: string])[] = [
+  [/[\x00-\x08\x0a-\x1f\x7f]/, "line break"],
+  [/\s$/, "blank at the end"],
+  ...(process.platform === "win32" ? [] : [[/\\/, "backslash"] as const]),
+];
+
 export function assertEngineCanName(directory: string): void {
-  if (!isMisreadByEngine(directory)) return;
-  const message = `The agent can't work in ${directory}: the engine would take it for ${asEngineReads(directory)}. Take the "%" out of the folder's name, then open it again.`;
+  const [, lost] = LOST_ON_THE_WAY.find(([sign]) => sign.test(directory)) ?? [];
+  if (!lost && !isMisreadByEngine(directory)) return;
+  const fault = lost
+    ? `the engine can't read its name. Take the ${lost}`
+    : `the engine would take it for ${asEngineReads(directory)}. Take the "%"`;
+  const message = `The agent can't work in ${directory}: ${fault} out of the folder's name, then open it again.`;
   throw new ApiError(409, MISREAD_FOLDER, message, { path: directory });
+}
+
+/** The folder that a person means by a text, which may come from a dialog or from their own hand. */
+export async function folderNamedBy(text: string): Promise<string> {
+  const exact = fromHome(text.trimStart());
+  const path = exact.trimEnd();
+  // Without its blank, it would be a folder beside the one that was chosen.
+  if (exact !== path && (await exists(exact))) assertEngineCanName(exact);
+  return path;
 }
 
 /** For a folder of this computer, whose sessions the engine files under its real path. */

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, nonBlank } from "@tidewell/base/values.ts";
+import { fromHome } from "@tidewell/paths";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
 /** What a configuration says of one workspace. */
@@ -39,7 +40,7 @@ export function buildWorkspaceInfos(workspaces: readonly WorkspaceEntry[], cwd: 
 
 function buildWorkspaceInfo(entry: WorkspaceEntry, cwd: string): WorkspaceInfo {
   const configuredPath = nonBlank(entry.path);
-  const path = configuredPath ? resolve(cwd, configuredPath) : "";
+  const path = configuredPath ? resolve(cwd, fromHome(configuredPath)) : "";
   const workspaceType = entry.workspaceType ?? "local";
   const info: WorkspaceInfo = {
     id: nonBlank(entry.id) ?? derivedId(entry, path),

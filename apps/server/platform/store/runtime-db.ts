@@ -86,7 +86,7 @@ function explainDamage<T>(path: string, work: () => T): T {
   } catch (error) {
     if (!/^SQLITE_(NOTADB|CORRUPT)/.test(errorCode(error) ?? "")) throw error;
     const advice = "put back a copy, or move it away to begin with empty settings";
-    throw new ApiError(503, "settings_damaged", `${path} is damaged; ${advice}.`);
+    throw new ApiError(503, "settings_damaged", `${path} is damaged; ${advice}.`, { path });
   }
 }
 

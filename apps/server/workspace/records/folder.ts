@@ -3,6 +3,7 @@
 import { realpath } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { diskFailure } from "../../core/disk-failure.ts";
 import { assertEngineCanName } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -26,7 +27,10 @@ type Folder = Pick<WorkspaceInfo, "id" | "path">;
 /** Makes the folder ready to be served; one that was there and is gone fails. */
 export async function prepareWorkspaceFolder(config: ServerConfig, folder: Folder): Promise<BootstrapResult> {
   const result = await makeReady(config, folder);
-  await remember(config, [folder]);
+  await remember(config, [folder]).catch((error) => {
+    // To read needs no room on the disk. It is tried again with the next request.
+    if (!diskFailure(error)) throw error;
+  });
   return result;
 }
 

@@ -4,6 +4,7 @@ import { dirname, resolve } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { fromHome } from "@tidewell/paths";
 import { inheritWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -218,7 +219,7 @@ function rootsOf(
 ): string[] {
   const folder = dirname(config.configPath ?? "");
   const saved = (Array.isArray(authorizedRoots) ? authorizedRoots : []).flatMap((root: unknown) =>
-    typeof root === "string" && root.trim() !== "" ? [resolve(folder, root)] : [],
+    typeof root === "string" && root.trim() !== "" ? [resolve(folder, fromHome(root))] : [],
   );
   return workspaces.flatMap(({ workspaceType, path }) => {
     if (workspaceType === "remote" || !path) return [];

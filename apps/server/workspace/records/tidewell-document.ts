@@ -4,6 +4,7 @@ import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { diskFailure } from "../../core/disk-failure.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {
   hasTidewellWorkspaceConfig,
@@ -28,7 +29,11 @@ export async function readTidewellConfigForWorkspace(
   const seed = isLegacy ? legacy : defaultWorkspaceTidewellConfig(path, preset || "starter");
   // Reading on a read-only server leaves no trace.
   if (config.readOnly) return seed;
-  const effective = await seedTidewellWorkspaceConfigIfEmpty(config, id, seed);
+  const effective = await seedTidewellWorkspaceConfigIfEmpty(config, id, seed).catch((error) => {
+    // To read needs no room on the disk.
+    if (diskFailure(error)) return seed;
+    throw error;
+  });
   return isLegacy ? mergeTidewellWorkspaceConfigs(legacy, effective) : effective;
 }
 

@@ -1,41 +1,32 @@
 // Newer versions of the app, and the way back to an older one.
 import { useEffect, useState } from "preact/hooks";
 import type { DesktopBridge } from "../../host/bridge.ts";
-import { isRecord, list, record, text } from "../../server/values.ts";
+import { list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
-import { Confirm, Group, Item, Items, Problem, Read } from "../parts.tsx";
+import { Confirm, Group, Item, Items, Problem } from "../parts.tsx";
 import { useAnswer, useTask } from "../tasks.ts";
 
 /** What the updater says in a word of its own. */
 const REASONS = new Map([
   ["unavailable", "This build of the app doesn't update itself."],
+  ["offline", "The host of the releases can't be reached. Look whether this computer is online."],
   ["update-not-downloaded", "The update isn't here yet. Download it first."],
 ]);
 
 type Step = "unknown" | "latest" | "available" | "downloaded";
 
 function Updates({ needs, state }: EntryProps) {
-  const { desktop, server } = needs;
-  const channel = useAnswer(async () => record(await desktop?.updater.getChannel()));
+  const { desktop } = needs;
+  // The updater itself answers only after a download that is under way.
+  const build = useAnswer(async () => desktop?.invokeDesktop("appBuildInfo"));
   if (!desktop) return null;
   return (
     <>
-      <Read answer={channel} server={server}>
-        {({ currentVersion }) => (
-          <Group hint={`You have version ${text(currentVersion)}.`}>
-            <NextVersion needs={needs} desktop={desktop} isWanted={state.wantsUpdate === true} />
-          </Group>
-        )}
-      </Read>
+      <Group hint={`You have version ${build.value?.version ?? "…"}.`}>
+        <NextVersion needs={needs} desktop={desktop} isWanted={state.wantsUpdate === true} />
+      </Group>
       {/* Elsewhere there is only one. */}
-      {desktop.meta.platform === "darwin" && channel.value && (
-        <Channel
-          desktop={desktop}
-          needs={needs}
-          channel={text(channel.value.channel)}
-          done={channel.reload}
-        />
-      )}
+      {desktop.meta.platform === "darwin" && <Channel desktop={desktop} needs={needs} />}
       <OlderVersions desktop={desktop} needs={needs} />
     </>
   );
@@ -49,19 +40,27 @@ interface Props {
 function NextVersion({ needs, desktop, isWanted }: Props & { isWanted: boolean }) {
   const [step, setStep] = useState<Step>("unknown");
   const [version, setVersion] = useState("");
-  const [percent, setPercent] = useState(0);
+  const [obstacle, setObstacle] = useState("");
+  const [percent, setPercent] = useState<number>();
   const task = useTask();
-  useEffect(() => desktop.updater.onDownloadProgress((progress) => setPercent(progress.percent)), []);
+  // The line above the message field can begin a download, too: a check has its answer when that has ended.
+  const follow = (progress: { percent: number }) => {
+    setPercent(progress.percent);
+    void check();
+  };
   const check = () =>
     task.run(async () => {
       // What is downloaded already stays as it is.
       const answer = record(await desktop.updater.check(undefined, undefined, { preserveStaged: true }));
+      setPercent(undefined);
       const { available, latestVersion, stagedVersion, reason } = answer;
       if (text(reason)) throw new Error(explain(reason));
       setVersion(text(latestVersion));
+      setObstacle(text(answer.obstacle));
       if (available !== true) setStep("latest");
       else setStep(stagedVersion === latestVersion ? "downloaded" : "available");
     });
+  useEffect(() => desktop.updater.onDownloadProgress(follow), []);
   useEffect(() => {
     if (!isWanted) return;
     needs.store.set({ wantsUpdate: false });
@@ -69,14 +68,17 @@ function NextVersion({ needs, desktop, isWanted }: Props & { isWanted: boolean }
   }, [isWanted]);
   const download = () =>
     task.run(async () => {
-      expectOk(await desktop.updater.download());
+      setPercent(0);
+      const answer = await desktop.updater.download();
+      setPercent(undefined);
+      expectOk(answer);
       setStep("downloaded");
     });
   const install = () => task.run(async () => expectOk(await desktop.updater.installAndRestart()));
   return (
     <>
       <div class="buttons">
-        {step === "available" ? (
+        {step === "available" && !obstacle ? (
           <button type="button" class="primary" disabled={task.isBusy} onClick={() => void download()}>
             Download {version}
           </button>
@@ -90,22 +92,34 @@ function NextVersion({ needs, desktop, isWanted }: Props & { isWanted: boolean }
           </button>
         )}
       </div>
-      <p class="hint" role="status">
-        {step === "latest" && "This is the newest version."}
-        {step === "available" && task.isBusy && `${Math.round(percent)} % of ${version} is here.`}
-        {step === "downloaded" && `Version ${version} is here. Work of the agent goes on after the restart.`}
-      </p>
-      <Problem of={task} server={needs.server} />
+      <div class="two-lines">
+        <p class="hint" role="status">
+          {percent !== undefined
+            ? `${Math.floor(percent)} % of ${version || "the next version"} is here.`
+            : task.isBusy
+              ? "One moment."
+              : task.failure === undefined && explainStep(step, version, obstacle)}
+        </p>
+        <Problem of={task} server={needs.server} />
+      </div>
     </>
   );
 }
 
-function Channel({ needs, desktop, channel, done }: Props & { channel: string; done: () => Promise<void> }) {
+function explainStep(step: Step, version: string, obstacle: string): string {
+  if (step === "latest") return "This is the newest version.";
+  if (step === "available") return obstacle && `There is version ${version}. ${obstacle}`;
+  if (step === "unknown") return "";
+  return `Version ${version} is here. Work of the agent goes on after the restart.`;
+}
+
+function Channel({ needs, desktop }: Props) {
+  const { value, reload } = useAnswer(async () => record(await desktop.updater.getChannel()));
   const task = useTask();
   const choose = (next: string) =>
     task.run(async () => {
       await desktop.updater.setChannel(next);
-      await done();
+      await reload();
     });
   return (
     <Group title="Which versions">
@@ -116,7 +130,12 @@ function Channel({ needs, desktop, channel, done }: Props & { channel: string; d
           { id: "alpha", name: "Early versions, with faults" },
         ].map(({ id, name }) => (
           <label key={id}>
-            <input type="radio" name="channel" checked={channel === id} onChange={() => void choose(id)} />
+            <input
+              type="radio"
+              name="channel"
+              checked={value?.channel === id}
+              onChange={() => void choose(id)}
+            />
             <span>{name}</span>
           </label>
         ))}
@@ -128,17 +147,25 @@ function Channel({ needs, desktop, channel, done }: Props & { channel: string; d
 
 /** Read on demand: each version is looked up and verified first. */
 function OlderVersions({ needs, desktop }: Props) {
-  const [releases, setReleases] = useState<Record<string, unknown>[]>();
+  const [answer, setAnswer] = useState<Record<string, unknown>>();
   const [message, setMessage] = useState("");
   const task = useTask();
-  const read = () =>
-    task.run(async () => setReleases(list(expectOk(await desktop.recovery.list()).releases).map(record)));
+  const read = () => task.run(async () => setAnswer(expectOk(await desktop.recovery.list())));
+  const releases = list(answer?.releases).map(record);
+  const missing = text(answer?.reason);
   const use = (id: unknown) =>
     task.run(async () => setMessage(text(expectOk(await desktop.recovery.use(id)).message)));
   return (
     <Group title="Other versions" hint="If the app has got worse with an update, go back. Your work stays.">
-      {releases ? (
-        <Items empty="No other version can be had.">
+      {/* Above what it brings, so that it stays where it is. */}
+      <div class="buttons">
+        <button type="button" disabled={task.isBusy} onClick={() => void read()}>
+          {task.isBusy && <span class="working-dot" aria-hidden="true" />}{" "}
+          {answer ? "Refresh the list" : "Show them"}
+        </button>
+      </div>
+      {answer && (
+        <Items empty={missing ? explain(missing) : "No other version is offered."}>
           {releases.map(({ id, version, marking }) => (
             <Item key={text(id)} name={text(version)} state={marking === "current" ? "This one" : undefined}>
               {marking !== "current" && (
@@ -152,13 +179,8 @@ function OlderVersions({ needs, desktop }: Props) {
             </Item>
           ))}
         </Items>
-      ) : (
-        <div class="buttons">
-          <button type="button" disabled={task.isBusy} onClick={() => void read()}>
-            {task.isBusy && <span class="working-dot" aria-hidden="true" />} Show them
-          </button>
-        </div>
       )}
+      {missing && releases.length > 0 && <p class="hint">{explain(missing)}</p>}
       {message && <p role="status">{message}</p>}
       <Problem of={task} server={needs.server} />
     </Group>
@@ -190,6 +212,6 @@ export const updatesEntry: Entry = {
   id: "updates",
   title: "Updates",
   isOfApp: true,
-  isThere: async ({ desktop }) => isRecord(await desktop?.updater.getChannel()),
+  isThere: async ({ desktop }) => desktop !== undefined,
   View: Updates,
 };

@@ -1,0 +1,19 @@
+// Why a version could not be looked up, fetched or put in place, with what the person can do about it.
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { diskFailure } from "@tidewell/server/core/disk-failure.ts";
+
+const UNTRUSTED = /CERT|SIGNATURE/;
+
+export function updateFailureText(failure: unknown): string {
+  const onDisk = diskFailure(failure);
+  if (onDisk) return onDisk.message;
+  if (failure instanceof DOMException && failure.name === "TimeoutError") {
+    return "The host of the releases doesn't answer. Try again later.";
+  }
+  // What goes wrong on the way has a type of its own, with the reason inside; a cut answer is "terminated".
+  if (!(failure instanceof TypeError) || failure.cause === undefined) return errorMessage(failure);
+  if (failure.message === "terminated") return "The download was cut off. Try again.";
+  return UNTRUSTED.test(errorCode(failure.cause) ?? "")
+    ? "This computer doesn't trust the certificate of the host of the releases. Ask whoever runs your network."
+    : "The host of the releases can't be reached. Look whether this computer is online, and try again.";
+}

@@ -1,0 +1,21 @@
+import { expect, it } from "vitest";
+import { databaseFailure } from "./database-failure.ts";
+
+const ERROR = "\u001b[91m\u001b[1mError: \u001b[0mUnexpected error\n\n";
+
+it.each([
+  ["file is not a database", "conversations_damaged", "/d/opencode/opencode.db, is damaged"],
+  ["database disk image is malformed", "conversations_damaged", "is damaged. Put back a copy"],
+  ["database or disk is full", "disk_full", "is full. Make room"],
+  ["disk I/O error", "disk_full", "is full. Make room"],
+  ["unable to open database file", "file_not_permitted", "may not write to /d/opencode/opencode.db"],
+])("tells why an engine did not start that said %j", (said, code, words) => {
+  const failure = databaseFailure(ERROR + said, { XDG_DATA_HOME: "/d" });
+  expect(failure).toMatchObject({ code, path: "/d/opencode/opencode.db" });
+  const [sentence, ...output] = failure?.message.split("\n") ?? [];
+  expect([sentence, output.join("|")]).toEqual([
+    expect.stringContaining(words),
+    `Error: Unexpected error||${said}`,
+  ]);
+  expect(databaseFailure(ERROR, {})).toBeUndefined();
+});

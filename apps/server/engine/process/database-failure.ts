@@ -1,0 +1,44 @@
+// The engine keeps all conversations in one file, and doesn't start without it. It only says what SQLite says.
+import { stripVTControlCharacters } from "node:util";
+import { opencodeDatabasePath } from "@tidewell/paths";
+
+export const DAMAGED_CONVERSATIONS = "conversations_damaged";
+
+const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: string) => string])[] = [
+  [
+    /file is not a database|disk image is malformed/,
+    DAMAGED_CONVERSATIONS,
+    (file) =>
+      `The file with all conversations, ${file}, is damaged. ` +
+      "Put back a copy of it from a backup, or move it away to begin without conversations.",
+  ],
+  [
+    /disk is full|disk I\/O error|ENOSPC|no space left/i,
+    "disk_full",
+    (file) => `The engine can't start, as the disk of ${file} is full. Make room and start again.`,
+  ],
+  [
+    /readonly database|unable to open database file/,
+    "file_not_permitted",
+    (file) => `The engine can't start, as it may not write to ${file}. Change the permissions of that file.`,
+  ],
+];
+
+export class DatabaseFailure extends Error {
+  readonly code: string;
+  readonly path: string;
+
+  constructor(code: string, path: string, message: string) {
+    super(message);
+    this.code = code;
+    this.path = path;
+  }
+}
+
+/** From what an engine has printed before it ended, and its environment; nothing when it ended for another reason. */
+export function databaseFailure(output: string, env: NodeJS.ProcessEnv): DatabaseFailure | undefined {
+  const [, code, words] = SIGNS.find(([signs]) => signs.test(output)) ?? [];
+  if (!code || !words) return undefined;
+  const file = opencodeDatabasePath({ env, homeDir: env.HOME || undefined });
+  return new DatabaseFailure(code, file, `${words(file)}\n${stripVTControlCharacters(output).trim()}`);
+}
