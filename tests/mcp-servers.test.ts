@@ -1,8 +1,8 @@
 // MCP servers of a workspace as people add them and the engine uses them, with the development cloud as provider.
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { useTool } from "./support/agent.ts";
+import { connectedServers, useTool } from "./support/agent.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { startTestServer, until } from "./support/server.ts";
@@ -44,6 +44,17 @@ test("the engine follows the entries of a workspace at once", async () => {
   const calls = await program.engineCalls();
   expect(calls.at(-1)).toMatchObject({ method: "POST", path: "/mcp/open/disconnect" });
   expect(await readdir(join(program.home, "work"))).toEqual([]);
+});
+
+test("a server of the folder's own file goes on after its sign-out", async () => {
+  const cloud = await startCloud();
+  const program = await startProgram({ env: AUTO });
+  const mcp = { open: { type: "remote", url: `${cloud.origin}/open/mcp` } };
+  await writeFile(join(program.home, "work/opencode.json"), JSON.stringify({ mcp }));
+  await program.call("POST", `/workspace/${program.ids[0]}/engine/reload`);
+  expect(await connectedServers(program)).toEqual(["open"]);
+  expect((await clientOf(program).mcp("DELETE", "/open/auth")).body).toEqual({ ok: true });
+  expect(await connectedServers(program)).toEqual(["open"]);
 });
 
 test("what is refused changes nothing", async () => {

@@ -1,5 +1,5 @@
 // MCP servers with the engine that people run: both kinds of sign-in, what fails, and an App in a conversation.
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { delimiter, join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { findFreePort } from "../apps/server/engine/process/free-port.ts";
@@ -57,6 +57,7 @@ test("servers are signed in to, give the agent their tools and show their Apps",
   const scene = { cloud, program, page, servers, sent: () => JSON.stringify(requests) };
   await showApps(scene);
   await useManagedServer(scene);
+  await bringBack(scene);
   await signInInSettings(scene, opened);
 });
 
@@ -110,6 +111,19 @@ async function useManagedServer(scene: Scene) {
   expect(listed.servers.at(-1)).toMatchObject({ serverName: "notes", reachable: false, apps: [] });
 }
 
+/** The engine gives up a server that has lost its session and can't begin another one. */
+async function bringBack(scene: Scene) {
+  const { cloud, page } = scene;
+  await add(scene, "open", { url: `${cloud.origin}/open/mcp` });
+  cloud.control("fail", { path: "/open/mcp", status: 404, times: 0 });
+  expect(await useTool(scene, "open_echo")).toContain("Connection closed");
+  await reaches(scene, "open", "failed");
+  await ask(page, "Are you there?");
+  await shows(page, "The agent has to do without the tools of open: this MCP server isn't connected.");
+  cloud.control("release");
+  await reaches(scene, "open", "connected");
+}
+
 async function signInInSettings(scene: Scene, opened: string) {
   const { cloud, page } = scene;
   // Else the engine takes the same port everywhere.
@@ -126,6 +140,24 @@ async function signInInSettings(scene: Scene, opened: string) {
   await fetch(await until("the browser opens", () => readFile(opened, "utf8").catch(() => "")));
   await reaches(scene, "plain", "connected");
   expect(await useTool(scene, "plain_echo")).toBe("The tool answered: hi");
+  const listed = async () =>
+    (await scene.program.call("GET", scene.servers)).body.items.find(
+      ({ name }: { name: string }) => name === "plain",
+    );
+  expect(await listed()).toMatchObject({ signedIn: true, engine: { status: "connected" } });
+
+  // The engine goes on calling it connected.
+  cloud.control("revoke", { access: true, refresh: true });
+  expect(await useTool(scene, "plain_echo")).toContain("Unauthorized");
+  await reaches(scene, "plain", "needs_auth");
+  await rm(opened);
+  await click(page, "Sign in");
+  await fetch(await until("the browser opens again", () => readFile(opened, "utf8").catch(() => "")));
+  await reaches(scene, "plain", "connected");
+  const { config } = await listed();
+  await scene.program.call("DELETE", `${scene.servers}/plain`);
+  await add(scene, "plain", config, "needs_auth");
+  expect((await listed()).signedIn).toBeUndefined();
 
   await fill(page, "Name", "missing");
   await fill(page, "Address or command", "KEY=1 no-such-program");

@@ -10,8 +10,10 @@ import {
   setEngineInstanceReaperForConfig,
 } from "./engine/process/instance-reaper.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
+import { setInstanceKeeper } from "./engine/proxy/instance-keeper.ts";
 import { setCredentialDelivery } from "./engine/sync/credential-delivery.ts";
 import { disposeIdleEngineInstance, engineInstanceHasActiveSessions } from "./engine/sync/idle-instances.ts";
+import { mcpKeeper } from "./engine/sync/mcp/mcp-arrival.ts";
 import { setMcpRefreshFollower } from "./engine/sync/mcp/mcp-refresh-queue.ts";
 import {
   beginEngineMcpServerState,
@@ -79,6 +81,7 @@ export function createServices(
     prepare: ({ id }) => takeGatewayEntries(config, id),
     ...cloudRefreshFollower(config, logger),
   });
+  setInstanceKeeper(config, mcpKeeper);
 
   const finishSignOut = () => void finishCloudSignOut(config, engineMcpState).catch(() => {});
   list.add({ start: config.readOnly ? undefined : finishSignOut });

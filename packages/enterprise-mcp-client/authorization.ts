@@ -7,6 +7,7 @@ import {
   discoverAuthorizationServer,
   knownAuthorizationServer,
   noteMissingScope,
+  withoutMissingScope,
 } from "./discovery.ts";
 import { EnterpriseMcpSignInError, ScopeNeededError } from "./errors.ts";
 import { fetchCompleted } from "./oauth-documents.ts";
@@ -60,6 +61,7 @@ export async function finishAuthorization(
   }
   const server = await knownAuthorizationServer(operation);
   assertResponseIssuer(server, responseIssuer);
+  await store.discovery.save({ context, state: withoutMissingScope(server) });
   const client =
     pending.clientInformation ?? (await store.clientRegistrations.load(context))?.clientInformation;
   if (!client) throw new Error("the OAuth client of this sign-in is unknown.");

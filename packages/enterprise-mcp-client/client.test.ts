@@ -3,6 +3,7 @@ import { inspect } from "node:util";
 import { describe, expect, test } from "vitest";
 import { type DevCloud, startCloud } from "../../tests/support/cloud.ts";
 import { createEnterpriseMcpClient } from "./client.ts";
+import { withoutMissingScope } from "./discovery.ts";
 import { createMemoryStore } from "./memory-store.fixture.ts";
 import type {
   EnterpriseMcpClientOptions,
@@ -170,14 +171,17 @@ describe("signing in", () => {
     expect(told).toContain(isTaken ? "/authorize?" : "names another issuer");
   });
 
-  test("asks once for the scope that a request has lacked, and keeps the credential meanwhile", async () => {
+  test("asks for the scope that a request has lacked until somebody has answered, and keeps the credential meanwhile", async () => {
     const home = await signedIn();
     const { cloud, client, at } = home;
     const headers = { "www-authenticate": 'Bearer error="insufficient_scope", scope="write"' };
     cloud.control("fail", { path: "/mcp", rpc: "tools/list", status: 403, headers });
     await expect(client.listTools(at)).rejects.toThrow("a sign-in that allows more");
     expect(await client.listTools(at)).not.toEqual([]);
-    expect(new URL(await authorizeUrl(home)).searchParams.get("scope")).toBe("mcp write");
+    // The first page was closed without an answer.
+    for (let round = 0; round < 2; round++)
+      expect(new URL(await authorizeUrl(home)).searchParams.get("scope")).toBe("mcp write");
+    home.memory.discovery = withoutMissingScope(home.memory.discovery);
     // Who doesn't get it goes on with what they have.
     expect(await client.connect({ ...at, authorizationId: "again" })).toEqual({ status: "connected" });
   });

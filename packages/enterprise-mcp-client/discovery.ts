@@ -25,7 +25,7 @@ export interface AuthorizationServer {
   signsRedirects?: boolean;
   resource?: string;
   scope?: string;
-  /** What the next sign-in asks for as well, since a request was refused for the lack of it. */
+  /** What a sign-in asks for as well, since a request was refused for the lack of it; until one has an outcome. */
   missingScope?: string;
 }
 
@@ -42,7 +42,13 @@ export async function storedAuthorizationServer({
   return isAuthorizationServer(stored) ? stored : undefined;
 }
 
-/** Holds for one sign-in only: a scope that this user can't have must not spoil all later ones. */
+/** Once a sign-in has been answered, either way: a scope that this user can't have must not spoil all later ones. */
+export function withoutMissingScope(discovered: unknown): unknown {
+  if (!isAuthorizationServer(discovered)) return discovered;
+  const { missingScope: _, ...server } = discovered;
+  return server;
+}
+
 export async function noteMissingScope(operation: Operation, needed: string): Promise<void> {
   const { store, context } = operation;
   const server = await knownAuthorizationServer(operation);
@@ -60,9 +66,10 @@ export async function discoverAuthorizationServer(operation: Operation): Promise
   const named = authorizationServerIssuer ?? resource?.authorization_servers?.[0];
   const url = named ?? new URL("/", connection.serverUrl).href;
   const found = await findServerMetadata(operation, url, named !== undefined);
+  const missingScope = (await storedAuthorizationServer(operation))?.missingScope;
   const scope = joinScopes(
     requestedScopes?.join(" ") || challenge.scope || resource?.scopes_supported?.join(" "),
-    (await storedAuthorizationServer(operation))?.missingScope,
+    missingScope,
   );
   const state: AuthorizationServer = {
     url,
@@ -70,6 +77,7 @@ export async function discoverAuthorizationServer(operation: Operation): Promise
     ...found,
     resource: resource?.resource,
     ...(scope && { scope }),
+    ...(missingScope && { missingScope }),
   };
   await store.discovery.save({ context, state });
   return state;

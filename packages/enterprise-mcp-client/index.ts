@@ -1,5 +1,6 @@
 // A client for MCP servers behind OAuth. It keeps nothing itself: its caller gives it a place for that.
 export { createEnterpriseMcpClient } from "./client.ts";
+export { withoutMissingScope } from "./discovery.ts";
 export {
   EnterpriseMcpAnswerError,
   EnterpriseMcpClientError,

@@ -21,6 +21,7 @@ export const PLUGIN = `export default async (started) => ({
       execute: async (_args, { sessionID, directory, worktree, abort }) =>
         JSON.stringify([started.directory, directory, worktree, sessionID, abort.aborted]),
     },
+    unseen: { description: "Not for models", args: {}, execute: async () => "" },
   },
   async "shell.env"({ cwd }, { env }) {
     env.FROM_PLUGIN = cwd;
@@ -33,6 +34,7 @@ export const PLUGIN = `export default async (started) => ({
   },
   async "experimental.chat.messages.transform"(_input, { messages }) {
     for (const part of messages.flatMap(({ parts }) => parts)) if (part.text === "Weeds") part.text = "Flowers";
+    messages.findLast(({ info }) => info.role === "user").info.tools = { unseen: false };
   },
 });`;
 
@@ -62,6 +64,12 @@ export const TOOLS: Cases = {
   async "a plugin changes what the model gets, not what is stored"(scene) {
     expect((await scene.say("Weeds")).parts[1].text).toContain("You wrote: Flowers");
     expect((await scene.messages())[0].parts[0].text).toBe("Weeds");
+  },
+
+  async "a plugin hides a tool with the messages that go to the model"(scene) {
+    const offered = (await scene.say("/tools")).parts[1].text.split("\n");
+    expect(offered).toContain("where");
+    expect(offered).not.toContain("unseen");
   },
 
   async "of an MCP tool's result only the text is kept, but a plugin sees all of it"(scene) {

@@ -30,7 +30,9 @@ export async function nextStepOf(turn, info, stored) {
 
   // Only what is asked for is gathered: plugins call the server for their guidance, and MCP entries take their time.
   const system = /^\/system\b/m.test(said) ? await systemPrompt(turn, info) : [];
-  const names = /^\/tools?\b/m.test(said) ? await offeredTools(turn, info.agent) : undefined;
+  const chosen = messages.findLast((message) => message.info.role === "user")?.info.tools ?? {};
+  const offered = /^\/tools?\b/m.test(said) ? await offeredTools(turn, info.agent) : undefined;
+  const names = offered?.filter((name) => chosen[name] !== false);
   const tools = (names ?? ["bash"]).map((name) => ({ function: { name } }));
   return nextStep({ messages: [...system, ...conversation], tools }, introduce(turn, info));
 }

@@ -10,6 +10,7 @@ const AGENT_CALLS = new Set([
   "GET /experimental/extensions/actions",
   "POST /experimental/extensions/call",
   "GET /experimental/mcp-apps/tools",
+  "GET /experimental/mcp/missing",
   // It may ask the window for something, but neither take the window's requests nor answer in its place.
   "POST /ui-control/requests",
 ]);

@@ -39,3 +39,26 @@ test("a model's abilities are what the engine says, and images when it says noth
   await plugin({});
   expect(seen).toEqual([false, true, true, true, true, true]);
 });
+
+test("hidden tools stay hidden when the engine goes on with a message of its own", async () => {
+  const hiddenTools = vi.fn(async () => ["notes_for_apps"]);
+  const engine = await startPlugin(definePlugin(() => ({ hiddenTools })));
+  const request = async (id: string) => {
+    const info: { tools?: object } & Record<string, unknown> = { id, role: "user" };
+    const answer = { info: { role: "assistant" }, parts: [] };
+    await engine.trigger(
+      "experimental.chat.messages.transform",
+      {},
+      { messages: [{ info, parts: [] }, answer] },
+    );
+    return info.tools;
+  };
+  const stored = { id: "one" };
+  await engine.trigger("chat.message", {}, { message: stored, parts: [] });
+  expect([stored, await request("one"), await request("two")]).toMatchObject([
+    { tools: { notes_for_apps: false } },
+    { notes_for_apps: false },
+    { notes_for_apps: false },
+  ]);
+  expect(hiddenTools).toHaveBeenCalledTimes(2);
+});

@@ -19,7 +19,7 @@ export interface EnginePlugin {
   afterTool?: { tool: string; run(call: FinishedCall): Promise<string | undefined> };
   /** Sees the whole result of any other MCP tool. What it gives is stored with the step; no model sees it. */
   keepOfResult?(tool: string, result: JsonRecord): Promise<JsonRecord | undefined>;
-  /** Tools that the model isn't offered while it answers the message that is being stored. */
+  /** Tools that the model isn't offered while it answers a message. */
   hiddenTools?(): Promise<string[]>;
   /** The engine has ended its work in a session, or was stopped. */
   onIdle?(sessionID: string): void;
@@ -136,6 +136,7 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
   const { keepOfResult, hiddenTools, beforeStoringAnswer } = plugin;
+  const hide = hiddenTools && toolHider(hiddenTools);
   return {
     tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
 
@@ -166,20 +167,21 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...((beforeStoring || hiddenTools) && {
+    ...((beforeStoring || hide) && {
       async "chat.message"(_input: unknown, output: unknown) {
         const { message, parts } = ensurePlainObject(output);
         if (Array.isArray(parts)) await orIgnore(() => beforeStoring?.(parts));
-        for (const id of (await orIgnore(() => hiddenTools?.())) ?? []) {
-          if (isRecord(message)) message.tools = { ...ensurePlainObject(message.tools), [id]: false };
-        }
+        await hide?.(message);
       },
     }),
 
-    ...(beforeModel && {
+    ...((beforeModel || hide) && {
       async "experimental.chat.messages.transform"(_input: unknown, output: unknown) {
-        const { messages } = ensurePlainObject(output);
-        if (Array.isArray(messages)) await orIgnore(() => beforeModel(messages.filter(isMessage)));
+        const given: unknown = ensurePlainObject(output).messages;
+        const messages = Array.isArray(given) ? given.filter(isMessage) : [];
+        await orIgnore(() => beforeModel?.(messages));
+        // After a compaction the engine goes on with a message of its own, which nobody has seen being stored.
+        await hide?.(messages.findLast(({ info }) => info.role === "user")?.info);
       },
     }),
 
@@ -208,6 +210,19 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         if (text !== undefined) output.content = [{ type: "text", text: withinLimit(text) }];
       },
     }),
+  };
+}
+
+/** Asks once for each message: the engine makes several requests for it, and forgets in between what only they say. */
+function toolHider(hiddenTools: () => Promise<string[]>): (message: unknown) => Promise<void> {
+  let last: { id: unknown; tools: Promise<string[] | undefined> } | undefined;
+  return async (message) => {
+    if (!isRecord(message)) return;
+    const { id } = message;
+    if (last?.id !== id) last = { id, tools: orIgnore(hiddenTools) };
+    for (const tool of (await last?.tools) ?? []) {
+      message.tools = { ...ensurePlainObject(message.tools), [tool]: false };
+    }
   };
 }
 

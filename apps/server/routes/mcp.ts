@@ -3,14 +3,23 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { z } from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
-import { dropMcpClient, pushMcpEntry, signOutOfEngineMcp } from "../mcp/entries/engine-clients.ts";
+import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
+import { workspaceIdForDirectory } from "../engine/sync/pool-wiring.ts";
+import {
+  dropMcpClient,
+  forgetEngineSignIn,
+  pushMcpEntry,
+  signOutOfEngineMcp,
+} from "../mcp/entries/engine-clients.ts";
+import { readEngineSignIns } from "../mcp/entries/engine-sign-ins.ts";
 import { validateMcpMembers } from "../mcp/entries/entry-members.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
 import { addManagedMcp, readManagedMcpRequest, requireFreeMcpName } from "../mcp/entries/managed-add.ts";
+import { missingMcpServers } from "../mcp/entries/missing-servers.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
 import { connectedPage, speakingToPeople } from "../mcp/managed/callback-page.ts";
 import {
@@ -52,25 +61,37 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   const remove = async (context: WriteContext, name: string) => {
     const { config, workspace } = context;
     if (name === TIDEWELL_CLOUD_MCP_NAME) return signOutOfCloud(config, engineMcpState);
-    const removed =
-      (await deleteLocalManagedMcp(config, workspace.id, name)) ||
-      (await removeMcp(config, workspace.id, name));
+    const wasManaged = await deleteLocalManagedMcp(config, workspace.id, name);
+    const removed = wasManaged || (await removeMcp(config, workspace.id, name));
     if (removed) await drop(context, name);
+    if (removed && !wasManaged) await forgetEngineSignIn(config, workspace, name);
     return removed;
   };
 
   route("GET /workspace/:id/mcp", async ({ config, workspace }) => {
     const items = await listMcp(config, workspace.id, workspace.path);
     const managed = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
+    const isSignedIn = await readEngineSignIns();
     const connections = new Map(managed.connections.map((one) => [one.name, redactManagedRuntimeValue(one)]));
+    const signedIn = new Set(
+      items.flatMap(({ name, config: entry }) => (isSignedIn(name, entry) ? name : [])),
+    );
     return jsonResponse({
       items: shownMcpItems(items).map((item) => ({
         ...item,
+        ...(signedIn.has(item.name) && { signedIn: true }),
         managedOAuth: connections.get(item.name) ?? null,
       })),
       engineSync: engineMcpSyncStateInState(config, engineMcpState, workspace),
       managedOAuthState: { available: managed.available, recovery: managed.recovery },
     });
+  });
+
+  // For the engine's plugin, which knows its workspace by the folder alone.
+  route("GET /experimental/mcp/missing", async ({ config, url }) => {
+    const id = await workspaceIdForDirectory(config, url.searchParams.get("directory") ?? "");
+    const workspace = config.workspaces.find((one) => one.id === id);
+    return jsonResponse({ names: workspace ? await missingMcpServers(config, workspace) : [] });
   });
 
   route("POST /workspace/:id/mcp/managed", { body: anyFields }, async (context) => {
@@ -209,7 +230,8 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
       async act() {
         await signOutOfEngineMcp(config, workspace, name);
         // Merely disconnected, it would read "disabled" and offer no sign-in.
-        await push(context, name);
+        const { [name]: entry } = await knownServer(context, name);
+        if (isRecord(entry) && entry.enabled !== false) await connectMcpAnew(config, workspace, name);
         return { summary: `Logged out MCP ${name}` };
       },
     });

@@ -101,6 +101,15 @@ describe("the schema of a tool", () => {
     expect(() => withSchema(schema)).not.toThrow();
   });
 
+  it.each(["http://json-schema.org/draft-07/schema#", "https://json-schema.org/draft/2020-12/schema"])(
+    "may name its version: %s",
+    ($schema) => {
+      const tool = withSchema({ $schema, required: ["a"] });
+      tool.assertInput({ a: 1 });
+      expect(() => tool.assertInput({})).toThrow("must have required property 'a'");
+    },
+  );
+
   it("is for its own tool alone, however it is called", () => {
     const text = withSchema({ $id: "https://shop.test/input", properties: { a: { type: "string" } } });
     const number = withSchema({ $id: "https://shop.test/input", properties: { a: { type: "number" } } });

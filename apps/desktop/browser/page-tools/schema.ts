@@ -32,7 +32,7 @@ export type SiteSchema = JsonRecord | boolean;
 
 /** A copy of the schema, once it has passed everything that can be told without running it. */
 export function checkedSchema(raw: unknown): SiteSchema {
-  const schema = cloneJson(raw, "The site tool input schema");
+  const schema = withoutVersion(cloneJson(raw, "The site tool input schema"));
   if (jsonBytes(schema) > MAX_SCHEMA_BYTES) throw refused("is too large.");
   assertSimple(schema);
   if (typeof schema === "boolean") return schema;
@@ -40,6 +40,15 @@ export function checkedSchema(raw: unknown): SiteSchema {
   assertBounded(schemaPositions(schema));
   if (!isValidSchema(schema)) throw invalid(metaSchema.errorsText(metaSchema.errors, { dataVar: "schema" }));
   return schema;
+}
+
+const VERSION = /^https?:\/\/json-schema\.org\/draft(?:-0[67]|\/20\d\d-\d\d)\/schema#?$/;
+
+/** Generators name the version that they write by; what these mean is the same in the one used here. */
+function withoutVersion(schema: unknown): unknown {
+  if (!isRecord(schema) || !VERSION.test(String(schema.$schema))) return schema;
+  const { $schema: _, ...rest } = schema;
+  return rest;
 }
 
 /** Fails with what is wrong with the input. */

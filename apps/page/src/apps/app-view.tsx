@@ -26,6 +26,8 @@ const REFUSALS = Object.entries({
 
 /** For each tool, whether it shows an App. Most never do, and an agent uses the same one over and over. */
 const showsApp = new Map<string, false | Promise<boolean>>();
+/** Its server may only have been away, or has got an App since. */
+const NONE_HOLDS_MS = 60_000;
 
 export function AppOfTool({ part }: { part: ToolPart }) {
   const shown = useContext(AppsPlace);
@@ -93,9 +95,11 @@ async function openIfAny(name: string, open: () => Promise<McpApp | undefined>):
   const opening = open();
   const answer = opening.then(Boolean);
   showsApp.set(name, answer);
-  answer.then(
-    (isThere) => isThere || showsApp.set(name, false),
-    () => showsApp.delete(name),
-  );
+  const forget = () => void showsApp.delete(name);
+  answer.then((isThere) => {
+    if (isThere) return;
+    showsApp.set(name, false);
+    setTimeout(forget, NONE_HOLDS_MS);
+  }, forget);
   return opening;
 }

@@ -1,4 +1,5 @@
 // Reads a message of the engine. Much of what a person must be told has no word there, and is found by its signs here.
+import { readMissingServers } from "@tidewell/types/missing-servers.ts";
 import { readChanges } from "./read-request.ts";
 import type { Failure, Message, Part, ToolPart } from "./shapes.ts";
 import { isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
@@ -17,9 +18,13 @@ export function readMessage(value: unknown): Message[] {
 
 function readPrompt({ id, model }: JsonRecord, parts: JsonRecord[]): Message {
   const { providerID, modelID } = record(model);
+  const missingServers = parts.flatMap((part) =>
+    part.synthetic === true ? readMissingServers(text(part.text)) : [],
+  );
   return {
     ...{ id: text(id), role: "user", parts: parts.flatMap(readPart) },
     ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
+    ...(missingServers.length > 0 && { missingServers }),
     ...(parts.some(({ type, overflow }) => type === "compaction" && overflow) && { isOverflow: true }),
   };
 }

@@ -26,6 +26,8 @@ export interface Message {
   /** That was to answer a person's message. */
   model?: ModelChoice;
   failure?: Failure;
+  /** MCP servers whose tools the answer to this message goes without. */
+  missingServers?: readonly string[];
   /** An answer that has no end yet. */
   isUnfinished?: true;
   /** The engine's own message: the conversation had no room, and its last prompt will come once more. */

@@ -32,6 +32,10 @@ const WORDS = new Map([
     "managed_mcp_connection_failed",
     "The MCP server can't be reached, or refuses. Check its address, then try again.",
   ],
+  [
+    "managed_mcp_secure_storage_unavailable",
+    'This computer has no password store for such a sign-in. Install the package libsecret-tools and restart the app. Or add the server without "It needs a sign-in": "Sign in" then stands beside it, and the sign-in lies unprotected in a file.',
+  ],
   ["managed_mcp_oauth_state_invalid", "This sign-in has taken too long. Begin it anew."],
   [
     "plugin_manifest_not_found",

@@ -25,7 +25,12 @@ export function MessageView({ message, isOver }: Props) {
   if (role === "user") {
     const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
     const files = parts.flatMap((part) => (part.kind === "file" ? [part.name] : []));
-    return <UserMessage id={message.id} text={texts.join("\n")} files={files} />;
+    return (
+      <>
+        <UserMessage id={message.id} text={texts.join("\n")} files={files} />
+        {message.missingServers && <p class="stopped">{missingText(message.missingServers)}</p>}
+      </>
+    );
   }
   if (message.isSummary && !failure) {
     return <p class="stopped">{isUnfinished ? SUMMING_UP : SUMMED_UP}</p>;
@@ -69,6 +74,13 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
       )}
     </article>
   );
+}
+
+function missingText(names: readonly string[]): string {
+  const [last = "", ...others] = [...names].reverse();
+  const listed = others.length > 0 ? `${others.reverse().join(", ")} and ${last}` : last;
+  const what = others.length > 0 ? "these MCP servers aren't" : "this MCP server isn't";
+  return `The agent has to do without the tools of ${listed}: ${what} connected. "MCP servers" in the settings says more.`;
 }
 
 /** Drawn again only when the part is another one: long answers have thousands of them. */

@@ -6,13 +6,16 @@ import { actionTools } from "./extension-actions.ts";
 import { GmailDrafts } from "./gmail-drafts.ts";
 import { Guidance } from "./guidance.ts";
 import { mcpApps } from "./mcp-apps.ts";
+import { MissingServers } from "./missing-servers.ts";
 
 export default definePlugin(async ({ directory }) => {
   const drafts = new GmailDrafts(directory);
   const guidance = new Guidance(directory);
+  const missing = new MissingServers(directory);
   return {
     tools: { ...appTools(directory), ...browserTools(), ...(await actionTools(directory, drafts)) },
     guidance: () => guidance.text(),
+    beforeStoring: (parts) => missing.name(parts),
     afterTool: drafts.afterTool,
     ...mcpApps(directory),
     onIdle(sessionID) {

@@ -4,6 +4,7 @@ import { withDeadline } from "@tidewell/base/deadline.ts";
 import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
+import { agentCommandsOf, endGroup, endPrograms } from "./started-programs.ts";
 
 /** A program that the engine started may hold its output pipes open after its end. */
 const LAST_OUTPUT_MS = 1000;
@@ -11,14 +12,12 @@ const LAST_OUTPUT_MS = 1000;
 /** The process ids of the living engines that lead a group of their own. */
 const ownGroups = new Set<number>();
 
-/** For a server that ends without having closed them: what the terminal would have done in one group. */
+/** For a server that ends without having closed them, with all that the agent runs. */
 export function endOwnGroups(): void {
   for (const pid of ownGroups) {
-    try {
-      process.kill(-pid, "SIGTERM");
-    } catch {
-      // It may have ended at this very moment.
-    }
+    const commands = agentCommandsOf(pid);
+    endGroup(pid);
+    endPrograms(commands);
   }
 }
 
@@ -79,7 +78,10 @@ export class EngineProcess implements ManagedProcessClose {
     record?.started(pid);
     if (detached && pid !== undefined) {
       ownGroups.add(pid);
-      child.once("exit", () => ownGroups.delete(pid));
+      child.once("exit", () => {
+        ownGroups.delete(pid);
+        endGroup(pid);
+      });
     }
     this.#child = child;
     this.#finished = new Promise((resolve, reject) => {

@@ -67,11 +67,16 @@ export class EngineInstanceReaper {
     this.#hooks = hooks;
   }
 
-  /** Whether the workspace's instance was evicted since its last use: its state must be pushed again. */
+  /** Whether the workspace's instance was evicted, or lost, since its last use: its state must be pushed again. */
   noteUsed(use: EngineInstanceUse): boolean {
     if (this.#closed) return false;
     this.#touch(use);
     return this.#evictedWorkspaceIds.delete(use.workspaceId);
+  }
+
+  /** Somebody else has disposed of the workspace's instance. */
+  noteLost(workspaceId: string): void {
+    if (!this.#closed) this.#evictedWorkspaceIds.add(workspaceId);
   }
 
   /** Keeps the instance until the answered function is called. */

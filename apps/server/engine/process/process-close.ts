@@ -1,6 +1,7 @@
 // Whether a child process still lives, and how it is ended.
 import type { ChildProcess } from "node:child_process";
 import { sleep } from "@tidewell/base/deadline.ts";
+import { agentCommandsOf, endPrograms } from "./started-programs.ts";
 
 export interface ManagedProcessClose {
   isAlive: () => boolean;
@@ -26,6 +27,11 @@ export function createManagedProcessClose(
 
   const stop = async () => {
     if (!isAlive()) return;
+    const commands = child.pid === undefined ? [] : agentCommandsOf(child.pid);
+    await end();
+    endPrograms(commands);
+  };
+  const end = async () => {
     for (const [signal, limitMs] of [
       ["SIGTERM", termTimeoutMs],
       ["SIGKILL", killTimeoutMs],

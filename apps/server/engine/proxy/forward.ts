@@ -25,6 +25,8 @@ import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
 import { assertNotManaged, engineRequestBody, isEngineRead } from "./gate.ts";
+import { sendChanging } from "./instance-changes.ts";
+import { instanceKeeper } from "./instance-keeper.ts";
 import {
   assertAboutOneFolder,
   ownFolderAnswer,
@@ -90,9 +92,8 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
     ensureWritable(input.config);
     assertNotManaged(input.proxyPath ?? input.url.pathname);
     await turnMayBegin(input);
-    // A folder's instance that is being disposed of would take a new turn with it. From the last look to the entry
-    // of the request in the pool's account nothing is waited for.
-    for (let end = disposalInTheWay(input); end; end = disposalInTheWay(input)) await end;
+    // From the last look to the entry of the request in the pool's account nothing is waited for.
+    for (let wait = obstacleToTurn(input); wait; wait = obstacleToTurn(input)) await wait;
     // A client that has given up its message offers it to the person again: carried out too, it would run twice.
     if (beginsTurn(input)) throwIfClientLeft(request);
   }
@@ -116,7 +117,7 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
     }
     // Only reads end with their client: a write that has begun is carried out.
     const reader = method === "GET" ? request : undefined;
-    const send = () => relay(forward, { body, signal: recoverySignal, reader });
+    const send = () => sendChanging(forward, () => relay(forward, { body, signal: recoverySignal, reader }));
     const response = await sendEndingTurns(forward, send, recoverySignal);
     // To the pool a prompt that was only accepted is under way until its turn shows.
     if (prompted !== undefined && response.status === 204 && forward.target && workspace) {
@@ -150,10 +151,17 @@ async function turnMayBegin(input: ProxyInput): Promise<void> {
   await enginePoolForConfig(config)?.prepareTurn(method, proxyPath);
 }
 
-function disposalInTheWay(input: ProxyInput): Promise<void> | undefined {
-  const { config, workspace } = input;
+/** An instance that is being disposed of would take a new turn with it; a new one lacks its tools for a moment. */
+function obstacleToTurn(input: ProxyInput): Promise<unknown> | undefined {
+  const { config, workspace, request, url, proxyPath = url.pathname } = input;
   if (!workspace || workspace.workspaceType === "remote" || !beginsTurn(input)) return undefined;
-  return instanceDisposal(config, resolveOpencodeDirectory(workspace));
+  const disposal = instanceDisposal(config, resolveOpencodeDirectory(workspace));
+  if (disposal) return disposal;
+  // A turn that goes on in an engine which is leaving has its tools.
+  const route = enginePoolForConfig(config)?.routeRequest(request.method.toUpperCase(), proxyPath);
+  return route?.target.role === "draining"
+    ? undefined
+    : instanceKeeper(config)?.arrivingTools(config, workspace);
 }
 
 /** Only reads end with their client: a write that has begun is carried out. */

@@ -16,6 +16,7 @@ import { noteEnginesEnded } from "../recovery/index.ts";
 import { engineHasActiveSessions } from "./activity.ts";
 import { deliverCredentials } from "./credential-delivery.ts";
 import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
+import { watchFailedTools } from "./mcp/mcp-live-status.ts";
 import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
 import {
   activeEngineMcpServerState,
@@ -53,8 +54,11 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
         // The server is being stopped.
         const state = activeEngineMcpServerState(owner);
         if (!state || stopped.signal.aborted) return;
-        await postEngineRefreshSync(owner, workspace, state);
-        await syncAllWorkspacesRuntimeMcpToEngine(owner, state);
+        // Its own entries are on their way first, but the others' don't wait for one of its servers that hangs.
+        await Promise.all([
+          postEngineRefreshSync(owner, workspace, state),
+          syncAllWorkspacesRuntimeMcpToEngine(owner, state),
+        ]);
       },
       prepareStandby: deliverCredentials,
       registerTrusted: registerTrustedOpencodeProcess,
@@ -68,11 +72,19 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
   setEnginePoolForConfig(config, pool);
   setEngineUseListener(config, touchEngineWorkspaceInstance);
 
+  const idForDirectory = (directory: string) => workspaceIdForDirectory(config, directory);
+  const readFailures = watchFailedTools(config, idForDirectory);
   const replayer = startThreadApprovalReplayer({
     config,
     connections: () => pool.connections(),
-    workspaceIdForDirectory: (directory) => workspaceIdForDirectory(config, directory),
-    alsoRead: (connection, signal) => watchRequests(config, connection, signal),
+    workspaceIdForDirectory: idForDirectory,
+    alsoRead(connection, signal) {
+      const readRequests = watchRequests(config, connection, signal);
+      return (frame) => {
+        readRequests(frame);
+        readFailures(frame);
+      };
+    },
     logger,
   });
   stopped.signal.addEventListener("abort", () => replayer.stop(), { once: true });

@@ -77,14 +77,17 @@ it("says why a reload failed, and what was known of the instance is gone", async
 });
 
 it("makes one refresh, over the latest entries, of all that are asked for during one", async () => {
-  const { engine, config, workspace } = server;
+  const { engine, config, workspace, clients } = server;
   const refresh = () => enqueueWorkspaceMcpRefreshSync(config, undefined, workspace, "startup");
   const held: (() => void)[] = [];
   const bodies: unknown[] = [];
   engine.on.set("/mcp", ({ method, body }, response) => {
-    if (method === "GET") return sendJson(response, {});
+    if (method === "GET") return sendJson(response, Object.fromEntries(clients));
     bodies.push(JSON.parse(body).config.url);
-    held.push(() => sendJson(response, { tools: { status: "connected" } }));
+    held.push(() => {
+      clients.set("tools", { status: "connected" });
+      sendJson(response, Object.fromEntries(clients));
+    });
   });
   const refreshes = [refresh()];
   await until(() => held.length === 1);

@@ -1,5 +1,6 @@
 // Brings the engine onto the current configuration. The engine keeps one instance for each folder; an instance
 // that is disposed of is rebuilt from the files at the next request.
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
@@ -86,6 +87,9 @@ function reloadFailure(error: unknown): ApiError {
   return new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", { cause });
 }
 
+/** Most servers have started by then, and a prompt waits by itself. */
+const ENTRIES_MS = 2000;
+
 /** Ends what runs in the workspace's folder. */
 export async function reloadOpencodeEngineInPlace(
   config: ServerConfig,
@@ -101,7 +105,8 @@ export async function reloadOpencodeEngineInPlace(
     engineInstanceReaperForConfig(config)?.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
   }
   const refreshed = postEngineRefreshSync(config, workspace, serverState ?? state ?? null);
-  if (options.awaitPostRefreshSync !== false) await refreshed;
+  // A server that hangs is no reason to call the reload unfinished.
+  if (options.awaitPostRefreshSync !== false) await withDeadline(ENTRIES_MS, () => refreshed).catch(() => {});
 }
 
 /**

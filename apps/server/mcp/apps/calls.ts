@@ -1,6 +1,7 @@
 // Carries a tool call of an App's page to the server that the page came from, and to no other. The order of the
 // checks is part of the contract.
 
+import { ErrorCode, McpError } from "@modelcontextprotocol/sdk/types.js";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
@@ -44,6 +45,8 @@ interface LeasedCall {
 }
 
 const MAX_RESULT_BYTES = 1024 * 1024;
+const LATE =
+  "The MCP tool has not answered in time. It may have done its work all the same: look before you repeat it.";
 
 /** The server's result as it came. */
 export async function callMcpAppTool(request: McpAppToolCallRequest): Promise<JsonRecord> {
@@ -211,7 +214,9 @@ async function dispatch(client: RemoteClient, request: McpAppToolCallRequest): P
   const { name, arguments: input = {} } = request;
   const result = await client.request("tools/call", { name, arguments: input }).catch((error) => {
     if (error instanceof OversizedAnswerError) throw resultTooLarge();
-    throw refusal("tool_call_failed", providerErrorExcerpt(error) ?? "The MCP App tool call failed.");
+    const isLate = error instanceof McpError && error.code === ErrorCode.RequestTimeout;
+    const reason = isLate ? LATE : providerErrorExcerpt(error);
+    throw refusal("tool_call_failed", reason ?? "The MCP App tool call failed.");
   });
   if (Buffer.byteLength(JSON.stringify(result)) > MAX_RESULT_BYTES) throw resultTooLarge();
   return result;

@@ -53,6 +53,8 @@ export class OversizedAnswerError extends Error {
 const CLIENT_INFO = { name: "tidewell-mcp-app-host", version: "1.0.0" };
 const CAPABILITIES = { extensions: { [MCP_APP_EXTENSION]: { mimeTypes: [MCP_APP_MIME_TYPE] } } };
 const REQUEST_TIMEOUT_MS = 60_000;
+/** An App that hears of a failure does the same again, though the tool may only be slow. Pages wait a little longer. */
+const TOOL_TIMEOUT_MS = 4.5 * 60_000;
 const GOODBYE_MS = 5000;
 /** For all answers of one connection: far above the largest tool list and page that the host takes. */
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
@@ -138,7 +140,8 @@ async function tryWay<T>(
     isConnected = true;
     const request = async (method: string, params?: JsonRecord) => {
       try {
-        const result = await client.request({ method, params }, anyResult, timeout);
+        const limit = method === "tools/call" ? { timeout: TOOL_TIMEOUT_MS } : timeout;
+        const result = await client.request({ method, params }, anyResult, limit);
         assertShallow(result);
         return result;
       } catch (error) {

@@ -15,6 +15,7 @@ import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "../managed/gateway.ts";
 import { isKeyUnavailable } from "../managed/vault-key.ts";
+import { isSignInLeft } from "./engine-sign-ins.ts";
 
 const SIGN_OUT_TIMEOUT_MS = 15_000;
 /** Other servers may be starting before this one's turn; clients don't wait that long for their answer. */
@@ -76,4 +77,13 @@ export async function signOutOfEngineMcp(
     const wasSignedOut = error instanceof ApiError && ensurePlainObject(error.details).status === 404;
     if (!wasSignedOut) throw error;
   }
+}
+
+/** For a plain server that has been removed: the next one of its name is not to begin with this account. */
+export async function forgetEngineSignIn(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  if (await isSignInLeft(config, name)) await signOutOfEngineMcp(config, workspace, name).catch(() => {});
 }

@@ -1,7 +1,9 @@
 // What a person reads in the browser after a sign-in at a provider. When it came to nothing, programs get the error
 // itself.
-import { ApiError } from "@tidewell/base/errors.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { createServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { cleanConnectionError } from "./connection-status.ts";
 import { noteRefusedSignIn } from "./sign-in.ts";
 
 interface Visit {
@@ -15,7 +17,7 @@ interface Words {
   text: string;
 }
 
-const AGAIN = "To try again, go back to TideWell and choose Connect.";
+const AGAIN = "To try again, go back to TideWell and choose Sign in.";
 const REFUSED = { title: "Not connected", text: `Access was refused at the provider. ${AGAIN}` };
 const FAILED = { title: "Not connected", text: `The sign-in could not be completed. ${AGAIN}` };
 
@@ -50,9 +52,15 @@ export function speakingToPeople<V extends Visit>(
     try {
       return await complete(visit);
     } catch (error) {
-      const isForPerson = request.headers.get("accept")?.includes("text/html");
-      if (!(error instanceof ApiError) || !isForPerson) throw error;
-      return page(error.status, refusal ? REFUSED : (WORDS[error.code] ?? FAILED));
+      if (!request.headers.get("accept")?.includes("text/html")) throw error;
+      if (error instanceof ApiError) {
+        return page(error.status, refusal ? REFUSED : (WORDS[error.code] ?? FAILED));
+      }
+      // Whatever it is, a person in a browser can do nothing with the error itself.
+      createServerLogger(config).log("error", "The sign-in to an MCP server failed.", {
+        "error.message": cleanConnectionError(errorMessage(error)),
+      });
+      return page(502, FAILED);
     }
   };
 }

@@ -1,5 +1,5 @@
 // Signing in to a managed MCP server: from the first handshake to the provider's redirect.
-import type { EnterpriseMcpDiagnosticEvent } from "@tidewell/enterprise-mcp-client";
+import { type EnterpriseMcpDiagnosticEvent, withoutMissingScope } from "@tidewell/enterprise-mcp-client";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { type ConnectionReference, setStatus, updateConnectionStatus } from "./connection-status.ts";
@@ -78,14 +78,15 @@ export function endCutOffStarts(config: ServerConfig): Promise<boolean> {
   );
 }
 
-/** The user has refused the consent, so the sign-in is over. Other errors may mean that our client is unknown. */
+/** With the user's own refusal the sign-in is over. Other errors may mean that our client is unknown. */
 export async function noteRefusedSignIn(config: ServerConfig, state: string, error: string): Promise<void> {
-  if (error !== "access_denied") return;
   try {
     const { workspaceId, name } = await verifyAuthorizationState(config, state);
     const pendingKey = vaultHmac(await vaultKey(config), state);
     await withVaultMutation(config, (vault) => {
-      delete requireConnection(vault, workspaceId, name).authorizations[pendingKey];
+      const record = requireConnection(vault, workspaceId, name);
+      record.discovery = withoutMissingScope(record.discovery);
+      if (error === "access_denied") delete record.authorizations[pendingKey];
     });
   } catch {
     // The state belongs to no sign-in that is under way here.

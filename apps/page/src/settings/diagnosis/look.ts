@@ -54,7 +54,7 @@ const ORGANISATION_MISSING = new Set([
 ]);
 
 export async function diagnose(server: SettingsClient, base: string): Promise<Diagnosis> {
-  await server.read(`${base}/mcp`).catch((error) => {
+  const listed = await server.read(`${base}/mcp`).catch((error) => {
     // Without its folder all the rest would only be consequences.
     if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
   });
@@ -85,7 +85,7 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
     ) ??
-    findBrokenServer(servers instanceof Error ? {} : record(servers)) ??
+    findBrokenServer(servers instanceof Error ? {} : record(servers), programsIn(listed)) ??
     findCause(wrong, files) ??
     (hasModels ? undefined : NO_MODEL) ??
     causeIn(organisation);
@@ -131,7 +131,13 @@ function findRefusedSettings(answer: unknown, runMode: unknown): Cause | undefin
   return action ? { title: "The engine's settings have a mistake.", action } : undefined;
 }
 
-function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined {
+/** The names of the servers that are programs on this computer. */
+function programsIn(listed: unknown): unknown[] {
+  const items = list(record(listed).items).map(record);
+  return items.filter(({ config }) => record(config).type === "local").map(({ name }) => name);
+}
+
+function findBrokenServer(statuses: Record<string, unknown>, programs: unknown[]): Cause | undefined {
   const needsSignIn = (status: string) => /^needs_/.test(status);
   const broken = Object.entries(statuses)
     .map(([name, value]) => ({ name, status: text(record(value).status), error: text(record(value).error) }))
@@ -142,7 +148,9 @@ function findBrokenServer(statuses: Record<string, unknown>): Cause | undefined 
     const title = `${describeOrganisationEntry(name)} doesn't work.`;
     return { title, action: "Tell your organisation's administrator." };
   }
-  const why = needsSignIn(status) ? "It wants you to sign in first." : explainServerError(error);
+  const why = needsSignIn(status)
+    ? "It wants you to sign in first."
+    : explainServerError(error, programs.includes(name));
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
     action: `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,

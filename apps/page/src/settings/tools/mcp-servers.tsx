@@ -19,6 +19,8 @@ interface McpServer {
   isFromFile: boolean;
   /** The sign-in is this server's, not the engine's. */
   isManaged: boolean;
+  /** There is a sign-in that can be ended. */
+  isSignedIn: boolean;
   state: keyof typeof STATES;
   error: string;
 }
@@ -37,11 +39,15 @@ const STATES = {
 
 const SETTLED = new Set<keyof typeof STATES>(["connected", "disabled", "denied"]);
 
+/** The engine tells nothing while a server of its own files is starting; what is known besides is shown then. */
+const STATUS_MS = 1500;
+
 async function readServers(server: SettingsClient, base: string): Promise<McpServer[]> {
+  const late = new Promise((done) => setTimeout(done, STATUS_MS, {}));
   const [listed, statuses] = await Promise.all([
     server.read(`${base}/mcp`),
     // Without an engine the list is still worth reading.
-    server.read(`${base}/opencode/mcp`).catch(() => ({})),
+    Promise.race([server.read(`${base}/opencode/mcp`).catch(() => ({})), late]),
   ]);
   const { items, engineSync } = record(listed);
   // Of an entry that it has refused the engine tells no status.
@@ -59,11 +65,11 @@ function readServer(item: Record<string, unknown>, statuses: Record<string, unkn
   const name = text(item.name);
   const config = record(item.config);
   const managed = isRecord(item.managedOAuth) ? item.managedOAuth : undefined;
-  const status = record(Object.hasOwn(statuses, name) ? statuses[name] : undefined);
+  const status = record(Object.hasOwn(statuses, name) ? statuses[name] : item.engine);
   const isEnabled = config.enabled !== false && managed?.enabled !== false;
   const signIn = managed && managed.status !== "connected" ? text(managed.status) : "";
   // The engine calls a server "disabled" until it has started.
-  const live = status.status === "disabled" ? "pending" : text(status.status);
+  const live = status.status === "disabled" ? "pending" : text(status.status).replaceAll("-", "_");
   const word = !isEnabled ? "disabled" : item.disabledByTools ? "denied" : signIn || live;
   return {
     name,
@@ -71,8 +77,9 @@ function readServer(item: Record<string, unknown>, statuses: Record<string, unkn
     isEnabled,
     isFromFile: item.source !== "config.remote" && !managed,
     isManaged: managed !== undefined,
+    isSignedIn: managed ? managed.status === "connected" : item.signedIn === true,
     state: isState(word) ? word : "pending",
-    error: explainServerError(text(managed?.lastError) || text(status.error)),
+    error: explainServerError(text(managed?.lastError) || text(status.error), config.type === "local"),
   };
 }
 
@@ -136,7 +143,7 @@ interface ItemProps {
 }
 
 function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: ItemProps) {
-  const { name, place, isEnabled, isFromFile, isManaged, state, error } = one;
+  const { name, place, isEnabled, isFromFile, isManaged, isSignedIn, state, error } = one;
   const { server } = needs;
   const path = `${base}/mcp/${encodeURIComponent(name)}`;
   const wantsSignIn = state === "needs_auth" || state === "reconnect_required" || state === "connecting";
@@ -158,7 +165,7 @@ function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: Item
           Sign in
         </button>
       )}
-      {isManaged && state === "connected" && (
+      {isSignedIn && state === "connected" && (
         <Confirm
           label="Sign out"
           sure="Sign out"

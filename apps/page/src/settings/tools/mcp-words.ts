@@ -1,21 +1,25 @@
 // Why an MCP server doesn't work, in words. The engine tells nothing of what a server has said or printed.
 
+const ENDED = "This program has ended at once. Try its command in a terminal.";
+const BROKEN_OFF = "This server breaks off the connection.";
+
 const REASONS: readonly [RegExp, string][] = [
   [/^Executable not found|^ENOENT/, "There is no such program on this computer."],
   [/^EACCES/, "This file can't be run as a program."],
-  [/Connection closed$/, "This program has ended at once. Try its command in a terminal."],
-  [/Invalid content type|\((?:404|405|501)\)/, "There is no MCP server at this address."],
+  // "200" is an ordinary web page.
+  [/Invalid content type|\((?:200|404|405|501)\)/, "There is no MCP server at this address."],
   // The second is a 401 after which the engine has found no sign-in.
   [/\(40[13]\)|^Failed to parse JSON/, "This server doesn't let you in. It may need a key or a sign-in."],
   [/\(50[0234]\)/, "This server has a fault of its own. Try again later, or tell whoever runs it."],
   [/Unable to connect/, "Nothing answers at this address."],
-  [/socket connection was closed/, "This server breaks off the connection."],
+  [/socket connection was closed/, BROKEN_OFF],
   [/timed out/, "It doesn't answer in time."],
   [/typo in the url/, "This address isn't known. Is the computer online?"],
   [/certificate/i, "This computer doesn't trust the server's certificate. Ask whoever runs the server."],
   [/dynamic client registration/, "Its sign-in needs a client id from its maker."],
 ];
 
-export function explainServerError(error: string): string {
+export function explainServerError(error: string, isProgram = false): string {
+  if (/Connection closed$/.test(error)) return isProgram ? ENDED : BROKEN_OFF;
   return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
 }

@@ -27,4 +27,8 @@ export class LatestTrailingWorkQueue {
     this.#waiting.set(key, run);
     return done;
   }
+
+  isBusy(key: string): boolean {
+    return this.#runs.isBusy(key);
+  }
 }

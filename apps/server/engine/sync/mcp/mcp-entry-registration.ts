@@ -1,6 +1,6 @@
 // Hands one MCP entry to a running engine. The engine replaces the entry's client each time, even by an equal
 // one, which cuts off whatever uses it: so it gets only what it has not got, and not while a session is busy.
-import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { withoutOrigin } from "../../../platform/model/mcp-entry-origin.ts";
@@ -14,11 +14,13 @@ import {
   normalizeEngineMcpRegistrationStatus,
   parseEngineMcpRegistrationStatus,
 } from "./mcp-engine-status.ts";
-import { type EngineMcpEntryRegistration, engineHasMcpEntry } from "./mcp-evidence.ts";
-import type { EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
+import { engineHasMcpEntry } from "./mcp-evidence.ts";
+import type { EngineMcpEntryRegistration, EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
 
-const PROBE_TIMEOUT_MS = 5_000;
-const POST_WAIT_MS = 15_000;
+/** The first call about a folder has the engine build its instance, which takes many seconds on a busy machine. */
+const PROBE_TIMEOUT_MS = 15_000;
+/** What the engine takes for itself, such as building the folder's instance. */
+const ENGINE_OWN_MS = 15_000;
 /** What the engine gives a server for each step, unless the entry names a `timeout`. */
 const ENGINE_STEP_MS = 30_000;
 /** Two transports, and the list of tools. */
@@ -32,9 +34,8 @@ export interface McpEntryDelivery {
   name: string;
   /** As stored. */
   mcpConfig: unknown;
-  /** Names of the entries for which the engine's answer is still to come. */
-  starting?: Set<string> | undefined;
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
+  onGiven?: () => void;
 }
 
 /** Never fails: what went wrong stands in the result. */
@@ -42,12 +43,10 @@ export async function registerRuntimeMcpEntry(
   delivery: McpEntryDelivery,
 ): Promise<EngineMcpEntryRegistration> {
   const { config, workspace, name, mcpConfig } = delivery;
-  // Whichever start ends last would stay: what has changed meanwhile is delivered after this one.
-  if (delivery.starting?.has(name)) return accepted(delivery, null);
   const delivered = engineHasMcpEntry(config, workspace, name, mcpConfig);
   const switchedOff = isRecord(mcpConfig) && mcpConfig.enabled === false;
   // Switching off takes effect at once, whatever the engine is doing.
-  if (switchedOff && !delivered) return postAndWait(delivery);
+  if (switchedOff && !delivered) return postMcpEntryWithRetry(delivery);
   try {
     const live = await readLiveStatus(delivery);
     if (live === (switchedOff ? "disabled" : "connected")) {
@@ -67,7 +66,7 @@ export async function registerRuntimeMcpEntry(
       return { ...failed(delivery, { status: 503, message }), isEngineWaiting };
     }
   }
-  return postAndWait(delivery);
+  return postMcpEntryWithRetry(delivery);
 }
 
 async function readLiveStatus({ target, name, signal }: McpEntryDelivery): Promise<EngineMcpStatus | null> {
@@ -85,13 +84,8 @@ async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boo
 
 /**
  * The engine answers only once the server has connected, and starts it anew for each request, also for one that was
- * given up. So a slow one is not asked for again: its request stays open while the pass goes on.
+ * given up. So the request stays open for as long as that can take, and who has asked waits no longer than they like.
  */
-function postAndWait(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
-  const later = postMcpEntryWithRetry(delivery);
-  return withDeadline(POST_WAIT_MS, () => later).catch(() => ({ ...accepted(delivery, null), later }));
-}
-
 async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
   const { config, workspace, target, name, mcpConfig, signal } = delivery;
   const pool = enginePoolForConfig(config);
@@ -122,11 +116,13 @@ async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<Engine
   return failed(delivery, failure ?? { message: "The server is stopping" });
 }
 
-function postMcpEntry({ target, name, mcpConfig, signal }: McpEntryDelivery): Promise<EngineAnswer> {
+function postMcpEntry(delivery: McpEntryDelivery): Promise<EngineAnswer> {
+  const { target, name, mcpConfig, signal, onGiven } = delivery;
+  onGiven?.();
   const body = { name, config: withoutInstallLimits(withoutOrigin(mcpConfig)) };
   const stepMs =
     isRecord(mcpConfig) && typeof mcpConfig.timeout === "number" ? mcpConfig.timeout : ENGINE_STEP_MS;
-  const timeoutMs = POST_WAIT_MS + ENGINE_STEPS * stepMs;
+  const timeoutMs = ENGINE_OWN_MS + ENGINE_STEPS * stepMs;
   return callEngine(target, "/mcp", { method: "POST", body, timeoutMs, signal });
 }
 
@@ -135,9 +131,9 @@ function retryDelayMs(): number {
 }
 
 /** The engine has the entry, whether or not it could use it. */
-function accepted(
-  { name, mcpConfig }: McpEntryDelivery,
-  status: EngineMcpStatus | null,
+export function accepted(
+  { name, mcpConfig }: Pick<McpEntryDelivery, "name" | "mcpConfig">,
+  status: EngineMcpStatus | null = null,
   errorSummary: string | null = null,
 ): EngineMcpEntryRegistration {
   return { name, mcpConfig, status, source: "engine_status", errorSummary, failure: null };

@@ -5,7 +5,7 @@ import {
   engineMcpRegistrationMaxAgeMs,
   inspectEngineMcpRegistration,
   readEngineMcpStanding,
-  recordEngineMcpSyncResult,
+  recordEngineMcpRegistration,
 } from "./mcp-evidence.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
 import {
@@ -50,9 +50,9 @@ function record(): void {
     errorSummary: null,
     failure: null,
   } as const;
-  const registrations = [{ name: "tools", mcpConfig: ENTRY, ...outcome }];
+  const registration = { name: "tools", mcpConfig: ENTRY, ...outcome };
   const standing = readEngineMcpStanding(config, state, workspace);
-  recordEngineMcpSyncResult(config, state, workspace, standing, registrations, true);
+  recordEngineMcpRegistration(config, state, workspace, standing, registration);
 }
 
 const status = (entry: unknown = ENTRY) => inspectEngineMcpRegistration(config, workspace, "tools", entry);

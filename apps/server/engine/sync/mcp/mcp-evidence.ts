@@ -5,6 +5,7 @@ import { normalizeEngineMcpRegistrationStatus, summarizeEngineMcpError } from ".
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
 import {
   activeEngineMcpServerState,
+  type EngineMcpEntryRegistration,
   type EngineMcpRegistrationRecord,
   type EngineMcpServerState,
   type EngineMcpStatus,
@@ -14,22 +15,6 @@ import {
   reconcileEngineMcpWorkspaceIdentity,
   type WorkspaceMcpEvidence,
 } from "./mcp-state.ts";
-
-/** How handing one entry to the engine went. */
-export interface EngineMcpEntryRegistration {
-  name: string;
-  /** The entry itself, as stored. */
-  mcpConfig: unknown;
-  /** Null when the engine took the entry without saying how it is. */
-  status: EngineMcpStatus | null;
-  source: "engine_status" | "transport_failure";
-  errorSummary: string | null;
-  failure: EngineMcpSyncFailure | null;
-  /** The engine is still connecting: how that ends. */
-  later?: Promise<EngineMcpEntryRegistration>;
-  /** The engine tells no status while a server of its own files is starting. */
-  isEngineWaiting?: boolean;
-}
 
 export interface EngineMcpRegistrationInspection {
   status: EngineMcpStatus | "not-recorded";
@@ -69,45 +54,46 @@ export function readEngineMcpStanding(
   return { evidence: reconcileEngineMcpWorkspaceIdentity(config, state, workspace), registrationIdentity };
 }
 
-/** `replace` for a delivery of all entries: what it does not name is forgotten. */
-export function recordEngineMcpSyncResult(
+/** For a delivery of all entries: what is none of them any more is forgotten. */
+export function keepEngineMcpEntries(evidence: WorkspaceMcpEvidence, names: ReadonlySet<string>): void {
+  const failures = (evidence.sync?.failures ?? []).filter(({ name }) => names.has(name));
+  evidence.sync = syncState(failures);
+  for (const name of evidence.registrations.keys()) if (!names.has(name)) evidence.registrations.delete(name);
+}
+
+/** What was said by an engine, or an instance, that has been replaced since is dropped. */
+export function recordEngineMcpRegistration(
   config: ServerConfig,
   serverState: EngineMcpServerState,
   workspace: WorkspaceInfo,
   start: EngineMcpStanding,
-  registrations: readonly EngineMcpEntryRegistration[],
-  replace: boolean,
+  registration: EngineMcpEntryRegistration,
 ): void {
   const state = activeEngineMcpServerState(config, serverState);
   if (!state) return;
   const { evidence, registrationIdentity } = readEngineMcpStanding(config, state, workspace);
-  if (!evidence || evidence.connectionIdentity !== start.evidence?.connectionIdentity) return;
+  if (!evidence || evidence !== start.evidence || registrationIdentity !== start.registrationIdentity) return;
 
-  const recordedAt = Date.now();
-  const names = new Set(registrations.map(({ name }) => name));
-  const kept = replace ? [] : (evidence.sync?.failures ?? []).filter(({ name }) => !names.has(name));
-  const failures = [...kept, ...registrations.flatMap(({ failure }) => failure ?? [])];
-  evidence.sync = { status: failures.length > 0 ? "failed" : "ok", at: recordedAt, failures };
+  const { name, mcpConfig, status, source, errorSummary, failure } = registration;
+  const others = (evidence.sync?.failures ?? []).filter((one) => one.name !== name);
+  evidence.sync = syncState(failure ? [...others, failure] : others);
 
-  // The same address, but the process or its instance was replaced while entries were on their way.
-  const replaced = evidence !== start.evidence || registrationIdentity !== start.registrationIdentity;
-  const previous = evidence.registrations;
-  evidence.registrations = new Map(replace || replaced ? [] : previous);
-  if (replaced || registrationIdentity === null) return;
-
-  for (const { name, mcpConfig, status, source, errorSummary, failure } of registrations) {
-    const fingerprint = mcpRegistrationFingerprint(mcpConfig);
-    if (fingerprint === null || status === null) {
-      evidence.registrations.delete(name);
-      continue;
-    }
-    // An entry that was held back has changed nothing in the engine.
-    const heldBack = failure !== null && failure.registrationStatus === undefined;
-    const configDelivered =
-      failure === null || (heldBack && isDelivered(previous.get(name), fingerprint, registrationIdentity));
-    const record = { fingerprint, configDelivered, status, source, errorSummary };
-    evidence.registrations.set(name, { ...record, registrationIdentity, recordedAt });
+  const fingerprint = mcpRegistrationFingerprint(mcpConfig);
+  if (registrationIdentity === null || fingerprint === null || status === null) {
+    evidence.registrations.delete(name);
+    return;
   }
+  // An entry that was held back has changed nothing in the engine.
+  const heldBack = failure !== null && failure.registrationStatus === undefined;
+  const previous = evidence.registrations.get(name);
+  const configDelivered =
+    failure === null || (heldBack && isDelivered(previous, fingerprint, registrationIdentity));
+  const record = { fingerprint, configDelivered, status, source, errorSummary };
+  evidence.registrations.set(name, { ...record, registrationIdentity, recordedAt: Date.now() });
+}
+
+function syncState(failures: EngineMcpSyncFailure[]): EngineMcpSyncState {
+  return { status: failures.length > 0 ? "failed" : "ok", at: Date.now(), failures };
 }
 
 /** A status that somebody read from the engine. It renews what is known, but proves no delivery. */

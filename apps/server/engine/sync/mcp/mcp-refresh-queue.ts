@@ -1,13 +1,17 @@
 // Gives an engine that has just been started or rebuilt the MCP entries that it cannot know from its files.
 
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "../../../platform/store/engine-config.ts";
 import { writeTidewellRuntimeConfigFile } from "../../configuration/runtime-config-file.ts";
-import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
+import { handOverRuntimeMcp, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-state.ts";
+
+/** One after another, as the engine has to build each folder's instance; a server that hangs holds up no other folder. */
+const TURN_MS = 2000;
 
 export type McpRefreshTrigger = "engine_reload" | "other_server" | "startup" | "workspace_activate";
 
@@ -56,11 +60,15 @@ export async function syncAllWorkspacesRuntimeMcpToEngine(
 ): Promise<void> {
   if (serverState?.stopping.signal.aborted) return;
   await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
+  const refreshes: Promise<void>[] = [];
   for (const workspace of [...config.workspaces]) {
     const refresh = enqueueWorkspaceMcpRefreshSync(config, serverState, workspace, "startup");
     // Another computer may be away.
-    if (workspace.workspaceType !== "remote") await refresh;
+    if (workspace.workspaceType === "remote") continue;
+    refreshes.push(refresh);
+    await withDeadline(TURN_MS, () => refresh).catch(() => {});
   }
+  await Promise.all(refreshes);
 }
 
 /**
@@ -80,15 +88,31 @@ export function enqueueWorkspaceMcpRefreshSync(
   return state ? state.refreshSyncQueue.enqueue(workspace.id, refresh) : refresh();
 }
 
+/** For a prompt that can't wait for a refresh's turn. */
+export async function handOverWorkspaceMcp(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  serverState: EngineMcpServerState,
+): Promise<void> {
+  await prepareEntries(config, workspace);
+  await handOverRuntimeMcp(config, workspace, serverState);
+}
+
+/** If this fails the stored entries are delivered as they are. */
+async function prepareEntries(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  await followers
+    .get(config)
+    ?.prepare?.(workspace)
+    .catch(() => {});
+}
+
 async function runWorkspaceMcpRefreshSync(
   config: ServerConfig,
   serverState: EngineMcpServerState | null,
   workspace: WorkspaceInfo,
   trigger: McpRefreshTrigger,
 ): Promise<void> {
-  const follower = followers.get(config);
-  // If this fails the stored entries are delivered as they are.
-  await follower?.prepare?.(workspace).catch(() => {});
+  await prepareEntries(config, workspace);
   try {
     await syncRuntimeMcpToOpencodeEngine(config, workspace, { serverState });
   } catch (error) {
@@ -100,5 +124,5 @@ async function runWorkspaceMcpRefreshSync(
       "mcp.failure.message": errorMessage(error),
     });
   }
-  await follower?.follow(workspace, trigger, serverState);
+  await followers.get(config)?.follow(workspace, trigger, serverState);
 }

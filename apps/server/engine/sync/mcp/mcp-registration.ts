@@ -1,6 +1,6 @@
 // Brings the MCP entries that the server keeps for a workspace into the engine that is already running.
 import { isDeepStrictEqual } from "node:util";
-import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
+import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
@@ -11,19 +11,22 @@ import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
 import { callEngine, errorBody } from "../../calls/call.ts";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
 import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
-import { type McpEntryDelivery, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
+import { accepted, type McpEntryDelivery, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
 import {
-  type EngineMcpEntryRegistration,
   type EngineMcpStanding,
+  keepEngineMcpEntries,
   readEngineMcpStanding,
-  recordEngineMcpSyncResult,
+  recordEngineMcpRegistration,
 } from "./mcp-evidence.ts";
+import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
 import {
   activeEngineMcpServerState,
   cancelDeferredEngineMcpSync,
+  type EngineMcpEntryRegistration,
   type EngineMcpServerState,
   type EngineMcpSyncFailure,
   reconcileEngineMcpWorkspaceIdentity,
+  type StartingMcpEntry,
 } from "./mcp-state.ts";
 import { blankMcpEntry, mayReceiveMcpEntries } from "./other-computers.ts";
 
@@ -45,11 +48,13 @@ export interface RuntimeMcpSyncResult {
 
 const SKIPPED: RuntimeMcpSyncResult = { status: "skipped", syncedNames: [], failures: [] };
 const DISCONNECT_TIMEOUT_MS = 15_000;
+/** The tools of most servers are there by then. */
+const ANSWER_WAIT_MS = 15_000;
 
 interface Pass {
   config: ServerConfig;
   workspace: WorkspaceInfo;
-  onlyNames?: string[];
+  onlyNames?: string[] | undefined;
   /** Absent when nobody keeps the outcome. */
   recording: EngineMcpServerState | undefined;
   /** This pass was scheduled by one that had failed. */
@@ -57,7 +62,7 @@ interface Pass {
   signal?: AbortSignal;
 }
 
-/** Passes for one workspace run one after another. */
+/** Answers once the engine has, or after a while: a server that is still starting goes on doing so. */
 export async function syncRuntimeMcpToOpencodeEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -67,13 +72,23 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const recording = activeEngineMcpServerState(config, serverState);
   // A pass over all entries makes up for whatever was put off.
   if (recording && !onlyNames) cancelDeferredEngineMcpSync(recording, workspace.id);
-  const signal = serverState?.stopping.signal;
-  const result = await runInTurn({ config, workspace, onlyNames, recording, deferred: false, signal });
+  const signal = (serverState ?? activeEngineMcpServerState(config))?.stopping.signal;
+  const result = await runPass({ config, workspace, onlyNames, recording, deferred: false, signal });
   if (result.status === "failed" && throwOnFailure) {
     const message = `Failed to register MCPs with the engine: ${namesOf(result.failures)}`;
     throw new ApiError(502, "opencode_mcp_sync_failed", message, { failures: result.failures });
   }
   return result;
+}
+
+/** The same without waiting for any answer, and what fails shows in the workspace's record only. */
+export async function handOverRuntimeMcp(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  recording: EngineMcpServerState,
+): Promise<void> {
+  const pass = { config, workspace, recording, deferred: false, signal: recording.stopping.signal };
+  await inTurn(pass, () => handOver(pass));
 }
 
 /** Has the engine drop the client of an entry that was removed. */
@@ -95,52 +110,64 @@ export async function disconnectMcpFromOpencodeEngine(
   throw new ApiError(502, "opencode_mcp_disconnect_failed", message, { status, body: errorBody(text) });
 }
 
-function runInTurn(pass: Pass): Promise<RuntimeMcpSyncResult> {
-  // The chain is the running server's even if the outcome is kept for nobody.
-  const state = activeEngineMcpServerState(pass.config);
-  if (!state) return runPass(pass);
-  const signal = pass.signal ?? state.stopping.signal;
-  return state.registrationChain.run(pass.workspace.id, () => runPass({ ...pass, signal }));
-}
-
 async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
-  const { config, workspace, onlyNames, recording, signal } = pass;
-  if (signal?.aborted) return SKIPPED;
-  const isMeant = workspace.workspaceType !== "remote" || onlyNames !== undefined;
-  if (!isMeant || !mayReceiveMcpEntries(config, workspace)) return SKIPPED;
-  const start = recording && readEngineMcpStanding(config, recording, workspace);
-  const target = engineTarget(config, workspace);
-  if (!target || !URL.canParse(target.baseUrl)) return SKIPPED;
-
-  const entries = await selectEntries(config, workspace, onlyNames);
-  const registrations = await registerEntries(pass, target, entries, start?.evidence?.starting);
-  if (signal?.aborted) return SKIPPED;
-  for (const { name, later } of registrations) if (later && start) awaitStart(pass, start, name, later);
-  if (recording && start && (entries.length > 0 || !onlyNames)) {
-    recordEngineMcpSyncResult(config, recording, workspace, start, registrations, !onlyNames);
-  }
-  if (entries.length === 0) return SKIPPED;
+  const { config, workspace, deferred, signal } = pass;
+  const { entries, dropped } = await inTurn(pass, () => handOver(pass));
+  const registrations = await answersInTime(entries, dropped ?? signal);
+  if (signal?.aborted || entries.length === 0) return SKIPPED;
 
   const failures = registrations.flatMap(({ failure }) => failure ?? []);
-  if (failures.length > 0) {
-    if (worthAnotherPass(registrations, pass.deferred)) scheduleDeferredEngineMcpSync(pass);
-    // A busy session can hold entries back for hours: that is said once, not at every try.
-    if (!pass.deferred || failures.some(({ deferredForActivity }) => !deferredForActivity)) {
-      const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
-      createServerLogger(config).log("warn", message, {
-        "workspace.id": workspace.id,
-        "mcp.failed": namesOf(failures),
-      });
-    }
+  // A busy session can hold entries back for hours: that is said once, not at every try.
+  if (
+    failures.length > 0 &&
+    !(deferred && failures.every(({ deferredForActivity }) => deferredForActivity))
+  ) {
+    const message = `Engine MCP sync failed for workspace ${workspace.id}: ${namesOf(failures)}`;
+    createServerLogger(config).log("warn", message, {
+      "workspace.id": workspace.id,
+      "mcp.failed": namesOf(failures),
+    });
   }
-  const syncedNames = entries.map(([name]) => name);
+  const syncedNames = entries.map(({ name }) => name);
   return { status: failures.length > 0 ? "failed" : "ok", syncedNames, failures };
 }
 
-async function selectEntries(
+/** The chain is the running server's even if the outcome is kept for nobody. */
+function inTurn<T>({ config, workspace }: Pass, work: () => Promise<T>): Promise<T> {
+  const state = activeEngineMcpServerState(config);
+  return state ? state.registrationChain.run(workspace.id, work) : work();
+}
+
+interface HandedOver {
+  entries: StartingMcpEntry[];
+  /** Fires when the engine or its instance has been replaced: whoever did that sees to a new delivery. */
+  dropped?: AbortSignal;
+}
+
+/** All at once, and without waiting for an answer: a server that hangs holds up nobody. */
+async function handOver(pass: Pass): Promise<HandedOver> {
+  const { config, workspace, onlyNames, recording, signal } = pass;
+  const isMeant = workspace.workspaceType !== "remote" || onlyNames !== undefined;
+  if (signal?.aborted || !isMeant || !mayReceiveMcpEntries(config, workspace)) return { entries: [] };
+  const start = recording && readEngineMcpStanding(config, recording, workspace);
+  const target = engineTarget(config, workspace);
+  if (!target || !URL.canParse(target.baseUrl)) return { entries: [] };
+
+  const selected = await runtimeMcpEntries(config, workspace, onlyNames);
+  const evidence = start?.evidence;
+  if (evidence && !onlyNames) keepEngineMcpEntries(evidence, new Set(selected.map(([name]) => name)));
+  const entries = await withEngineDirectoryFence(config, workspace, async () =>
+    selected.map(([name, mcpConfig]) => deliver(pass, start, target, name, mcpConfig)),
+  );
+  if (evidence && !onlyNames) evidence.isHandedOver = true;
+  return { entries, dropped: evidence?.dropped.signal };
+}
+
+/** With those that hold everywhere. */
+export async function runtimeMcpEntries(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  onlyNames: string[] | undefined,
+  onlyNames?: string[],
 ): Promise<[string, unknown][]> {
   const entries = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, workspace.id));
   return Object.entries(entries).filter(
@@ -150,58 +177,72 @@ async function selectEntries(
   );
 }
 
-/** One at a time, so that other maintenance of the folder can come in between. */
-async function registerEntries(
+function deliver(
   pass: Pass,
+  start: EngineMcpStanding | undefined,
   target: EngineTarget,
-  entries: [string, unknown][],
-  starting: Set<string> | undefined,
-): Promise<EngineMcpEntryRegistration[]> {
-  const { config, workspace, signal } = pass;
-  const registrations: EngineMcpEntryRegistration[] = [];
-  for (const [name, mcpConfig] of entries) {
-    if (signal?.aborted) break;
-    const delivery = { config, workspace, name, mcpConfig, starting, signal };
-    const register = () => registerWithServingEngine(target, delivery);
-    registrations.push(await withEngineDirectoryFence(config, workspace, register));
-    await dropIfRemoved(pass, name);
-  }
-  return registrations;
-}
-
-/** The engine ignores the disconnect of a server that is still starting. */
-async function dropIfRemoved({ config, workspace, signal }: Pass, name: string): Promise<void> {
-  if (signal?.aborted || (await selectEntries(config, workspace, [name])).length > 0) return;
-  await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
-}
-
-/** Keeps what the engine says at last of a slow server, and makes up for what became of its entry meanwhile. */
-function awaitStart(
-  pass: Pass,
-  start: EngineMcpStanding,
   name: string,
-  later: Promise<EngineMcpEntryRegistration>,
-): void {
-  const { config, workspace, recording: state } = pass;
-  const { evidence } = start;
-  if (!state || !evidence) return;
-  evidence.starting.add(name);
-  const conclude = async (registration: EngineMcpEntryRegistration) => {
-    evidence.starting.delete(name);
-    if (pass.signal?.aborted) return;
-    const [entry] = await selectEntries(config, workspace, [name]);
-    if (!entry) return dropIfRemoved(pass, name);
-    // A rebuilt instance has been given its own entries.
-    if (state.evidenceByWorkspace.get(workspace.id) !== evidence) return;
-    const again = { ...pass, onlyNames: [name] };
-    recordEngineMcpSyncResult(config, state, workspace, start, [registration], false);
-    if (!isDeepStrictEqual(entry[1], registration.mcpConfig)) await runPass(again);
-    else if (worthAnotherPass([registration], pass.deferred)) scheduleDeferredEngineMcpSync(again);
+  mcpConfig: unknown,
+): StartingMcpEntry {
+  const { config, workspace, signal } = pass;
+  const starting = start?.evidence?.starting;
+  const earlier = starting?.get(name);
+  // Whichever start ends last would stay: what has changed meanwhile is delivered after this one.
+  if (earlier) {
+    if (isDeepStrictEqual(earlier.mcpConfig, mcpConfig)) return earlier;
+    return { ...earlier, mcpConfig, answer: Promise.resolve(accepted({ name, mcpConfig })) };
+  }
+  let givenAt: number | undefined;
+  const onGiven = () => {
+    givenAt ??= performance.now();
   };
-  later
-    .then((registration) => state.registrationChain.run(workspace.id, () => conclude(registration)))
-    // Only the store can fail here, and the next pass reads it again.
-    .catch(() => {});
+  const delivery = { config, workspace, name, mcpConfig, signal, onGiven };
+  const answer = registerWithServingEngine(target, delivery).then(async (registration) => {
+    const { next } = await inTurn(pass, () => conclude(pass, start, target, registration));
+    return next?.answer ?? registration;
+  });
+  // Only the store can fail here, and the next pass reads it again.
+  answer.catch(() => {});
+  const entry = { name, mcpConfig, answer, givenAt: () => givenAt };
+  starting?.set(name, entry);
+  return entry;
+}
+
+/** Keeps what the engine has said at last, and makes up for what became of the entry meanwhile. */
+async function conclude(
+  pass: Pass,
+  start: EngineMcpStanding | undefined,
+  target: EngineTarget,
+  registration: EngineMcpEntryRegistration,
+): Promise<{ next?: StartingMcpEntry }> {
+  const { config, workspace, recording: state, signal } = pass;
+  const { name, mcpConfig } = registration;
+  start?.evidence?.starting.delete(name);
+  if (signal?.aborted) return {};
+  const [stored] = await runtimeMcpEntries(config, workspace, [name]);
+  // The engine ignores the disconnect of a server that is still starting.
+  if (!stored) await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+  // A rebuilt instance has been given its own entries.
+  if (!stored || !state || !start || state.evidenceByWorkspace.get(workspace.id) !== start.evidence)
+    return {};
+  recordEngineMcpRegistration(config, state, workspace, start, registration);
+  if (registration.status === "connected") state.hanging.delete(mcpRegistrationFingerprint(mcpConfig) ?? "");
+  if (!isDeepStrictEqual(stored[1], mcpConfig)) {
+    return { next: deliver(pass, start, target, name, stored[1]) };
+  }
+  if (worthAnotherPass(registration, pass.deferred)) scheduleDeferredEngineMcpSync(pass, state, name);
+  return {};
+}
+
+/** One that is still starting then counts as accepted: how it ends is kept once it is known. */
+async function answersInTime(
+  entries: StartingMcpEntry[],
+  signal: AbortSignal | undefined,
+): Promise<EngineMcpEntryRegistration[]> {
+  const answers = new Map<string, EngineMcpEntryRegistration>();
+  const all = () => Promise.all(entries.map(async ({ name, answer }) => answers.set(name, await answer)));
+  await withDeadline(ANSWER_WAIT_MS, all, { signal }).catch(() => {});
+  return entries.map((entry) => answers.get(entry.name) ?? accepted(entry));
 }
 
 /** What failed because another engine was taking over is tried with that one. */
@@ -221,26 +262,24 @@ async function registerWithServingEngine(
  * Entries held back for a busy session are tried until it is idle, and likewise while the engine waits for another
  * server; an engine that could not be reached, or failed, gets one more chance.
  */
-function worthAnotherPass(registrations: EngineMcpEntryRegistration[], deferred: boolean): boolean {
-  return registrations.some(({ failure, isEngineWaiting }) => {
-    if (!failure) return false;
-    if (deferred) return failure.deferredForActivity || isEngineWaiting;
-    return failure.status === undefined || failure.status >= 500;
-  });
+function worthAnotherPass(
+  { failure, isEngineWaiting = false }: EngineMcpEntryRegistration,
+  deferred: boolean,
+): boolean {
+  if (!failure) return false;
+  if (deferred) return failure.deferredForActivity ?? isEngineWaiting;
+  return failure.status === undefined || failure.status >= 500;
 }
 
 /** One for each workspace: what it was to cover before is covered by the new one. */
-function scheduleDeferredEngineMcpSync(pass: Pass): void {
-  const { config, workspace, recording: state } = pass;
+function scheduleDeferredEngineMcpSync(pass: Pass, state: EngineMcpServerState, name: string): void {
+  const { config, workspace } = pass;
   // The server may have been stopped, or restarted, since the pass began.
-  if (!state || activeEngineMcpServerState(config, state) === undefined) return;
+  if (activeEngineMcpServerState(config, state) === undefined) return;
   const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
   if (!evidence) return;
 
-  const pending = evidence.deferredSync;
-  const coversAll = !pass.onlyNames || (pending && !pending.onlyNames);
-  const names = [...(pending?.onlyNames ?? []), ...(pass.onlyNames ?? [])];
-  const onlyNames = coversAll ? undefined : [...new Set(names)];
+  const onlyNames = [...new Set([...(evidence.deferredSync?.onlyNames ?? []), name])];
   cancelDeferredEngineMcpSync(state, workspace.id);
   const delayMs = envNumber("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", 12_000, { allowZero: true });
   const timer = setTimeout(
@@ -263,7 +302,7 @@ function runDeferredSync(pass: Pass): void {
   if (!pass.deferred) {
     logger.log("info", `Running deferred engine MCP sync for workspace ${workspace.id}.`, attributes);
   }
-  runInTurn({ ...pass, deferred: true }).catch((error) => {
+  runPass({ ...pass, deferred: true }).catch((error) => {
     logger.log("warn", `Deferred engine MCP sync failed for workspace ${workspace.id}.`, {
       ...attributes,
       "mcp.failure.code": "deferred_runtime_mcp_sync_failed",

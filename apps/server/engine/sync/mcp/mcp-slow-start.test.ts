@@ -79,7 +79,7 @@ test("an engine that tells no status while a server of its files starts is asked
   void syncRuntimeMcpToOpencodeEngine(config, workspace, { throwOnFailure: false });
   for (let round = 0; round < 2; round++) {
     await probe();
-    vi.advanceTimersByTime(5000);
+    vi.advanceTimersByTime(15_000);
     await until(isPlanned);
     if (round === 0) vi.advanceTimersByTime(12_000);
   }

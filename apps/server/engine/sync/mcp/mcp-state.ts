@@ -23,6 +23,20 @@ export interface EngineMcpSyncFailure {
   deferredForActivity?: true;
 }
 
+/** How handing one entry to the engine went. */
+export interface EngineMcpEntryRegistration {
+  name: string;
+  /** The entry itself, as stored. */
+  mcpConfig: unknown;
+  /** Null when the engine took the entry without saying how it is. */
+  status: EngineMcpStatus | null;
+  source: "engine_status" | "transport_failure";
+  errorSummary: string | null;
+  failure: EngineMcpSyncFailure | null;
+  /** The engine tells no status while a server of its own files is starting. */
+  isEngineWaiting?: boolean;
+}
+
 /** How the last delivery to a workspace's engine went. */
 export interface EngineMcpSyncState {
   status: "ok" | "failed";
@@ -48,23 +62,36 @@ export interface WorkspaceMcpEvidence {
   connectionIdentity: string;
   sync: EngineMcpSyncState | null;
   registrations: Map<string, EngineMcpRegistrationRecord>;
+  /** Every entry has been on its way to this engine; the answers may be to come. */
+  isHandedOver: boolean;
   /** Entries that the engine has been given and has not answered for yet. */
-  starting: Set<string>;
+  starting: Map<string, StartingMcpEntry>;
+  /** Fires when the record is dropped: nobody need wait for this engine's answers any more. */
+  dropped: AbortController;
   deferredSync?: DeferredEngineMcpSync;
+}
+
+export interface StartingMcpEntry {
+  name: string;
+  mcpConfig: unknown;
+  answer: Promise<EngineMcpEntryRegistration>;
+  /** When the engine got it; before that it may still be building the folder's instance. */
+  givenAt: () => number | undefined;
 }
 
 export interface DeferredEngineMcpSync {
   timer: NodeJS.Timeout;
-  /** Absent for all entries. */
-  onlyNames?: string[];
+  onlyNames: string[];
 }
 
 export interface EngineMcpServerState {
   evidenceByWorkspace: Map<string, WorkspaceMcpEvidence>;
   /** Whole refreshes, by workspace. */
   refreshSyncQueue: LatestTrailingWorkQueue;
-  /** Deliveries of entries, by workspace. */
+  /** What hands entries to an engine or takes them away, by workspace. Nothing there waits for an MCP server. */
   registrationChain: KeyedChain;
+  /** Fingerprints of entries whose server was waited for in vain and has not connected since. */
+  hanging: Set<string>;
   /** Ends what is under way when the server stops. */
   stopping: AbortController;
 }
@@ -91,6 +118,7 @@ export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServer
   const state: EngineMcpServerState = {
     refreshSyncQueue: new LatestTrailingWorkQueue(),
     registrationChain: new KeyedChain(),
+    hanging: new Set(),
     stopping,
     ...previous,
     evidenceByWorkspace: new Map(),
@@ -121,6 +149,7 @@ export function activeEngineMcpServerState(
 
 export function invalidateEngineMcpWorkspace(state: EngineMcpServerState, workspaceId: string): void {
   cancelDeferredEngineMcpSync(state, workspaceId);
+  state.evidenceByWorkspace.get(workspaceId)?.dropped.abort();
   state.evidenceByWorkspace.delete(workspaceId);
 }
 
@@ -144,7 +173,14 @@ export function reconcileEngineMcpWorkspaceIdentity(
   if (known && known.connectionIdentity === connectionIdentity) return known;
   invalidateEngineMcpWorkspace(state, workspace.id);
   if (connectionIdentity === null) return undefined;
-  const fresh = { connectionIdentity, sync: null, registrations: new Map(), starting: new Set<string>() };
+  const fresh: WorkspaceMcpEvidence = {
+    connectionIdentity,
+    sync: null,
+    registrations: new Map(),
+    isHandedOver: false,
+    starting: new Map(),
+    dropped: new AbortController(),
+  };
   state.evidenceByWorkspace.set(workspace.id, fresh);
   return fresh;
 }

@@ -1,0 +1,24 @@
+// Who gives a folder's instance in the engine what it cannot know from its files. Clients use the instance through this
+// room, so the keeper is handed in from above.
+import { perConfig } from "../../platform/model/per-config.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+
+export interface InstanceKeeper {
+  /** What a turn that is about to begin has to wait for; undefined when its tools are there. Never fails. */
+  arrivingTools(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown> | undefined;
+  /** A client has had the workspace's instance thrown away. */
+  instanceLost(config: ServerConfig, workspace: WorkspaceInfo): void;
+  /** A client has signed in to an MCP server, or out of it. Never fails. */
+  serversChanged(config: ServerConfig, workspace: WorkspaceInfo): Promise<void>;
+}
+
+const keepers = perConfig<InstanceKeeper>();
+
+/** Undefined where no server runs. */
+export function instanceKeeper(config: ServerConfig): InstanceKeeper | undefined {
+  return keepers.get(config);
+}
+
+export function setInstanceKeeper(config: ServerConfig, keeper: InstanceKeeper): void {
+  keepers.set(config, keeper);
+}

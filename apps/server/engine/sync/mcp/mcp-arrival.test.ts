@@ -1,0 +1,89 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
+import { clearEnginePoolForConfig } from "../../process/pool/for-config.ts";
+import { createPool, until } from "../../proxy/proxy.fixture.ts";
+import { mcpKeeper } from "./mcp-arrival.ts";
+import { startMcpTestServer } from "./mcp-engine.fixture.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
+import { invalidateEngineMcpWorkspace } from "./mcp-state.ts";
+
+const entry = (url: string) => ({ type: "remote", url });
+
+/** An engine of our own, whose server "hangs" never answers. */
+async function start() {
+  const server = await startMcpTestServer();
+  const { config, workspace, engine, state } = server;
+  const pool = createPool(config, engine);
+  onTestFinished(async () => {
+    clearEnginePoolForConfig(config);
+    await pool.disposeAll();
+  });
+  const usual = engine.on.get("/mcp");
+  engine.on.set("/mcp", (request, response) => {
+    if (!request.body.includes('"hangs"')) usual?.(request, response);
+  });
+  return {
+    ...server,
+    /** As a prompt does it. Answers how often there was something to wait for. */
+    async turnMayBegin() {
+      let waits = 0;
+      for (let wait = next(); wait; wait = next()) {
+        waits += 1;
+        await wait;
+      }
+      return waits;
+      function next() {
+        return mcpKeeper.arrivingTools(config, workspace);
+      }
+    },
+    rebuild: () => invalidateEngineMcpWorkspace(state, workspace.id),
+  };
+}
+
+test("a turn waits for the servers of its workspace, but only once for one that hangs", async () => {
+  const { setEntries, clients, turnMayBegin, rebuild, posted } = await start();
+  await setEntries({ hangs: entry("http://a"), law: entry("http://b") });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const first = turnMayBegin();
+  await until(() => clients.has("law") && posted().length === 2);
+  const isWaiting = await Promise.race([first, new Promise((done) => setImmediate(done, "waiting"))]);
+  expect(isWaiting).toBe("waiting");
+  vi.advanceTimersByTime(5000);
+  await first;
+  expect(await turnMayBegin()).toBe(0);
+
+  rebuild();
+  clients.clear();
+  await turnMayBegin();
+  expect(clients.get("law")).toEqual({ status: "connected" });
+});
+
+test("what a client has thrown away is brought back before the next turn", async () => {
+  const { config, workspace, setEntries, clients, turnMayBegin } = await start();
+  await setEntries({ law: entry("http://b") });
+  await turnMayBegin();
+  clients.clear();
+  expect(await turnMayBegin()).toBe(0);
+  mcpKeeper.instanceLost(config, workspace);
+  await turnMayBegin();
+  expect([...clients.keys()]).toEqual(["law"]);
+});
+
+test("a server that hangs holds up neither the folder's other maintenance nor a new entry", async () => {
+  const { config, workspace, setEntries, clients, turnMayBegin, posted } = await start();
+  await setEntries({ hangs: entry("http://a") });
+  void turnMayBegin();
+  await until(() => posted().length === 1);
+  await withEngineDirectoryFence(config, workspace, async () => {});
+  await setEntries({ hangs: entry("http://a"), law: entry("http://b") });
+  await syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames: ["law"] });
+  expect(clients.has("law")).toBe(true);
+});
+
+test("an engine that somebody else runs is not given everything anew", async () => {
+  const { config, workspace, setEntries, posted } = await startMcpTestServer();
+  await setEntries({ law: entry("http://b") });
+  expect(mcpKeeper.arrivingTools(config, workspace)).toBeUndefined();
+  expect(posted()).toEqual([]);
+});

@@ -1,0 +1,66 @@
+// The engine offers a turn the tools that it has when the turn begins. So a prompt waits a moment for those of its
+// workspace, wherever the engine or the folder's instance has just been started anew.
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { engineInstanceReaperForConfig } from "../../process/instance-reaper.ts";
+import { enginePoolForConfig } from "../../process/pool/for-config.ts";
+import type { InstanceKeeper } from "../../proxy/instance-keeper.ts";
+import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
+import { refreshMcpEvidence } from "./mcp-live-status.ts";
+import { handOverWorkspaceMcp } from "./mcp-refresh-queue.ts";
+import {
+  activeEngineMcpServerState,
+  type EngineMcpServerState,
+  invalidateEngineMcpWorkspace,
+  reconcileEngineMcpWorkspaceIdentity,
+  type StartingMcpEntry,
+} from "./mcp-state.ts";
+
+/** From the moment when the engine has been given an entry. A server that takes longer is missing in the turn. */
+const PATIENCE_MS = 5000;
+
+export const mcpKeeper: InstanceKeeper = {
+  arrivingTools: arrivingMcpEntries,
+  instanceLost(config, { id }) {
+    const state = activeEngineMcpServerState(config);
+    if (state) invalidateEngineMcpWorkspace(state, id);
+    // The next use of the workspace brings its entries back.
+    engineInstanceReaperForConfig(config)?.noteLost(id);
+  },
+  serversChanged: (config, workspace) => refreshMcpEvidence(config, workspace).catch(() => {}),
+};
+
+function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown> | undefined {
+  const state = activeEngineMcpServerState(config);
+  if (!state || workspace.workspaceType === "remote") return undefined;
+  const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
+  if (!evidence) return undefined;
+  const { starting, dropped } = evidence;
+  const wait = (ms: number, work: () => Promise<unknown>) =>
+    withDeadline(ms, work, { signal: dropped.signal }).catch(() => {});
+
+  if (!evidence.isHandedOver) {
+    // An engine that somebody else runs keeps what it has been given.
+    if (!enginePoolForConfig(config) && !state.refreshSyncQueue.isBusy(workspace.id)) return undefined;
+    return wait(PATIENCE_MS, () => handOverWorkspaceMcp(config, workspace, state)).then(() => {
+      // Whatever came of it: no prompt tries it twice.
+      evidence.isHandedOver = true;
+    });
+  }
+  const now = performance.now();
+  const left = ({ givenAt }: StartingMcpEntry) => (givenAt() ?? now) + PATIENCE_MS - now;
+  const awaited = [...starting.values()].filter((entry) => !isKnownToHang(state, entry, left(entry)));
+  if (awaited.length === 0) return undefined;
+  return wait(Math.max(...awaited.map(left)), () => Promise.all(awaited.map(({ answer }) => answer)));
+}
+
+/** One that hangs costs a person their time once, not after each change of the settings. */
+function isKnownToHang(
+  { hanging }: EngineMcpServerState,
+  { mcpConfig }: StartingMcpEntry,
+  leftMs: number,
+): boolean {
+  const fingerprint = mcpRegistrationFingerprint(mcpConfig);
+  if (leftMs <= 0 && fingerprint) hanging.add(fingerprint);
+  return leftMs <= 0 || (fingerprint !== null && hanging.has(fingerprint));
+}

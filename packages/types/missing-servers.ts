@@ -1,0 +1,19 @@
+// What stands with a person's message when MCP servers weren't there as its turn began: for the model, and for clients
+// that show it to the person.
+const BEGINNING = "These MCP servers are not connected, so this turn goes without their tools: ";
+const END = ". Say so if the answer depends on them.";
+
+export function missingServersNote(names: readonly string[]): string {
+  return BEGINNING + JSON.stringify(names) + END;
+}
+
+/** The names in such a note; none in any other text. */
+export function readMissingServers(text: string): string[] {
+  if (!text.startsWith(BEGINNING) || !text.endsWith(END)) return [];
+  try {
+    const names: unknown = JSON.parse(text.slice(BEGINNING.length, -END.length));
+    return Array.isArray(names) ? names.map(String) : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,114 @@
+// The agent has its tools from the first word after every kind of start, whatever is wrong with its other servers.
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { readMissingServers } from "@tidewell/types/missing-servers.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { offeredTools } from "./support/agent.ts";
+import { endProcessesOf, processesWith } from "./support/processes.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
+import { temporaryFolder } from "./support/server.ts";
+import { until } from "./support/until.ts";
+
+/** Without a library, whose loading takes long on a busy machine. */
+const LAW = `
+  import { createInterface } from "node:readline";
+  const serverInfo = { name: "law", version: "1" };
+  for await (const line of createInterface({ input: process.stdin })) {
+    const { id, method, params } = JSON.parse(line);
+    const { protocolVersion } = params ?? {};
+    const result =
+      method === "initialize" ? { protocolVersion, serverInfo, capabilities: { tools: {} } }
+      : method === "tools/list" ? { tools: [{ name: "find", inputSchema: { type: "object" } }] }
+      : {};
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  }`;
+
+test("a good server's tools are there beside two that hang, and no server or command outlives the program", async () => {
+  const { env } = await useRealEngine();
+  const home = await temporaryFolder();
+  const folders = ["active", "work"].map((name) => join(home, name));
+  for (const folder of folders) await mkdir(folder);
+  const start = async () => {
+    const program = await startProgram({
+      home,
+      args: folders.flatMap((folder) => ["--workspace", folder]),
+      env: {
+        ...env,
+        TIDEWELL_APPROVAL_MODE: "auto",
+        TIDEWELL_ENGINE_INSTANCE_IDLE_TTL_MS: "3000",
+        TIDEWELL_ENGINE_INSTANCE_SWEEP_MS: "200",
+      },
+    });
+    return { ...program, ids: program.ids.slice(1) };
+  };
+  onTestFinished(() => endProcessesOf(`HANGS_FOR=${home}`));
+  const hanging = () => processesWith("environ", `HANGS_FOR=${home}`);
+
+  const first = await start();
+  const base = `/workspace/${first.ids[0]}`;
+  await writeFile(join(home, "law.mjs"), LAW);
+  const hangs = { type: "local", command: ["sleep", "600"], environment: { HANGS_FOR: home } };
+  const law = { type: "local", command: [process.execPath, join(home, "law.mjs")] };
+  const add = ([name, config]: [string, object]) =>
+    first.call("POST", `${base}/mcp`, { body: { name, config } });
+  void Promise.all(Object.entries({ one: hangs, two: hangs }).map(add)).catch(() => {});
+  await until(() => hanging().length === 2);
+  await add(["law", law]);
+  expect(await offeredTools(first)).toContain("law_find");
+  const sleeping = `sleep 600.${process.pid}`;
+  const commands = () => processesWith("cmdline", sleeping.replace(" ", "\0"));
+  const session = (await first.call("POST", `${base}/opencode/session`, { body: {} })).body.id;
+  const parts = [{ type: "text", text: `/run ${sleeping}` }];
+  await first.call("POST", `${base}/opencode/session/${session}/prompt_async`, { body: { parts } });
+  await until(() => commands().length > 0);
+  // As Ctrl+\ in a terminal: nothing is wound down.
+  first.kill("SIGQUIT");
+  await first.exit;
+  await until("nothing runs on", () => commands().length + hanging().length === 0);
+
+  const program = await start();
+  const { call, output } = program;
+  const evictions = () => output.stdout.split("Evicted an idle engine instance").length;
+  expect(await offeredTools(program), "after a start").toContain("law_find");
+  const sessions = `${base}/opencode/session`;
+  const named = (await call("POST", sessions, { body: {} })).body.id;
+  const hello = [{ type: "text", text: "Hello" }];
+  for (let round = 0; round < 2; round++)
+    await call("POST", `${sessions}/${named}/message`, { body: { parts: hello } });
+  const messages: { parts: { text?: string }[] }[] = (await call("GET", `${sessions}/${named}/message`)).body;
+  const notes = messages.map(({ parts }) => parts.flatMap(({ text = "" }) => readMissingServers(text)));
+  expect(notes).toEqual([["one", "two"], [], [], []]);
+  const changes: Record<string, () => Promise<unknown>> = {
+    "a change of permissions": () => call("PUT", `${base}/permissions/mode`, { body: { mode: "approve" } }),
+    "a reload": () => call("POST", `${base}/engine/reload`),
+    "a client's own dispose": () => call("POST", `${base}/opencode/instance/dispose`),
+    "a setting for all folders": () =>
+      untilReplaced(program, () =>
+        writeFile(join(home, "config/opencode/opencode.json"), '{"username":"Ada"}'),
+      ),
+    "idle minutes": () => {
+      const before = evictions();
+      return until(() => evictions() > before);
+    },
+    "a crash": () => untilReplaced(program, (engine) => process.kill(engine, "SIGKILL")),
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    await change();
+    expect(await offeredTools(program), `after ${name}`).toContain("law_find");
+  }
+});
+
+/** Whatever replaces the engine, the next one serves as soon as it is there. */
+async function untilReplaced({ home, call, ids }: RunningProgram, act: (engine: number) => unknown) {
+  const engines = () =>
+    processesWith("environ", `HOME=${home}\0`).filter((pid) =>
+      processesWith("cmdline", "serve\0--hostname").includes(pid),
+    );
+  const [before = 0] = engines();
+  await act(before);
+  await until("a new engine serves", async () => {
+    const { status } = await call("GET", `/workspace/${ids[0]}/opencode/session`);
+    return status === 200 && engines().some((pid) => pid !== before);
+  });
+}
