@@ -1,5 +1,5 @@
 // What a year of use costs: 2,000 conversations, one of them with 5,000 messages, 60 workspaces, a folder of 200,000
-// files. On Linux, by hand, after "npm run build": [BENCH_ENGINE=real] node bench/year.mjs [start|server|rest|page …]
+// files. On Linux, by hand, after "npm run build": [BENCH_ENGINE=real] node bench/year.mjs [start|server|reload|rest|page …]
 // The conversations are written as the development engine stores them: the real one has the folders, but none of those.
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -10,6 +10,8 @@ import { descendants } from "./growth.mjs";
 import { startProgram } from "./program.mjs";
 
 const [WORKSPACES, CONVERSATIONS, MESSAGES, FOLDERS, FILES_EACH] = [60, 2000, 5000, 2000, 100];
+/** A person's own, all in the list; an answer runs in the first. */
+const OPEN_WORKSPACES = 30;
 const STREAM_MS = 20_000;
 /** After which nothing of a start is under way any more, in Chromium either. */
 const QUIET_MS = 60_000;
@@ -28,6 +30,7 @@ const rows = [];
 const isWanted = (name) => process.argv.length === 2 || process.argv.includes(name);
 if (isWanted("start")) await measureStart();
 if (isWanted("server")) await measureServer();
+if (isWanted("reload")) await measureReload();
 if (isWanted("rest") || isWanted("page")) await measureDesktop();
 const width = Math.max(...rows.map(([name]) => name.length));
 for (const [name, value, unit] of rows) {
@@ -72,6 +75,54 @@ async function measureServer() {
   } finally {
     await stop();
   }
+}
+
+/** The settings change in the middle of an answer, and a moment later the person has read enough. */
+async function measureReload() {
+  for (const workspaces of [1, OPEN_WORKSPACES]) {
+    const { ids, call, request, pid, stop } = await startProgram({ workspaces });
+    const leaving = new AbortController();
+    try {
+      const engine = `/workspace/${ids[0]}/opencode`;
+      const { id } = await call("POST", `${engine}/session`, { body: {} });
+      const words = followWords(() => request("GET", `${engine}/event`, { signal: leaving.signal }), leaving);
+      const body = { parts: [{ type: "text", text: `/talk ${2 * STREAM_MS}` }] };
+      await call("POST", `${engine}/session/${id}/prompt_async`, { body });
+      await until("the first words", () => words.length > 10);
+      const changed = performance.now();
+      await call("POST", `/workspace/${ids[0]}/engine/reload`, { body: {} });
+      const reloadMs = performance.now() - changed;
+      await sleep(STREAM_MS / 2);
+      const since = words.filter((at) => at > changed);
+      const pauses = since.map((at, index) => at - (since[index - 1] ?? changed));
+      const stopped = performance.now();
+      await call("POST", `${engine}/session/${id}/abort`, { body: {} });
+      const of = `with ${workspaces} workspace${workspaces === 1 ? "" : "s"}`;
+      rows.push([`longest pause between words at a reload ${of}`, Math.max(...pauses), "ms"]);
+      rows.push([`"Stop" after it ${of}`, performance.now() - stopped, "ms"]);
+      rows.push([`the reload itself ${of}`, reloadMs, "ms"]);
+      rows.push([`the engines' memory then ${of}`, (await memoryOf(pid, isEngine)) / 1024, "MiB"]);
+    } finally {
+      leaving.abort();
+      await stop();
+    }
+  }
+}
+
+/** When each piece of an answer has come, on a stream that is opened anew whenever it ends, as the page does it. */
+function followWords(open, { signal }) {
+  const words = [];
+  const follow = async () => {
+    while (!signal.aborted) {
+      const { body } = await open();
+      for await (const text of body.pipeThrough(new TextDecoderStream()))
+        if (text.includes("message.part.delta")) words.push(performance.now());
+    }
+  };
+  follow().catch((error) => {
+    if (!signal.aborted) throw error;
+  });
+  return words;
 }
 
 async function measureDesktop() {
@@ -198,6 +249,17 @@ async function sumOf(pid, counter, isMeant) {
     const read = (name) => readFile(`/proc/${child}/${name}`, "utf8").catch(() => "");
     if (isMeant(await read("cmdline")))
       sum += Number(new RegExp(`^${counter}: (\\d+)`, "m").exec(await read("io"))?.[1] ?? 0);
+  }
+  return sum;
+}
+
+/** What the processes that are meant have for themselves alone, in KiB. */
+async function memoryOf(pid, isMeant) {
+  let sum = 0;
+  for (const child of await descendants(pid)) {
+    const read = (name) => readFile(`/proc/${child}/${name}`, "utf8").catch(() => "");
+    if (isMeant(await read("cmdline")))
+      sum += Number(/^RssAnon:\s+(\d+)/m.exec(await read("status"))?.[1] ?? 0);
   }
   return sum;
 }

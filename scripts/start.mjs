@@ -66,16 +66,18 @@ async function configuresWorkspaces() {
 }
 
 /** Something to paste that opens a conversation and gets an answer. */
-function showExample({ host, port, token, tokenSource, readOnly }) {
+function showExample({ host, port, token, tokenSource, readOnly, workspaces }) {
   const reachable = ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host;
   const address = `http://${reachable.includes(":") ? `[${reachable}]` : reachable}:${port}`;
   const shown = tokenSource === "generated" ? token : "<client token>";
+  const here = workspaces.find(({ workspaceType }) => workspaceType !== "remote") ?? workspaces[0];
+  const sessions = `${here ? `/workspace/${encodeURIComponent(here.id)}` : ""}/opencode/session`;
   const call = `curl -s -H "Authorization: Bearer ${shown}"`;
   if (readOnly) {
-    console.log(`\nTo see the conversations, paste this:\n${call} ${address}/opencode/session\n`);
+    console.log(`\nTo see the conversations, paste this:\n${call} ${address}${sessions}\n`);
     return;
   }
-  const post = `${call} -H "Content-Type: application/json" ${address}/opencode/session`;
+  const post = `${call} -H "Content-Type: application/json" ${address}${sessions}`;
   const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
   const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
   console.log(

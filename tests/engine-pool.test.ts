@@ -5,6 +5,7 @@ import { join, resolve } from "node:path";
 import { loopbackFetch } from "@tidewell/base/transports.ts";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { resolveServerConfig } from "../apps/server/core/config.ts";
+import { noteInstance } from "../apps/server/engine/calls/instances.ts";
 import { createManagedOpencodeServer } from "../apps/server/engine/process/launcher.ts";
 import { EnginePool } from "../apps/server/engine/process/pool/engine-pool.ts";
 import { computeEngineConfigFingerprint } from "../apps/server/engine/process/pool/fingerprint.ts";
@@ -92,6 +93,7 @@ async function startPool() {
   /** As the server's proxy does it. */
   const request = async (method: string, path: string, body?: unknown) => {
     const target = pool.routeRequest(method, path)?.target ?? primary();
+    noteInstance(target.baseUrl, workspace.path);
     try {
       const answer = await ask(target, method, path, body);
       pool.reportRequestSuccess(target.baseUrl);

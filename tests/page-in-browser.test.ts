@@ -87,6 +87,44 @@ test("'Back' leads out of the settings, past what was deleted and through all wo
   await shows(page, "You wrote: First");
 });
 
+test("other programs drive the page by way of the server", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });
+  const request = async (kind: string, input?: unknown) =>
+    (await program.call("POST", "/ui-control/requests", { body: { kind, input } })).body;
+  expect(await request("snapshot")).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("No Velmora window"),
+  });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await until("the page asks", async () => (await request("snapshot")).ok);
+  expect((await request("actions")).actions).toContainEqual(expect.objectContaining({ id: "prompt.send" }));
+  expect(await request("command", { id: "prompt.send", args: { text: "From afar" } })).toEqual({ ok: true });
+  await shows(page, "You wrote: From afar");
+  expect(await request("dance")).toEqual({ ok: false, error: "Unknown Velmora control command: dance" });
+});
+
+test("through a reload of the engine an answer goes on word by word, and other folders stay unopened", async () => {
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const program = await startProgram({
+    args: folders.flatMap((folder) => ["--workspace", folder]),
+    env: { TIDEWELL_WEB_ROOT, TIDEWELL_APPROVAL_MODE: "auto" },
+  });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await ask(page, "/talk 60000");
+  const written = async () =>
+    Number(await page.evaluate("document.querySelector('.answer')?.innerText.length ?? 0"));
+  await until("the agent writes", async () => (await written()) > 50);
+  expect(
+    (await program.call("POST", `/workspace/${program.ids[0]}/engine/reload`, { body: {} })).status,
+  ).toBe(200);
+  const before = await written();
+  await until("it goes on", async () => (await written()) > before + 200);
+  expect(await program.engines()).toHaveLength(2);
+  expect(JSON.stringify(await program.engineCalls())).not.toContain(folders[1]);
+});
+
 test("the agent, who can have the page send a message, can't use a slash command that way", async () => {
   const home = await temporaryFolder();
   const commands = join(home, "work/.opencode/commands");

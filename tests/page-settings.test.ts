@@ -18,6 +18,40 @@ async function openServedPage(options: ProgramOptions = {}) {
   return { program, page };
 }
 
+test("a choice that a second engine has made final can be taken back, once that one is switched off", async () => {
+  const { page } = await openServedPage({
+    env: {
+      TIDEWELL_APPROVAL_MODE: "auto",
+      TIDEWELL_ENGINE_V2_PREVIEW: "chat",
+      TIDEWELL_OPENCODE2_BIN: resolve("tools/dev-engine/opencode2"),
+    },
+  });
+  const choice = (name: string) =>
+    `[...document.querySelectorAll(".choices label")].find((label) => label.innerText.startsWith("${name}"))?.querySelector("input")`;
+  await click(page, "Settings");
+  await click(page, "Permissions");
+  await clickElement(page, "the strict choice", choice("Ask before everything"));
+  await until("it can't be taken back", () => page.evaluate(`${choice("As usual")}?.disabled`));
+  await click(page, "Switch the second engine off");
+  await shows(page, "The second engine is switched off.");
+  await clickElement(page, "the usual choice", choice("As usual"));
+  await until("it is taken back", () => page.evaluate(`${choice("As usual")}?.checked`));
+});
+
+test("a report can also be copied where the browser gives the page no clipboard", async () => {
+  const { page } = await openServedPage();
+  await page.evaluate(`{
+    Object.defineProperty(navigator, "clipboard", { value: undefined });
+    document.addEventListener("copy", () => { globalThis.copied = document.activeElement.value; });
+  }`);
+  await click(page, "Settings");
+  await click(page, "Why can't the agent …?");
+  await click(page, "Check now");
+  await click(page, "Copy report");
+  await shows(page, "Copied");
+  expect(JSON.parse(String(await page.evaluate("globalThis.copied")))).toHaveProperty("checks");
+});
+
 test("nobody else's write goes through with a person's own", async () => {
   const program = await startProgram();
   const write = (name: string, headers: Record<string, string>) =>

@@ -2,11 +2,12 @@
 import { once } from "node:events";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect, createServer as createRelay, type Socket } from "node:net";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openPage } from "./support/browser.ts";
-import { ask, isReady, shows } from "./support/page.ts";
+import { startDesktop } from "./support/desktop.ts";
+import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -78,6 +79,44 @@ test("what the other server says of this one is told as such", async () => {
   expect(await read()).toEqual([502, "remote_workspace_unreachable"]);
 });
 
+test("the window adds a workspace of another computer, says when that one is lost, and comes back to it", async () => {
+  const far = await startProgram({ env: AUTO });
+  const cable = await layCable(far.url);
+  const desktop = await startDesktop();
+  const page = await desktop.page();
+  await isReady(page);
+  await click(page, "Velmora Chat");
+  await clickElement(page, "the form's title", `document.querySelector(".remote-form summary")`);
+  await fill(page, "Address of the other computer's server", cable.host);
+  await fill(page, "Access token of that server", await newToken(far));
+  await click(page, "Add");
+  await until("the workspace is open", () =>
+    page.evaluate("__tidewellControl.snapshot().workspace?.isRemote === true"),
+  );
+  await isReady(page);
+  await ask(page, "/talk 60000");
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+
+  cable.cut();
+  await shows(page, `The other computer (${cable.host}), where "work" is, can't be reached.`);
+  // That would end what runs here.
+  expect(await page.evaluate("document.querySelector('.notices').innerText")).not.toContain("Restart");
+  void desktop.command("Page.close");
+  expect(await desktop.exit).toBe(0);
+  cable.mend();
+
+  const again = await startDesktop({ home: desktop.home });
+  const nextPage = await again.page();
+  await isReady(nextPage);
+  expect(await nextPage.evaluate("__tidewellControl.snapshot().workspace")).toMatchObject({
+    computer: cable.host,
+  });
+  await until("it still works there", () => nextPage.evaluate("__tidewellControl.snapshot().isWorking"));
+  expect(
+    (await nextPage.evaluate("__tidewellControl.query({ id: 'workspaces' }).result")) as unknown[],
+  ).toHaveLength(2);
+});
+
 test("the other server can't turn what is meant for it against a workspace of this computer", async () => {
   const near = await startProgram({ env: AUTO });
   const sessions = `/workspace/${near.ids[0]}/opencode/session`;
@@ -94,6 +133,41 @@ test("the other server can't turn what is meant for it against a workspace of th
   expect([answer.status, answer.headers.get("clear-site-data")]).toEqual([307, null]);
   expect((await near.call("GET", own)).status).toBe(200);
 });
+
+/** A way to a server that can fall silent, as when a cable is pulled: nobody is told. */
+async function layCable(url: string) {
+  const { hostname, port } = new URL(url);
+  const ends = new Set<Socket>();
+  let isCut = false;
+  const relay = createRelay((near) => {
+    const far = connect(Number(port), hostname);
+    for (const [end, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      ends.add(end);
+      end.on("data", (chunk) => void (isCut || other.write(chunk)));
+      end.on("error", () => {});
+      end.on("close", () => void (isCut || other.destroy()));
+    }
+  });
+  await once(relay.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => {
+    for (const end of ends) end.destroy();
+    relay.close();
+  });
+  return {
+    host: `127.0.0.1:${(relay.address() as AddressInfo).port}`,
+    cut() {
+      isCut = true;
+    },
+    mend() {
+      // What was sent meanwhile is lost.
+      for (const end of ends) end.destroy();
+      isCut = false;
+    },
+  };
+}
 
 async function newToken(far: RunningProgram): Promise<string> {
   return (await far.call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } })).body.token;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { FakeEngine } from "../apps/server/engine/proxy/proxy.fixture.ts";
 import type { WorkspaceInfo } from "../apps/server/platform/model/types.ts";
-import { buildWorkspaceInfos } from "../apps/server/platform/model/workspace-records.ts";
+import { buildWorkspaceInfos, workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
 import { runtimeDb, runtimeDbPath } from "../apps/server/platform/store/runtime-db.ts";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
@@ -214,7 +214,7 @@ describe("the registry", () => {
       tidewellHostToken: "far-host-token",
     };
     const added = await call("POST", "/workspaces/remote", { as: "host", body });
-    expect(added).toMatchObject({ status: 201, body: { activeId: `rem_${far.id}` } });
+    expect(added).toMatchObject({ status: 201, body: { workspaces: [{ tidewellWorkspaceId: far.id }, {}] } });
     const text = await readFile(join(home, "server.json"), "utf8");
     expect(text).toContain("client-token");
     expect(text).not.toContain("far-host-token");
@@ -222,7 +222,34 @@ describe("the registry", () => {
     expect(JSON.stringify((await call("GET", "/workspaces", { as: viewer })).body)).not.toContain(
       "client-token",
     );
-    expect((await call("DELETE", `/workspaces/rem_${far.id}`, { as: "host" })).body.deleted).toBe(true);
+    expect((await call("DELETE", `/workspaces/${added.body.activeId}`, { as: "host" })).body.deleted).toBe(
+      true,
+    );
+  });
+
+  test("a saved id of a workspace elsewhere lasts as long as that, and then never means the folder of that path here", async () => {
+    const home = await temporaryFolder();
+    const configPath = join(home, "server.json");
+    const folder = join(home, "site");
+    const remoteId = `rem_${workspaceIdForPath(folder)}`;
+    const place = { baseUrl: "http://far:1", tidewellWorkspaceId: workspaceIdForPath(folder) };
+    const remote = { ...place, id: remoteId, workspaceType: "remote", remoteType: "tidewell" };
+    await writeFile(configPath, JSON.stringify({ workspaces: [{ path: folder }, remote] }));
+    const first = await startTestServer({ configPath, workspaces: [] });
+    const read = async ({ call }: typeof first, id: string) =>
+      (await call("GET", `/workspace/${id}/config`)).status;
+
+    const again = { ...place, tidewellToken: "new" };
+    const added = await first.call("POST", "/workspaces/remote", { as: "host", body: again });
+    expect(added.body).toMatchObject({
+      activeId: remoteId,
+      workspaces: [{ tidewellToken: "new" }, { path: folder }],
+    });
+    await first.call("DELETE", `/workspaces/${remoteId}`, { as: "host" });
+    expect([await read(first, workspaceIdForPath(folder)), await read(first, remoteId)]).toEqual([200, 404]);
+    await first.stop();
+    const next = await startTestServer({ configPath, workspaces: [] });
+    expect([await read(next, workspaceIdForPath(folder)), await read(next, remoteId)]).toEqual([200, 404]);
   });
 
   test.each([

@@ -48,8 +48,9 @@ function setUp(
 
 it.each([
   ["an empty list", {}, undefined],
-  ["a remote workspace", { selectedId: "r", workspaces: [a, remote] }, undefined],
-  ["an id that names none", { selectedId: "gone", workspaces: [a] }, undefined],
+  ["none of this computer", { selectedId: "r", workspaces: [remote] }, undefined],
+  ["the first one here for one elsewhere", { selectedId: "r", workspaces: [remote, a, b] }, "/a"],
+  ["the first one for an id that names none", { selectedId: "gone", workspaces: [a, b] }, "/a"],
   ["the selected one", { selectedId: "b", activeId: "a", workspaces: [a, b] }, "/b"],
   ["the active one", { activeId: "b", workspaces: [a, b] }, "/b"],
   ["the first one", { workspaces: [a, remote, b] }, "/a"],

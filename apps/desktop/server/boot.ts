@@ -57,12 +57,14 @@ export async function bootRuntimeForSelectedWorkspace({
   if (wantedFailure !== undefined) throw new Error(wantedFailure);
 
   const { workspaces, ...state } = await workspaceStore.readWorkspaceState();
-  const selectedId = state.selectedId || state.activeId || workspaces[0]?.id || "";
-  const selected = selectedId ? workspaces.find(({ id }) => id === selectedId) : workspaces[0];
-  const root = selected && localPath(selected);
-  if (!root) return { ok: true, skipped: true, reason: "no-local-workspace" };
+  const local = workspaces.filter((entry) => localPath(entry) !== "");
+  const selectedId = state.selectedId || state.activeId;
+  // A workspace on another computer needs the server here as well; the page remembers by itself what it has shown.
+  const selected = local.find(({ id }) => id === selectedId) ?? local[0];
+  if (!selected) return { ok: true, skipped: true, reason: "no-local-workspace" };
+  const root = localPath(selected);
 
-  const paths = [...new Set(workspaces.map(localPath).filter((path) => path !== ""))];
+  const paths = [...new Set(local.map(localPath))];
   const start = (projectDir: string, workspacePaths: string[]) =>
     runtimeManager.engineStart(projectDir, { runtime: "direct", workspacePaths });
   // Changes the selection alone: the rest of the list may have changed while the engine started.
@@ -71,7 +73,7 @@ export async function bootRuntimeForSelectedWorkspace({
     await workspaceStore.setRuntimeActiveWorkspace(id);
   };
   const startFallback = async (failure: unknown) => {
-    const fallback = workspaces.find((entry) => localPath(entry) !== "" && localPath(entry) !== root);
+    const fallback = local.find((entry) => localPath(entry) !== root);
     if (!fallback) throw failure;
     console.warn("[runtime] selected workspace failed during boot; trying fallback workspace", {
       selectedWorkspaceId: selected.id || null,

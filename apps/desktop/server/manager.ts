@@ -239,6 +239,7 @@ class InProcessRuntime implements RuntimeManager {
     }
     const options: EmbeddedServerOptions = {
       workspaces,
+      keepsRemotes: true,
       manageOpencode: true,
       engineVariables: () => EnvService.readForInjection(),
       resumeInterruptedTasks: true,

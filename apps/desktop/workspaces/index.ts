@@ -28,7 +28,7 @@ import {
   localEntry,
   localPath,
   type OpenedFolder,
-  putEntry,
+  putRemoteEntry,
   removeEntry,
   replaceEntry,
   withOpenedFolder,
@@ -86,7 +86,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     setRuntimeActiveWorkspace: (id) =>
       list.change((state) => ({ ...state, watchedId: nonBlank(id) ? id : null })),
     createWorkspace,
-    createRemoteWorkspace: (input) => list.change((state) => putEntry(state, createRemoteEntry(input))),
+    createRemoteWorkspace: (input) => list.change((state) => putRemoteEntry(state, createRemoteEntry(input))),
     async updateRemoteWorkspace(input) {
       const id = required(input.workspaceId ?? input.id, "workspaceId is required");
       return list.change((state) => replaceEntry(state, updateRemoteEntry(findEntry(state, id), input)));

@@ -1,7 +1,10 @@
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
+import {
+  workspaceIdForPath,
+  workspaceIdForTidewell,
+} from "@tidewell/server/platform/model/workspace-records.ts";
 import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TRUSTS_ALL } from "./folder-consent.fixture.ts";
@@ -105,7 +108,7 @@ describe("the list of workspaces", () => {
     expect(workspaces.map(({ id, path }) => [id, path])).toEqual([
       ["first", "/work"],
       [workspaceIdForPath("/other"), "/other"],
-      ["rem_x", ""],
+      [workspaceIdForTidewell("https://far.example", "x"), ""],
     ]);
     expect(workspaces[0]).toEqual({
       id: "first",
@@ -144,12 +147,13 @@ describe("the list of workspaces", () => {
       tidewellToken: "client",
       tidewellHostToken: "host",
     });
-    expect(created.workspaces).toMatchObject([{ id: "rem_ws_1", baseUrl: "https://far.example" }]);
+    expect(created.workspaces).toMatchObject([{ baseUrl: "https://far.example" }]);
+    const id = created.workspaces[0]?.id;
     expect(await readFile(listPath, "utf8")).not.toContain('"host"');
-    const input = { workspaceId: "rem_ws_1", baseUrl: "https://moved.example", displayName: "Far" };
+    const input = { workspaceId: id, baseUrl: "https://moved.example", displayName: "Far" };
     expect((await store.updateRemoteWorkspace(input)).workspaces).toMatchObject([
       {
-        id: "rem_ws_1",
+        id,
         tidewellHostUrl: "https://moved.example",
         tidewellWorkspaceId: "ws_1",
         tidewellToken: "client",

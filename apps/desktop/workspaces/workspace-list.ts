@@ -78,10 +78,15 @@ export function withOpenedFolder(state: DesktopWorkspaceList, folder: OpenedFold
   return { selectedId: id, watchedId: id, activeId: id, workspaces };
 }
 
-/** In the place of an entry with its id, else at the end. */
-export function putEntry(state: DesktopWorkspaceList, entry: DesktopWorkspace): DesktopWorkspaceList {
-  const isKnown = state.workspaces.some(({ id }) => id === entry.id);
-  return isKnown ? replaceEntry(state, entry) : { ...state, workspaces: [...state.workspaces, entry] };
+/** In the place of an entry for the same place on the other computer, whose id stays; else at the end. */
+export function putRemoteEntry(state: DesktopWorkspaceList, entry: DesktopWorkspace): DesktopWorkspaceList {
+  const known = state.workspaces.find(
+    (other) =>
+      other.id === entry.id || (other.workspaceType === "remote" && placeOf(other) === placeOf(entry)),
+  );
+  return known
+    ? replaceEntry(state, { ...entry, id: known.id })
+    : { ...state, workspaces: [...state.workspaces, entry] };
 }
 
 export function replaceEntry(state: DesktopWorkspaceList, entry: DesktopWorkspace): DesktopWorkspaceList {

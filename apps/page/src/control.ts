@@ -43,7 +43,8 @@ export function createControlSurface(
   /** Whether the window shows another workspace than that of the agent who asks. */
   const isElsewhere = (folder: string) => {
     const { workspaceId, workspaces } = store.get();
-    return folder !== "" && workspaces.find(({ id }) => id === workspaceId)?.path !== folder;
+    const shown = workspaces.find(({ id }) => id === workspaceId);
+    return folder !== "" && (shown?.isRemote === true || shown?.path !== folder);
   };
   const actions = new Map<string, Action>([
     [

@@ -2,6 +2,7 @@
 import { render } from "preact";
 import { returnToComposer, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
+import { answerControlRequests } from "./control-requests.ts";
 import { FileActions } from "./files/file-actions.ts";
 import type { DesktopBridge } from "./host/bridge.ts";
 import { createBrowserHost } from "./host/browser.ts";
@@ -55,8 +56,12 @@ function start(): void {
   if (desktop && !desktop.meta.desktopBootstrap?.requireSignin) showLastState(store, memory);
 
   document.title = host.appName;
-  window.__tidewellControl = createControlSurface(store, workbench, automations);
-  if (!desktop) followHistory(store, workbench, memory);
+  const control = createControlSurface(store, workbench, automations);
+  window.__tidewellControl = control;
+  if (!desktop) {
+    followHistory(store, workbench, memory);
+    void answerControlRequests(control, () => workbench.connection.address);
+  }
   if (links) window.addEventListener("tidewell:app:deep-links", ({ detail }) => void links.take(detail));
   if (desktop) followDesktop(desktop, memory);
   window.addEventListener("keydown", (event) => onKey(event, workbench, store));

@@ -1,12 +1,28 @@
-// Who may be handed the client token inside the web app's page. A foreign site can point a name of its own
-// at this computer and would then read the page as its own; the Host header gives that name away.
+// Who may be handed the client token inside the web app's page: whoever asks from this computer, since the token runs
+// programs here. A foreign site can point a name of its own at this computer and would then read the page as its own;
+// the Host header gives that name away.
 import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
 import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
+import { IncomingRequest } from "../platform/http/incoming-request.ts";
+
+/** What proxies add: the one who really asks may sit anywhere. */
+const FORWARDING_HEADERS = ["forwarded", "via", "x-forwarded-for", "x-forwarded-host", "x-real-ip"];
 
 const loopback = new BlockList();
 loopback.addSubnet("127.0.0.0", 8, "ipv4");
 loopback.addAddress("::1", "ipv6");
+
+export function isFromThisComputer(request: Request): boolean {
+  if (!(request instanceof IncomingRequest) || !request.clientAddress) return false;
+  if (FORWARDING_HEADERS.some((name) => request.headers.has(name))) return false;
+  return isWithin(loopback, request.clientAddress);
+}
+
+/** Whether the given host is reached from this computer alone. */
+export function isLoopbackHost(host: string): boolean {
+  return bare(host) === "localhost" || isWithin(loopback, bare(host));
+}
 
 /** Whether the Host header names this computer, or the host that the server was configured for. */
 export function maySeeBootstrapToken(hostHeader: string | null, configuredHost: string): boolean {
@@ -15,7 +31,7 @@ export function maySeeBootstrapToken(hostHeader: string | null, configuredHost: 
   const host = hostName(hostHeader);
   if (!host) return false;
   const configured = bare(configuredHost);
-  if (host === "localhost" || host === configured || isWithin(loopback, host)) return true;
+  if (host === configured || isLoopbackHost(host)) return true;
   return ANY_ADDRESS.has(configured) && isOwnAddress(host);
 }
 

@@ -27,6 +27,8 @@ export interface CliArgs {
   opencodeUsername?: string;
   opencodePassword?: string;
   workspaces: string[];
+  /** Named folders then don't replace the saved workspaces on other computers. For the in-process start only. */
+  keepsRemotes?: boolean;
   corsOrigins?: string[];
   readOnly?: boolean;
 }

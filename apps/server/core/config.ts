@@ -38,9 +38,10 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const token = resolveToken(givenToken, env.TIDEWELL_TOKEN, file.token);
   const givenHostToken = firstFilled(cli.hostToken) ?? (await readTokenFile(cli.hostTokenFile));
   const hostToken = resolveToken(givenHostToken, env.TIDEWELL_HOST_TOKEN, file.hostToken);
+  const host = firstFilled(cli.host, env.TIDEWELL_HOST, file.host) ?? DEFAULT_HOST;
 
   return {
-    host: firstFilled(cli.host, env.TIDEWELL_HOST, file.host) ?? DEFAULT_HOST,
+    host,
     port: resolveNumber(cli.port, env.TIDEWELL_PORT, file.port, DEFAULT_PORT),
     token: token.value,
     hostToken: hostToken.value,
@@ -51,11 +52,12 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     workspaces,
     authorizedRoots: resolveAuthorizedRoots(file, configDir, workspaces, namedFolders(cli).length > 0),
     servesSaved: namedFolders(cli).length === 0,
+    formerRemoteIds: Array.isArray(file.formerRemoteIds) ? file.formerRemoteIds.filter(isText) : [],
     readOnly: resolveReadOnly(cli, file),
     startedAt: Date.now(),
     tokenSource: token.source,
     hostTokenSource: hostToken.source,
-    webSignInCode: webSignInCode(),
+    webSignInCode: webSignInCode(host),
     logFormat:
       cli.logFormat ??
       normalizeLogFormat(env.TIDEWELL_LOG_FORMAT) ??
@@ -92,8 +94,16 @@ function unusable(path: string, fault: string, cause?: unknown): Error {
 
 /** The first source that names workspaces replaces the others. */
 function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): WorkspaceEntry[] {
-  const named = namedFolders(cli);
-  if (named.length > 0) return named.map((path) => ({ path }));
+  const named = namedFolders(cli).map((path) => ({ path }));
+  if (named.length === 0) return savedEntries(file, configPath);
+  if (!cli.keepsRemotes) return named;
+  return [
+    ...named,
+    ...savedEntries(file, configPath).filter(({ workspaceType }) => workspaceType === "remote"),
+  ];
+}
+
+function savedEntries(file: JsonRecord, configPath: string): WorkspaceEntry[] {
   if (!Array.isArray(file.workspaces)) return [];
   return file.workspaces.map((value, index) => {
     const entry = workspaceEntryFromJson(value);
@@ -199,7 +209,8 @@ function resolveAuthorizedRoots(
     .filter(isText)
     .filter((root) => root.trim() !== "")
     .map((root) => resolve(configDir, fromHome(root)));
-  const folders = workspaces.map(({ path }) => path).filter((path) => path !== "");
+  const local = workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
+  const folders = local.map(({ path }) => path).filter((path) => path !== "");
   if (roots.length === 0) return folders;
   return areNamed ? [...new Set([...roots, ...folders])] : roots;
 }

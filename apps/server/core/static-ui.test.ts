@@ -1,7 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { IncomingMessage } from "node:http";
+import { Socket } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { testConfig } from "../platform/model/config.fixture.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { serveStaticUi } from "./static-ui.ts";
@@ -27,16 +30,29 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-interface Visit {
+interface Asked {
   method?: string;
   host?: string;
+  /** The address that the connection comes from. */
+  from?: string;
+  headers?: Record<string, string>;
+}
+
+interface Visit extends Asked {
   config?: Partial<ServerConfig>;
 }
 
-async function visit(path: string, { method = "GET", host = "127.0.0.1:8787", config }: Visit = {}) {
+function requestOf(path: string, { method = "GET", host = "127.0.0.1:8787", from, headers }: Asked) {
+  const socket = new Socket();
+  Object.defineProperty(socket, "remoteAddress", { value: from ?? "127.0.0.1" });
+  const incoming = new IncomingMessage(socket);
+  Object.assign(incoming, { method, url: path, headers: { host, ...headers } });
+  return new IncomingRequest(incoming, "http://127.0.0.1:8787");
+}
+
+async function visit(path: string, { config, ...asked }: Visit = {}) {
   const settings = testConfig({ port: 8787, token: " client-token ", corsOrigins: ["*"], ...config });
-  const request = new Request(`http://127.0.0.1:8787${path}`, { method, headers: { host } });
-  const answer = await serveStaticUi(request, settings);
+  const answer = await serveStaticUi(requestOf(path, asked), settings);
   if (!answer) return undefined;
   const { status, headers } = answer.response;
   const body = Buffer.from(await answer.response.arrayBuffer());
@@ -91,12 +107,14 @@ test("the token is left out when there is none or the operator says so", async (
   expect((await visit("/"))?.text).not.toContain("__TIDEWELL_BOOTSTRAP__");
 });
 
-test("a code in the address gives the token out once, and to nobody who asks for it under a foreign name", async () => {
-  vi.stubEnv("TIDEWELL_WEB_BOOTSTRAP_TOKEN", "0");
+test.each([
+  ["on this computer, where the page doesn't carry it", "0", "127.0.0.1"],
+  ["on another computer", "1", "192.0.2.7"],
+])("%s a code in the address gives the token out once, under no foreign name", async (_, setting, from) => {
+  vi.stubEnv("TIDEWELL_WEB_BOOTSTRAP_TOKEN", setting);
   const config = testConfig({ port: 8787, token: "client-token", webSignInCode: "the-code" });
   const open = async (path: string, host = "127.0.0.1:8787") => {
-    const request = new Request(`http://127.0.0.1:8787${path}`, { headers: { host } });
-    const answer = await serveStaticUi(request, config);
+    const answer = await serveStaticUi(requestOf(path, { host, from }), config);
     const text = await answer?.response.text();
     return [text?.includes("client-token"), answer?.response.headers.get("cache-control")];
   };
@@ -128,6 +146,17 @@ test.each<[string, string, boolean]>([
   const page = await visit("/", { host, config: { host: configured } });
   expect(page?.private).toBe(expected);
   expect(page?.text.includes("client-token")).toBe(expected);
+});
+
+test.each<[string, Asked, boolean]>([
+  ["this computer", { from: "::ffff:127.0.0.1" }, true],
+  ["this computer by its other protocol", { from: "::1" }, true],
+  ["another computer", { from: "192.0.2.7" }, false],
+  ["another computer by the other protocol", { from: "::ffff:192.0.2.7" }, false],
+  ["another computer, through a proxy here", { headers: { "x-forwarded-for": "192.0.2.7" } }, false],
+])("a page asked for by %s", async (_, asked, expected) => {
+  const page = await visit("/", { ...asked, config: { host: "0.0.0.0" } });
+  expect([page?.status, page?.text.includes("client-token")]).toEqual([200, expected]);
 });
 
 test("paths that are malformed or leave the web root are refused", async () => {

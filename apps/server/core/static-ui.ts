@@ -8,7 +8,7 @@ import { ifMissing } from "@tidewell/base/read-file.ts";
 import { DirectResponse } from "../platform/http/direct-response.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
-import { maySeeBootstrapToken } from "./bootstrap-host.ts";
+import { isFromThisComputer, maySeeBootstrapToken } from "./bootstrap-host.ts";
 import { pageCarriesToken, redeemSignInCode } from "./web-sign-in.ts";
 
 export interface StaticAnswer {
@@ -79,10 +79,12 @@ async function serveFile(
   };
   if (request.method === "HEAD") return { response: new Response(null, { headers }), private: false };
   const content = await readFile(path);
-  const token = file === INDEX_PAGE ? bootstrapToken(request, config) : undefined;
-  if (!token) return { response: new DirectResponse(content, { headers }), private: false };
-  // The token is given to one browser once, so the page that carries it must not be cached.
-  if (!pageCarriesToken()) headers["Cache-Control"] = "no-store";
+  const access = file === INDEX_PAGE ? bootstrapAccess(request, config) : "none";
+  const token = config.token.trim();
+  if (access === "none" || !token)
+    return { response: new DirectResponse(content, { headers }), private: false };
+  // What is given to one browser once must not be cached.
+  if (access === "once") headers["Cache-Control"] = "no-store";
   const page = injectScript(content.toString("utf8"), bootstrapScript(token));
   return { response: new DirectResponse(page, { headers }), private: true };
 }
@@ -93,10 +95,11 @@ async function findFile(root: string, file: string): Promise<string | undefined>
   return found?.isFile() ? path : undefined;
 }
 
-function bootstrapToken(request: Request, config: ServerConfig): string | undefined {
-  if (!maySeeBootstrapToken(request.headers.get("host"), config.host)) return undefined;
-  if (!pageCarriesToken() && !redeemSignInCode(request, config)) return undefined;
-  return config.token.trim() || undefined;
+/** Whether the page carries the client token for the one who asks. */
+function bootstrapAccess(request: Request, config: ServerConfig): "always" | "once" | "none" {
+  if (!maySeeBootstrapToken(request.headers.get("host"), config.host)) return "none";
+  if (pageCarriesToken() && isFromThisComputer(request)) return "always";
+  return redeemSignInCode(request, config) ? "once" : "none";
 }
 
 /** JSON in which nothing can end the script element or the line. */

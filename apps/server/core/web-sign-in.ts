@@ -1,10 +1,11 @@
-// How a browser that opens the web app gets the client token: as a rule with the page, or once for the address that
-// the start prints.
-
+// How a browser that opens the web app gets the client token: on this computer as a rule with the page, on others once,
+// for the address that the start prints.
+import { networkInterfaces } from "node:os";
 import { equalSecrets, shortId } from "@tidewell/base/digests.ts";
 import { envText } from "@tidewell/base/env.ts";
-import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
+import { ANY_ADDRESS, loopbackServerUrl, serverUrl } from "@tidewell/base/http-url.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
+import { isLoopbackHost } from "./bootstrap-host.ts";
 
 export function pageCarriesToken(): boolean {
   const setting = envText("TIDEWELL_WEB_BOOTSTRAP_TOKEN")?.toLowerCase();
@@ -12,12 +13,22 @@ export function pageCarriesToken(): boolean {
 }
 
 /** For a server that is about to start. */
-export function webSignInCode(): string | undefined {
-  return envText("TIDEWELL_WEB_ROOT") && !pageCarriesToken() ? shortId() : undefined;
+export function webSignInCode(host: string): string | undefined {
+  const isNeeded = !pageCarriesToken() || !isLoopbackHost(host);
+  return envText("TIDEWELL_WEB_ROOT") && isNeeded ? shortId() : undefined;
 }
 
 export function webSignInUrl({ host, port, webSignInCode }: ServerConfig): string | undefined {
-  return webSignInCode && `${loopbackServerUrl(host, port)}/?code=${webSignInCode}`;
+  if (!webSignInCode) return undefined;
+  // Where the page carries the token, only other computers need the code.
+  const isForOthers = pageCarriesToken() && ANY_ADDRESS.has(host);
+  const url = isForOthers ? serverUrl(networkAddress() ?? host, port) : loopbackServerUrl(host, port);
+  return `${url}/?code=${webSignInCode}`;
+}
+
+function networkAddress(): string | undefined {
+  const addresses = Object.values(networkInterfaces()).flatMap((entries) => entries ?? []);
+  return addresses.find(({ internal, family }) => !internal && family === "IPv4")?.address;
 }
 
 /** True for the first request with the code, and for no other. */

@@ -28,7 +28,7 @@ import {
   withFirst,
   withoutWorkspace,
 } from "../workspace/records/registry.ts";
-import { describeRemoteWorkspace } from "../workspace/records/remote-workspace.ts";
+import { describeRemoteWorkspace, withKnownId } from "../workspace/records/remote-workspace.ts";
 import { serializeWorkspace } from "../workspace/records/serialize.ts";
 import { parseOptionalBoolean } from "./query.ts";
 import { resolveWorkspace } from "./resolve.ts";
@@ -81,7 +81,8 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
   });
 
   route("POST /workspaces/remote", { ...HOST, body: anyFields }, async (context) => {
-    const workspace = await describeRemoteWorkspace(context.body);
+    const described = await describeRemoteWorkspace(context.body);
+    const workspace = withKnownId(described, context.config.workspaces);
     const persisted = await saveChange(context, workspace, withFirst(workspace), {
       action: "workspace.create",
       target: auditTarget(workspace),

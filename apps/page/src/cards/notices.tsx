@@ -63,7 +63,8 @@ function EngineNotice({ phase, store, workbench, desktop }: EngineProps) {
       </span>
       {/* Before the button that is there at once, which stays in its place. */}
       {needsRestart && desktop && <StartRemedies desktop={desktop} store={store} workbench={workbench} />}
-      {workbench.connection.canRestart && (
+      {/* A restart would end what runs here, and mend nothing on another computer. */}
+      {workbench.connection.canRestart && !phase.isElsewhere && (
         <button type="button" onClick={() => void workbench.connection.restart()}>
           Restart
         </button>

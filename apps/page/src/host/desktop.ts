@@ -55,9 +55,11 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       return undefined;
     },
 
-    async select({ path }) {
+    async select({ path, isRemote }) {
+      // The next start needs a folder of this computer.
+      if (isRemote) return;
       const { workspaces } = await desktop.invokeDesktop("workspaceBootstrap");
-      const chosen = workspaces.find((one) => one.path === path);
+      const chosen = workspaces.find((one) => one.workspaceType !== "remote" && one.path === path);
       if (!chosen) return;
       await desktop.invokeDesktop("workspaceSetSelected", chosen.id);
       await desktop.invokeDesktop("workspaceSetRuntimeActive", chosen.id);

@@ -88,7 +88,11 @@ export class Connection {
     if (error instanceof NotRunning) return { name: "failed", reason: reason(error), needsRestart: true };
     const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";
-    return { name: isLost ? "lost" : "failed", reason: reason(error) };
+    const isElsewhere =
+      error instanceof Unreachable
+        ? error.isElsewhere
+        : error instanceof Refusal && error.code === "remote_workspace_refused";
+    return { name: isLost ? "lost" : "failed", reason: reason(error), isElsewhere };
   }
 
   async #pause(): Promise<void> {

@@ -22,8 +22,8 @@ export type Phase =
   | { name: "needs-token"; wasRefused: boolean }
   | { name: "ready" }
   /** It was there and will be back; the page keeps trying. */
-  | { name: "lost"; reason: string }
-  | { name: "failed"; reason: string; needsRestart?: boolean };
+  | { name: "lost"; reason: string; isElsewhere?: boolean }
+  | { name: "failed"; reason: string; isElsewhere?: boolean; needsRestart?: boolean };
 
 export interface Notice {
   tone: "info" | "error";

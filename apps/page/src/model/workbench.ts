@@ -31,7 +31,7 @@ export function createWorkbench(host: Host, store: Store, memory: Memory) {
       if (!client || !id) return undefined;
       return new WorkspaceFeed(client.engine(id), store, (gone) => conversations.leaveGone(gone));
     },
-    // Also after each reload of the engine, which ends its events.
+    // Also after each reload of the engine.
     onReady() {
       void models.read();
       void prompts.settleLeft();

@@ -57,7 +57,7 @@ export class WorkspaceFeed {
     }, pauseMs);
   }
 
-  /** Returns when the stream ends; fails when there is none. `onOpen` hears that all is read. */
+  /** Returns when the stream ends; fails when there is none. `onOpen` hears that all is read, and of each engine that takes over. */
   async follow(onOpen: () => void): Promise<void> {
     const { signal } = this.#ended;
     const checks = setInterval(() => this.#check(), CHECK_MS);
@@ -71,7 +71,12 @@ export class WorkspaceFeed {
       ]);
       if (signal.aborted) return;
       onOpen();
-      for await (const event of readEvents(response, () => this.end())) this.#take(event);
+      let engines = 0;
+      for await (const event of readEvents(response, () => this.end())) {
+        this.#take(event);
+        // Each engine greets first. A later one has taken over, with other settings.
+        if (event.type === "server.connected" && ++engines > 1) onOpen();
+      }
     } catch (error) {
       // A stream that breaks off is opened anew, like one that ends.
       if (!signal.aborted && !(error instanceof TypeError)) throw error;

@@ -1,6 +1,6 @@
 // The list of workspaces, and which of them is on the screen.
 import type { Host } from "../host/host.ts";
-import type { Client } from "../server/client.ts";
+import type { Client, RemotePlace } from "../server/client.ts";
 import type { Workspace } from "../server/shapes.ts";
 import type { Attempt } from "./attempt.ts";
 import type { Connection } from "./connection.ts";
@@ -87,6 +87,22 @@ export class Workspaces {
     return attempt(() => connection.startWith(async () => this.#choose((await host.openFolder(path)) ?? "")));
   }
 
+  addRemote(place: RemotePlace): Promise<boolean> {
+    const { attempt, connection } = this.#needs;
+    const { address } = place;
+    // Most people name a computer without the beginning.
+    const whole = {
+      ...place,
+      address: /^\w+:\/\//.test(address.trim()) ? address : `http://${address.trim()}`,
+    };
+    return attempt(async () => {
+      const id = await connection.client?.addRemoteWorkspace(whole);
+      if (!id) throw new Error("The local server isn't ready yet.");
+      this.#choose(id);
+      connection.reconnect();
+    });
+  }
+
   select(id: string): void {
     const { attempt, connection, host, store } = this.#needs;
     const workspace = store.get().workspaces.find((one) => one.id === id);
@@ -146,7 +162,7 @@ function noticeOfMissing({ name }: Workspace): Notice {
   return { tone: "error", text };
 }
 
-async function untilShown(): Promise<void> {
+export async function untilShown(): Promise<void> {
   while (document.hidden)
     await new Promise((resolve) => document.addEventListener("visibilitychange", resolve, { once: true }));
 }

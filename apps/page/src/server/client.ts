@@ -42,6 +42,13 @@ export interface AttachedFile {
   url: string;
 }
 
+/** A workspace of another computer, as a person names it. */
+export interface RemotePlace {
+  address: string;
+  token: string;
+  folder: string;
+}
+
 /** A stretch of a conversation. */
 export interface History {
   /** Oldest first. */
@@ -53,6 +60,8 @@ export interface History {
 export interface Client {
   workspaces(): Promise<{ items: Workspace[]; activeId: string }>;
   addWorkspace(folderPath: string): Promise<string>;
+  /** By the address of its server, or of the workspace there. An empty folder stands for the one that is open there. */
+  addRemoteWorkspace(place: RemotePlace): Promise<string>;
   /** Makes it the one in which the server does what names none. */
   activate(workspaceId: string): Promise<void>;
   /** Whether the token may add folders and decide on the writes of others. */
@@ -105,6 +114,9 @@ export function createClient(address: ServerAddress): Client {
     },
     async addWorkspace(folderPath) {
       return text(record(await post("/workspaces/local", { folderPath })).activeId);
+    },
+    async addRemoteWorkspace({ address: baseUrl, token: tidewellToken, folder: directory }) {
+      return text(record(await post("/workspaces/remote", { baseUrl, tidewellToken, directory })).activeId);
     },
     activate: async (id) => void (await post(`/workspaces/${encodeURIComponent(id)}/activate`)),
     async isOwner() {

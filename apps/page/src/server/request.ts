@@ -26,8 +26,16 @@ export class Refusal extends Error {
 /** The code of a refusal whose message names the file of settings that the engine doesn't accept. */
 export const SETTINGS_REFUSED = "engine_settings_refused";
 
-/** No answer at all: the server has ended, or is just starting again. */
-export class Unreachable extends Error {}
+/** No answer at all: the server has ended, or is just starting again. What was asked may have been done. */
+export class Unreachable extends Error {
+  /** The local server is there, but not the one on another computer whose workspace is shown. */
+  readonly isElsewhere: boolean;
+
+  constructor(message: string, isElsewhere = false) {
+    super(message);
+    this.isElsewhere = isElsewhere;
+  }
+}
 
 export const ANSWER_LIMIT_MS = 30_000;
 
@@ -94,7 +102,7 @@ function explainSilence(error: unknown): never {
   throw new Unreachable("The local server can't be reached.");
 }
 
-async function readRefusal(response: Response): Promise<Refusal> {
+async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
   const answer = await response
     .text()
     .then((body): unknown => JSON.parse(body))
@@ -105,5 +113,6 @@ async function readRefusal(response: Response): Promise<Refusal> {
   const refused = readRefusedSettings(isRecord(details) ? details.body : answer);
   if (refused) return new Refusal(response.status, SETTINGS_REFUSED, describeRefusedSettings(refused));
   const told = serverText(text(code), text(message)) || `The local server refused (${response.status}).`;
+  if (code === "remote_workspace_unreachable") return new Unreachable(told, true);
   return new Refusal(response.status, text(code), told);
 }

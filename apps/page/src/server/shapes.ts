@@ -7,6 +7,8 @@ export interface Workspace {
   path: string;
   /** On another computer: whatever is done with files here would meet the wrong ones. */
   isRemote?: true;
+  /** The address of the other one. */
+  computer?: string;
 }
 
 export interface Conversation {
@@ -136,14 +138,21 @@ export interface Approval {
 }
 
 export function readWorkspace(value: unknown): Workspace[] {
-  const { id, name, displayName, path, workspaceType } = record(value);
+  const { id, name, displayName, path, workspaceType, tidewellHostUrl, baseUrl } = record(value);
   if (!text(id)) return [];
   return [
     {
       ...{ id: text(id), name: text(displayName) || text(name) || "Workspace", path: text(path) },
-      ...(workspaceType === "remote" && { isRemote: true }),
+      ...(workspaceType === "remote" && {
+        isRemote: true,
+        computer: hostOf(text(tidewellHostUrl) || text(baseUrl)),
+      }),
     },
   ];
+}
+
+function hostOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).host : url;
 }
 
 export function readConversation(value: unknown): Conversation[] {

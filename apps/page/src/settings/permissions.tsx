@@ -117,6 +117,14 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
   const isWaiting = record(state.value).refreshPending === true && !mistake;
   useWatch(state.reload, isWaiting);
   const task = useTask();
+  /** In this view: otherwise nobody is bothered with an engine that is off. */
+  const [hasSwitchedOff, setSwitchedOff] = useState(false);
+  const switchSecondEngine = (enabled: boolean) =>
+    task.run(async () => {
+      await server.change("PUT", "/experimental/engine-v2-preview", { enabled });
+      setSwitchedOff(!enabled);
+      await state.reload();
+    });
   const choose = (mode: string) =>
     task.run(async () => {
       await server.change("PUT", path, { mode });
@@ -128,9 +136,11 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
         {(answer) => {
           const { mode, supported, reason, choices } = record(answer);
           const canChoose = supported === false ? texts(choices) : MODES.map(({ id }) => id);
-          const why =
-            supported === false && canChoose.length > 0
-              ? "While the second engine is switched on, the agent can only be made to ask more."
+          const isBound = supported === false && canChoose.length > 0;
+          const why = isBound
+            ? "While the second engine is switched on, the agent can only be made to ask more."
+            : hasSwitchedOff
+              ? "The second engine is switched off."
               : explainRunMode(text(reason), file);
           return (
             <fieldset class="choices" disabled={task.isBusy}>
@@ -152,6 +162,11 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
               ))}
               {task.isBusy && <p class="hint">The change isn't in force yet.</p>}
               {why && <p class="hint">{why}</p>}
+              {(isBound || hasSwitchedOff) && (
+                <button type="button" onClick={() => void switchSecondEngine(!isBound)}>
+                  {isBound ? "Switch the second engine off" : "Switch it on again"}
+                </button>
+              )}
               {mistake && !task.isBusy && <p class="hint">The change isn't in force yet. {mistake}</p>}
               {isWaiting && (
                 <p class="hint">

@@ -7,6 +7,7 @@ import type { Workbench } from "../model/workbench.ts";
 import type { Workspace } from "../server/shapes.ts";
 import { Badge } from "./badge.tsx";
 import { FolderForm } from "./folder-form.tsx";
+import { RemoteForm } from "./remote-form.tsx";
 
 export function WorkspacePicker({ state, workbench }: { state: State; workbench: Workbench }) {
   const menu = useRef<HTMLDivElement>(null);
@@ -19,7 +20,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
   const isCalled = [...elsewhere.values()].includes("waiting");
   return (
     <>
-      <button type="button" class="workspace" popovertarget="workspaces" title={current?.path}>
+      <button type="button" class="workspace" popovertarget="workspaces" title={current && placeOf(current)}>
         <Icon name="folder" />
         <span class="title">{current?.name}</span>
         {isCalled && <span class="call" role="img" aria-label="The agent needs you in another workspace" />}
@@ -38,11 +39,12 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
             >
               <span class="title">{workspace.name}</span>
               <Badge kind={elsewhere.get(workspace.id)} />
-              <span class="path">{workspace.path}</span>
+              <span class="path">{placeOf(workspace)}</span>
             </button>
             {isOwner && <RemoveButton workspace={workspace} workbench={workbench} />}
           </div>
         ))}
+        {isOwner && <RemoteForm workbench={workbench} onDone={leave} />}
         {/* In the app also while no server runs: the only workspace may be gone. */}
         {(workbench.workspaces.canPickFolder || isOwner) && (
           <FolderForm workbench={workbench} onDone={leave} />
@@ -50,6 +52,11 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
       </div>
     </>
   );
+}
+
+/** Folders of the same path are on several computers. */
+function placeOf({ computer, path }: Workspace): string {
+  return [computer, path].filter(Boolean).join(" · ");
 }
 
 /** Asks once more in its own place; the folder itself is never touched. */

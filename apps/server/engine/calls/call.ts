@@ -12,6 +12,7 @@ import {
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
+import { noteInstance } from "./instances.ts";
 import { chunksOf, type EngineRequest, requestEngine } from "./request.ts";
 import { buildOpencodeProxyUrl } from "./url.ts";
 
@@ -133,6 +134,7 @@ export function errorBody(text: string | null): unknown {
 /** As soon as the engine has answered with headers; the signal then still ends the body. */
 export function sendCall(address: EngineAddress, path: string, call: EngineCall = {}): Promise<Response> {
   const { method = "GET", query, body, signal, reader, fetch } = call;
+  noteInstance(address.baseUrl, address.directory);
   const headers: EngineHeaders = new Map();
   if (body !== undefined) headers.set("content-type", "application/json");
   if (address.authHeader) headers.set("authorization", address.authHeader);

@@ -1,5 +1,6 @@
 // The engine accepts a prompt before its turn begins, and a stop that comes in between finds nothing to end. Such a stop
-// is kept until the turn has begun. The engine also calls the session idle until then, though a dispose would end it.
+// is kept until the turn has begun, and the next prompt waits for it: a stop belongs to its own. The engine also calls
+// the session idle until then, though a dispose would end it.
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
@@ -8,23 +9,42 @@ const LONGEST_START_MS = 30_000;
 
 interface StartingTurn {
   sentAt: number;
-  isStopped: boolean;
   /** Once the engine has accepted its prompt. */
   accepted?: { directory: string | null; begun: Promise<void>; end: () => void };
+  /** Once it has been stopped, until nothing of it is left. */
+  stop?: Ending;
 }
 
-/** By session. */
-const startingTurns = perConfigState(() => new Map<string, StartingTurn>());
+interface Ending {
+  ended: Promise<void>;
+  end: () => void;
+}
+
+interface Turns {
+  /** By session. */
+  starting: Map<string, StartingTurn>;
+  /** Sessions whose turns have begun, as far as the engines' events tell. */
+  running: Set<string>;
+}
+
+const turnsOf = perConfigState((): Turns => ({ starting: new Map(), running: new Set() }));
 
 /** As soon as it has come: a stop counts also while it waits here for a new engine. */
 export function notePrompt(config: ServerConfig, sessionId: string): void {
-  const turns = current(config);
-  turns.set(sessionId, { ...turns.get(sessionId), sentAt: performance.now(), isStopped: false });
+  const { starting } = current(config);
+  const { accepted } = starting.get(sessionId) ?? {};
+  starting.set(sessionId, { sentAt: performance.now(), ...(accepted && { accepted }) });
 }
 
-export function notePromptSent(config: ServerConfig, sessionId: string): void {
-  const turns = current(config);
-  turns.set(sessionId, { isStopped: false, ...turns.get(sessionId), sentAt: performance.now() });
+/** Answers what to call when the engine has answered otherwise than by accepting it: nothing will begin any more. */
+export function notePromptSent(config: ServerConfig, sessionId: string): () => void {
+  const { starting } = current(config);
+  const turn = starting.get(sessionId) ?? { sentAt: 0 };
+  turn.sentAt = performance.now();
+  starting.set(sessionId, turn);
+  return () => {
+    if (starting.get(sessionId) === turn) noteTurnBegun(config, sessionId)?.();
+  };
 }
 
 /** For a prompt that an engine of our own has accepted: resolves when its turn has begun, or is not going to. */
@@ -33,53 +53,81 @@ export async function turnBegun(
   sessionId: string,
   directory: string | null,
 ): Promise<void> {
-  const turn = current(config).get(sessionId);
-  if (!turn || turn.isStopped) return;
+  const turn = current(config).starting.get(sessionId);
+  if (!turn || turn.stop) return;
   const earlier = turn.accepted;
-  let end = () => {};
-  const begun = new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, LONGEST_START_MS).unref();
-    end = () => {
+  const { ended: begun, end } = createEnding();
+  turn.accepted = {
+    directory,
+    begun,
+    end() {
       earlier?.end();
-      clearTimeout(timer);
-      resolve();
-    };
-  });
-  turn.accepted = { directory, begun, end };
+      end();
+    },
+  };
   return begun;
 }
 
 /** The same for all that are about to begin in a folder. */
 export function turnsStartingIn(config: ServerConfig, directory: string | null): Promise<void>[] {
-  return [...current(config).values()].flatMap(({ accepted }) =>
+  return [...current(config).starting.values()].flatMap(({ accepted }) =>
     accepted?.directory === directory ? [accepted.begun] : [],
   );
 }
 
 export function noteStop(config: ServerConfig, sessionId: string): void {
-  const turn = current(config).get(sessionId);
+  const { starting, running } = current(config);
+  const turn = starting.get(sessionId);
   if (!turn) return;
-  turn.isStopped = true;
-  // Nothing is left to be lost, and a message behind a stopped turn never begins one.
+  turn.stop ??= createEnding();
+  // A message behind a stopped turn never begins one.
+  if (running.has(sessionId)) turn.stop.end();
+  // Nothing is left to be lost.
   turn.accepted?.end();
   turn.accepted = undefined;
 }
 
-export function isAnyTurnStarting(config: ServerConfig): boolean {
-  return startingTurns(config).size > 0;
+/** Resolves when no stopped turn of the session can begin any more. */
+export async function stoppedTurnEnded(config: ServerConfig, sessionId: string): Promise<void> {
+  await current(config).starting.get(sessionId)?.stop?.ended;
 }
 
-/** Also for one that has failed to. Answers whether the turn has been stopped already. */
-export function noteTurnBegun(config: ServerConfig, sessionId: string): boolean {
-  const turns = current(config);
-  const isStopped = turns.get(sessionId)?.isStopped ?? false;
-  turns.get(sessionId)?.accepted?.end();
-  turns.delete(sessionId);
-  return isStopped;
+/** Whether the engines' events can tell something about a turn. */
+export function isAnyTurnUnderWay(config: ServerConfig): boolean {
+  const { starting, running } = turnsOf(config);
+  return starting.size + running.size > 0;
 }
 
-function current(config: ServerConfig) {
-  const turns = startingTurns(config);
-  for (const [id, { sentAt }] of turns) if (performance.now() - sentAt > LONGEST_START_MS) turns.delete(id);
+/** Also for one that has failed to. Where it has been stopped already, answers what to call once it has ended. */
+export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => void) | undefined {
+  const { starting } = current(config);
+  const turn = starting.get(sessionId);
+  turn?.accepted?.end();
+  starting.delete(sessionId);
+  return turn?.stop?.end;
+}
+
+export function noteRunning(config: ServerConfig, sessionId: string, isRunning: boolean): void {
+  const { running } = turnsOf(config);
+  if (isRunning) running.add(sessionId);
+  else running.delete(sessionId);
+}
+
+function createEnding(): Ending {
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    const timer = setTimeout(resolve, LONGEST_START_MS).unref();
+    end = () => {
+      clearTimeout(timer);
+      resolve();
+    };
+  });
+  return { ended, end };
+}
+
+function current(config: ServerConfig): Turns {
+  const turns = turnsOf(config);
+  for (const [id, { sentAt }] of turns.starting)
+    if (performance.now() - sentAt > LONGEST_START_MS) turns.starting.delete(id);
   return turns;
 }

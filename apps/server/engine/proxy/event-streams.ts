@@ -5,7 +5,9 @@ import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { headersForEngineConnection } from "../calls/headers.ts";
+import { noteInstance } from "../calls/instances.ts";
 import { chunksOf, discardBody, requestEngine } from "../calls/request.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
@@ -23,18 +25,27 @@ export interface EngineEventStream {
   response: Response;
 }
 
-/** `onEnd` is called once, as soon as there is no stream or none any more. */
-export async function proxyEngineEventStreams(
-  input: FanOutInput & { clientSignal: AbortSignal; onEnd?: () => void },
-): Promise<Response> {
+interface EventsInput extends FanOutInput {
+  clientSignal: AbortSignal;
+  /** Keeps what an engine has for the workspace; answers what to call once there is no stream, or none any more. */
+  hold?(engineBaseUrl: string): () => void;
+}
+
+export async function proxyEngineEventStreams(input: EventsInput): Promise<Response> {
   const { pool, connections, clientSignal } = input;
-  const opened = pool.openEventProxy(clientSignal);
-  const lease: EngineEventLease = {
-    signal: opened.signal,
-    release: () => {
-      opened.release();
-      input.onEnd?.();
-    },
+  const lease = pool.openEventProxy(clientSignal);
+  const { release } = lease;
+  const holds = connections.slice(0, 1).map(({ baseUrl }) => input.hold?.(baseUrl));
+  lease.release = () => {
+    release();
+    for (const letGo of holds.splice(0)) letGo?.();
+  };
+  const join = async () => {
+    const [primary] = pool.connections();
+    if (!primary) return undefined;
+    holds.push(input.hold?.(primary.baseUrl));
+    const stream = await establish(input, primary, lease.signal);
+    return stream && isStream(stream) ? stream : undefined;
   };
   const attempts = await Promise.all(
     connections.map((connection) => establish(input, connection, lease.signal)),
@@ -49,7 +60,7 @@ export async function proxyEngineEventStreams(
     const headers = new Headers(primary.response.headers);
     headers.set("content-type", "text/event-stream");
     headers.set("cache-control", "no-cache");
-    return new DirectResponse(mergedEventBody({ pool, streams, lease }), {
+    return new DirectResponse(mergedEventBody({ pool, streams, lease, join }), {
       status: primary.response.status,
       headers,
     });
@@ -59,13 +70,19 @@ export async function proxyEngineEventStreams(
   throw new ApiError(502, "opencode_unreachable", "The primary OpenCode event stream is unavailable");
 }
 
-/** Ends when the client leaves, when the pool ends the lease, or when no engine sends any more. */
+/**
+ * Ends when the client leaves, when the pool ends the lease, or when no engine sends any more. An engine that becomes
+ * the primary meanwhile is joined: what is being written exists in events only, and a gap could not be read afterwards.
+ */
 export function mergedEventBody(input: {
   pool: EnginePool;
   streams: EngineEventStream[];
   lease: EngineEventLease;
+  /** Opens the stream of the primary as it is now. */
+  join?: () => Promise<EngineEventStream | undefined>;
 }): Readable {
-  const { pool, streams, lease } = input;
+  const { pool, lease, join } = input;
+  const streams = [...input.streams];
   const interval = Math.min(envNumber("TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS", 15_000), MAX_TIMER_MS);
   const heartbeat = setInterval(() => send(HEARTBEAT), interval).unref();
   const merged = new Readable({
@@ -83,6 +100,7 @@ export function mergedEventBody(input: {
     stopped = true;
     clearInterval(heartbeat);
     lease.signal.removeEventListener("abort", close);
+    lease.onPromotion = undefined;
     lease.release();
     for (const { response } of streams) discardBody(response);
   }
@@ -112,11 +130,30 @@ export function mergedEventBody(input: {
     }
   }
 
+  /** Those that send, or are about to. */
+  let sources = 0;
+  async function follow(source: () => Promise<void>): Promise<void> {
+    sources += 1;
+    await source().catch(() => {});
+    sources -= 1;
+    if (sources === 0) close();
+  }
+
+  async function followNext(open: NonNullable<typeof join>): Promise<void> {
+    const stream = await open();
+    // The client comes back, and hears why there is none.
+    if (!stream) return close();
+    if (stopped) return discardBody(stream.response);
+    streams.push(stream);
+    await pump(stream);
+  }
+
+  if (join) lease.onPromotion = () => void follow(() => followNext(join));
   if (lease.signal.aborted) close();
   else lease.signal.addEventListener("abort", close);
   // Some browsers give the answer to the page with its first byte only.
   send(HEARTBEAT);
-  void Promise.allSettled(streams.map(pump)).then(close);
+  for (const stream of input.streams) void follow(() => pump(stream));
   return merged;
 }
 
@@ -145,6 +182,7 @@ async function establish(
   connection: EngineConnection,
   leaseSignal: AbortSignal,
 ): Promise<EngineEventStream | undefined> {
+  noteInstance(connection.baseUrl, input.workspace && resolveOpencodeDirectory(input.workspace));
   const request = {
     url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
     method: "GET",

@@ -11,6 +11,7 @@ import {
   headersForEngineConnection,
   scopeWorkspaceOpencodeRequest,
 } from "../calls/headers.ts";
+import { hasInstance, noteInstance } from "../calls/instances.ts";
 import { discardBody, type EngineRequest, whenRead } from "../calls/request.ts";
 import { notePrompt, notePromptSent, turnBegun } from "../calls/starting-turns.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
@@ -24,7 +25,7 @@ import { proxyEngineAggregateRead } from "./aggregate.ts";
 import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
-import { assertNotManaged, engineRequestBody, isEngineRead } from "./gate.ts";
+import { assertNotManaged, engineRequestBody, isEngineRead, storesMessageOnly } from "./gate.ts";
 import { sendChanging } from "./instance-changes.ts";
 import { instanceKeeper } from "./instance-keeper.ts";
 import {
@@ -104,16 +105,24 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
   if (pool && method === "GET") {
     if (isEngineEventPath(proxyPath)) return openEventStream(forward, pool, request.signal);
     const kind = engineAggregateKind(proxyPath);
-    if (kind) return proxyEngineAggregateRead({ ...forward, pool, connections: pool.connections(), kind });
+    if (kind)
+      return proxyEngineAggregateRead({ ...forward, pool, connections: enginesOf(forward, pool), kind });
   }
 
   const onAnswered = (forward.target && pool?.beginRequest(forward.target, method, proxyPath)) ?? (() => {});
+  let onOver = onAnswered;
   try {
     const body = isEngineRead(method) ? undefined : await bodyFor(input, forward);
-    const prompted = promptedSession(method, proxyPath);
-    if (prompted !== undefined) notePromptSent(config, prompted);
+    const prompted = await sessionOfTurn(input);
+    if (prompted !== undefined) {
+      const noteOver = notePromptSent(config, prompted);
+      onOver = () => {
+        onAnswered();
+        noteOver();
+      };
+    }
     if (isSessionCommandProxyRequest(method, proxyPath)) {
-      return acceptSessionCommand({ ...forward, url: engineUrl(forward), body, onAnswered });
+      return acceptSessionCommand({ ...forward, url: engineUrl(forward), body, onAnswered: onOver });
     }
     // Only reads end with their client: a write that has begun is carried out.
     const reader = method === "GET" ? request : undefined;
@@ -122,10 +131,10 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
     // To the pool a prompt that was only accepted is under way until its turn shows.
     if (prompted !== undefined && response.status === 204 && forward.target && workspace) {
       void turnBegun(config, prompted, resolveOpencodeDirectory(workspace)).then(onAnswered);
-    } else whenRead(response, onAnswered);
+    } else whenRead(response, onOver);
     return response;
   } catch (error) {
-    onAnswered();
+    onOver();
     throw error;
   }
 }
@@ -140,13 +149,24 @@ function beginsTurn({ request, url, proxyPath = url.pathname }: ProxyInput): boo
   return promptedSession(request.method.toUpperCase(), proxyPath) !== undefined;
 }
 
+/** The session in which a request begins a turn, if it does. */
+async function sessionOfTurn({
+  request,
+  url,
+  proxyPath = url.pathname,
+}: ProxyInput): Promise<string | undefined> {
+  const sessionId = promptedSession(request.method.toUpperCase(), proxyPath);
+  return sessionId !== undefined && !(await storesMessageOnly(request)) ? sessionId : undefined;
+}
+
 async function turnMayBegin(input: ProxyInput): Promise<void> {
   const { config, request, url, workspace, proxyPath = url.pathname } = input;
   const method = request.method.toUpperCase();
   const sessionId = promptedSession(method, proxyPath);
   if (sessionId === undefined) return;
+  const isTurn = !(await storesMessageOnly(request));
   await lastTurnEnded(config, sessionId);
-  notePrompt(config, sessionId);
+  if (isTurn) notePrompt(config, sessionId);
   if (workspace?.workspaceType === "remote") return;
   await enginePoolForConfig(config)?.prepareTurn(method, proxyPath);
 }
@@ -181,6 +201,7 @@ function address(input: ProxyInput): Forward {
     throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
   }
   const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
+  noteInstance(baseUrl, directory);
   const guarded = guardedDirectory(input);
   const search = guarded === null ? url.search : ownFolderSearch(proxyPath, url.search, guarded);
   const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), search, directory);
@@ -200,23 +221,32 @@ function address(input: ProxyInput): Forward {
   };
 }
 
+/** An old engine that has never worked in the folder has nothing to tell about it. */
+function enginesOf({ workspace }: Forward, pool: EnginePool): EngineConnection[] {
+  const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
+  return pool
+    .connections()
+    .filter(({ role, baseUrl }) => role === "primary" || hasInstance(baseUrl, directory));
+}
+
 /** For as long as somebody listens to its events, the workspace's part of the engine is not idle. */
 function openEventStream(forward: Forward, pool: EnginePool, clientSignal: AbortSignal): Promise<Response> {
-  const { config, workspace, baseUrl } = forward;
+  const { config, workspace } = forward;
   const directory = workspace && workspace.workspaceType !== "remote" && resolveOpencodeDirectory(workspace);
-  const release = directory
-    ? engineInstanceReaperForConfig(config)?.holdStream({
+  const hold = (engineBaseUrl: string) =>
+    (directory &&
+      engineInstanceReaperForConfig(config)?.holdStream({
         directory,
         workspaceId: workspace.id,
-        engineBaseUrl: baseUrl,
-      })
-    : undefined;
+        engineBaseUrl,
+      })) ||
+    (() => {});
   return proxyEngineEventStreams({
     ...forward,
     pool,
-    connections: pool.connections(),
+    connections: enginesOf(forward, pool),
     clientSignal,
-    onEnd: () => release?.(),
+    hold,
   });
 }
 

@@ -1,6 +1,7 @@
 // What is checked before anything reaches an engine, of either generation.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isJson } from "@tidewell/base/json-check.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { readBody } from "../../platform/http/http.ts";
 import type { Actor } from "../../platform/model/types.ts";
 import { readEnginePath } from "../calls/path.ts";
@@ -58,6 +59,16 @@ export async function engineRequestBody(request: Request): Promise<Uint8Array | 
   }
   const body = await reading;
   return body.byteLength > 0 ? body : undefined;
+}
+
+/** Whether a prompt only has its message stored: no turn begins. */
+export async function storesMessageOnly(request: Request): Promise<boolean> {
+  const body = await engineRequestBody(request);
+  // With their attachments prompts can be large; hardly any has to be parsed.
+  if (!body || !Buffer.from(body.buffer, body.byteOffset, body.byteLength).includes('"noReply"'))
+    return false;
+  const prompt = parseJsonOrNothing(new TextDecoder().decode(body));
+  return isRecord(prompt) && prompt.noReply === true;
 }
 
 function isBlank(body: Uint8Array): boolean {

@@ -126,9 +126,10 @@ function proxyToWorkspace(
 ): Promise<Response> {
   const { config, taskRecovery } = context;
   const { request, url } = context.scope;
-  const toEngine = () => proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal });
+  const toEngine = (signal = recoverySignal) =>
+    proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal: signal });
   const isRemote = workspace.workspaceType === "remote";
-  const proxy = isRemote ? () => askOtherServer(workspace, request, toEngine) : toEngine;
+  const proxy = () => (isRemote ? askOtherServer(config, workspace, request, toEngine) : toEngine());
   const send = () =>
     taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
   const { method } = request;

@@ -26,6 +26,7 @@ afterEach(async () => {
 /** Leaves the first engine draining, with the session "old" running on it. */
 async function rollOver(): Promise<FakeEngine> {
   engine.on.set("/session/status", (_request, response) => sendJson(response, { old: { type: "busy" } }));
+  await server.request("/workspace/a/opencode/session/old/prompt_async", { method: "POST", body: "{}" });
   const [workspace] = server.config.workspaces;
   if (!workspace) throw new Error("missing workspace");
   await server.pool?.requestRollover({ reason: "test", workspace, forceStandby: true });
@@ -111,21 +112,33 @@ test("the workspace's engine instance is held for as long as somebody listens", 
   reaper.close();
 });
 
-test("a stream ends with its engine, with a change of engines and with a frame that never ends", async () => {
+test("a stream ends with its engine and with a frame that never ends", async () => {
   const closed = await openEvents();
   for (const stream of engine.streams) stream.end();
   expect(await closed.rest()).toBe("");
 
-  const changed = await openEvents();
   await rollOver();
-  expect(await changed.rest()).toBe("");
-
   const endless = await openEvents();
   for (const { streams } of [engine, ...server.standbys]) {
     for (const stream of streams) stream.write(`data: 1\n\n${"x".repeat(5 * 1024 * 1024)}`);
   }
   expect(await endless.rest()).toBe("data: 1\n\n");
   expect(server.pool?.eventProxyCount()).toBe(0);
+});
+
+test("an open stream is joined by the engine that takes over, and misses nothing of the other one meanwhile", async () => {
+  const events = await openEvents();
+  const next = await rollOver();
+  engine.emit({ type: "still", properties: { sessionID: "old" } });
+  await events.until("still");
+  await until(() => next.streams.size === 1);
+  next.emit({ type: "from-the-next" });
+  await events.until("from-the-next");
+  for (const stream of engine.streams) stream.end();
+  next.emit({ type: "alone" });
+  await events.until("alone");
+  events.leave();
+  await until(() => server.pool?.eventProxyCount() === 0 && next.streams.size === 0);
 });
 
 test("a list that was asked of an engine just before it is replaced comes from the one that takes over", async () => {

@@ -1,5 +1,5 @@
-// A stop or a deletion is answered once nothing of the turn is left. By itself the engine goes on working in a session
-// that it has deleted, and keeps the requests of one that it has stopped.
+// What is left of a turn goes with its stop or deletion. By itself the engine goes on working in a session that it has
+// deleted, and keeps the requests of one that it has stopped.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -13,9 +13,10 @@ import {
   engineAddress,
   readEngineJson,
 } from "../calls/call.ts";
+import { hasInstance } from "../calls/instances.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { abortTurn, withdrawStaleRequests, workingSessions } from "../calls/stale-requests.ts";
-import { noteStop } from "../calls/starting-turns.ts";
+import { noteStop, stoppedTurnEnded } from "../calls/starting-turns.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import { engineTarget, isHosted } from "./connection.ts";
 
@@ -32,8 +33,9 @@ const endings = perConfigState(() => new KeyedChain());
 
 /** The next turn waits for this: what the last one has left would pass for its own requests, and stay. */
 export async function lastTurnEnded(config: ServerConfig, sessionId: string): Promise<void> {
-  if (!endings(config).isBusy(sessionId)) return;
-  await withDeadline(ACTIVITY_PROBE.timeoutMs, () => endings(config).settled(sessionId)).catch(() => {});
+  if (endings(config).isBusy(sessionId))
+    await withDeadline(ACTIVITY_PROBE.timeoutMs, () => endings(config).settled(sessionId)).catch(() => {});
+  await stoppedTurnEnded(config, sessionId);
 }
 
 /** What fails around the request does not fail it: a conversation can be deleted also where little else works. */
@@ -48,22 +50,28 @@ export async function sendEndingTurns(
   if (!sessionId || !(deletes || stops) || !workspace || isHosted(workspace)) return send();
 
   noteStop(config, sessionId);
+  const directory = resolveOpencodeDirectory(workspace);
   const engines = pool
-    ? pool.connections().map((connection) => engineAddress(connection, resolveOpencodeDirectory(workspace)))
+    ? pool.connections().map((connection) => engineAddress(connection, directory))
     : [engineTarget(config, workspace)].filter((target) => target !== null);
+  const asked = engines.filter(({ baseUrl }) => hasInstance(baseUrl, directory));
   const call = { ...ACTIVITY_PROBE, signal };
   const end = async () => {
     if (deletes)
-      await Promise.allSettled(engines.map((engine) => stopWithDescendants(engine, sessionId, call)));
-    const response = await send();
-    await Promise.allSettled(engines.map((engine) => withdrawStaleRequests(config, engine, signal)));
-    return response;
+      await Promise.allSettled(asked.map((engine) => stopWithDescendants(engine, sessionId, call)));
+    return send();
   };
-  // At once: a stop that hangs must not hold up the next one.
   const ending = end();
+  const clearUp = async () => {
+    await ending;
+    await Promise.allSettled(asked.map((engine) => withdrawStaleRequests(config, engine, signal)));
+  };
+  // At once: a stop that hangs must not hold up the next one. The person need not wait for what is cleared up either.
+  const cleared = clearUp();
   endings(config)
-    .run(sessionId, () => ending)
+    .run(sessionId, () => cleared)
     .catch(() => {});
+  if (deletes) await cleared;
   return ending;
 }
 

@@ -69,6 +69,24 @@ describe("after a restart", () => {
     expect(engine.writes.toSorted()).toEqual(interrupted.map((id) => `${id} prompt_async`));
   });
 
+  test("a prompt that the engine had only accepted when the server stopped goes on", async () => {
+    engine.unseen = [];
+    const { write, recovery } = await startRecovery(config, engine);
+    await write("a", "prompt_async");
+    const looked = new Promise<void>((resolve) => {
+      engine.onRead = resolve;
+    });
+    const stopped = recovery.stop();
+    await looked;
+    for (const begin of engine.unseen) begin();
+    await stopped;
+    engine.shutDown();
+    engine.unseen = undefined;
+    const { passes } = await startRecovery(config, engine);
+    await passes(2);
+    expect(engine.writes).toEqual(["a prompt_async", "a prompt_async"]);
+  });
+
   test.each([
     ["the engine had not confirmed the continuation", () => new Promise(() => {})],
     ["the confirmation was lost", () => Promise.reject(new Error("cut"))],
@@ -282,6 +300,7 @@ describe("on the road to the engine", () => {
     expect(readJournal()).toHaveLength(3);
     await write("opted out", "prompt_async", { headers: { "x-tidewell-task-recovery": "off" } });
     await write("kept", "permission/p/reply");
+    await write("a note", "prompt_async", { body: '{"noReply":true}' });
     engine.status = 409;
     expect((await write("refused", "prompt_async")).status).toBe(409);
     expect(readJournal().map(({ sessionId }) => sessionId)).toEqual(["kept", "done"]);

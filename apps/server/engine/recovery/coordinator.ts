@@ -1,11 +1,12 @@
 // Every write to an engine passes here. Notes which sessions are at work, and resumes after a start
 // what was interrupted: each interruption once, few at a time.
 import { resolve } from "node:path";
-import { deadlineSignal } from "@tidewell/base/deadline.ts";
+import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
+import { storesMessageOnly } from "../proxy/gate.ts";
 import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
 import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation } from "./engine-calls.ts";
 import { MAX_TASKS, recordKey, type TaskRecoveryJournal, type TaskRecoveryRecord } from "./journal.ts";
@@ -16,6 +17,7 @@ import {
   admittedTask,
   checkpoint,
   claim,
+  hasShown,
   holdBack,
   interrupt,
   interruptedTask,
@@ -30,6 +32,9 @@ import {
 
 /** The desktop gives the whole server ten seconds. */
 const STOP_WINDOW_MS = 5000;
+/** A prompt shows in the engine a moment after it was accepted. */
+const LATEST_SHOW_MS = 3000;
+const SHOW_PAUSE_MS = 50;
 /** Set to "off" by clients that see to their own recovery. */
 const OPT_OUT_HEADER = "x-tidewell-task-recovery";
 
@@ -127,7 +132,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       request.headers.get(OPT_OUT_HEADER) !== "off" &&
       !this.#stopping &&
       this.#tasks.size < MAX_TASKS;
-    if (isJournalled) return this.#forwardPrompt(admittedTask(identity, this.#now()), send);
+    if (isJournalled) return this.#forwardPrompt(admittedTask(identity, this.#now()), request, send);
     const saved = this.#saveIfPossible();
     return this.#writes.run(key, async () => {
       await saved;
@@ -150,8 +155,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return this.#stopping.then(() => this.#options.journal.settled());
   }
 
-  async #forwardPrompt(task: RecoveryTask, send: Send): Promise<Response> {
+  async #forwardPrompt(task: RecoveryTask, request: Request, send: Send): Promise<Response> {
     const key = recordKey(task.record);
+    const beginsNoTurn = storesMessageOnly(request);
     this.#tasks.set(key, task);
     const saved = this.#save();
     const response = await this.#writes.run(key, async () => {
@@ -163,7 +169,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       }
       return this.#sendPrompt(task, send);
     });
-    if (!response.ok && this.#forget(task)) await this.#saveIfPossible();
+    const isOver = !response.ok || (await beginsNoTurn);
+    if (isOver && this.#forget(task)) await this.#saveIfPossible();
     return response;
   }
 
@@ -234,16 +241,23 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   async #checkpoint(): Promise<void> {
     clearInterval(this.#timer);
     const candidates = [...this.#tasks.values()].filter(needsCheckpoint);
+    const accepted = new Set(candidates.filter(({ record }) => record.phase === "observing"));
     for (const task of candidates) holdBack(task);
     await this.#save();
 
     const signal = deadlineSignal(STOP_WINDOW_MS);
     this.#stopSignal = signal;
+    const latest = deadlineSignal(LATEST_SHOW_MS, signal);
     const waiting = candidates.values();
     const work = async () => {
       for (const task of waiting) {
         if (signal.aborted) return;
-        const snapshot = await observe(this.#road(task), task.record).catch(() => undefined);
+        const look = () => observe(this.#road(task), task.record).catch(() => undefined);
+        let snapshot = await look();
+        while (accepted.has(task) && !(snapshot && hasShown(task.record, snapshot)) && !latest.aborted) {
+          await sleep(SHOW_PAUSE_MS, latest);
+          snapshot = await look();
+        }
         if (snapshot && this.#isHeld(task)) checkpoint(task, snapshot, this.#now());
       }
     };

@@ -24,6 +24,9 @@ export class FakeEngine {
   /** Called before a write is answered. */
   beforeAnswer: (write: string) => unknown = () => {};
   status = 200;
+  onRead = () => {};
+  /** Prompts that were accepted and don't show yet; without it they show at once. */
+  unseen: (() => void)[] | undefined;
 
   async answer(path: string, request?: Request): Promise<Response> {
     const [, , sessionId = "", ...rest] = path.split("/");
@@ -35,6 +38,7 @@ export class FakeEngine {
       await this.beforeAnswer(write);
       return new Response(null, { status: this.status });
     }
+    this.onRead();
     const busy = [...this.sessions].filter(([, { active }]) => active);
     if (sessionId === "status") {
       return Response.json(Object.fromEntries(busy.map(([id]) => [id, { type: "busy" }])));
@@ -73,6 +77,11 @@ export class FakeEngine {
   #apply(id: string, action: string): void {
     if (action === "abort") this.#abort(id);
     if (!action.startsWith("prompt")) return;
+    if (this.unseen) this.unseen.push(() => this.#begin(id));
+    else this.#begin(id);
+  }
+
+  #begin(id: string): void {
     const session = this.sessions.get(id) ?? { active: false, messages: [] };
     const messageId = `msg_${session.messages.length}`;
     const user = { id: messageId, role: "user", time: { created: this.now }, model, agent: "build" };

@@ -109,6 +109,11 @@ function hasArrived({ at = 0 }: TaskRecoveryRecord, { user, userAt = at }: Recov
   return user !== undefined && userAt >= at;
 }
 
+/** Whether the engine shows what became of a prompt that it has accepted. */
+export function hasShown(record: TaskRecoveryRecord, snapshot: RecoverySnapshot): boolean {
+  return hasArrived(record, snapshot) && (snapshot.active || !snapshot.unfinished);
+}
+
 /** The engine has the task in hand; one from the journal was resumed by the engine itself. */
 export function watch(task: RecoveryTask, { blocked, userId }: RecoverySnapshot): void {
   task.record = { ...task.record, phase: blocked ? "blocked" : "running", userId, shutdown: false };

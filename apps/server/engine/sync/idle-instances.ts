@@ -3,6 +3,7 @@
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, callEngine, engineAddress } from "../calls/call.ts";
+import { forgetInstance } from "../calls/instances.ts";
 import { type EngineInstanceUse, engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
@@ -38,6 +39,7 @@ export async function disposeIdleEngineInstance(
   const dispose = () => disposeEngineInstance(config, target, { signal: state?.stopping.signal });
   const { ok, status } = await withoutMcpEvidence(state, instance.workspaceId, dispose);
   if (!ok) throw new Error(`OpenCode instance dispose failed with status ${status}`);
+  forgetInstance(target.baseUrl, target.directory);
 }
 
 /** For every request to a workspace's engine; the request does not wait. */

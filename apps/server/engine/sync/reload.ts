@@ -7,6 +7,7 @@ import { createServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import { callEngine, type EngineAnswer, type EngineCall, errorBody } from "../calls/call.ts";
+import { hasInstance } from "../calls/instances.ts";
 import { duringInstanceDisposal } from "../process/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
@@ -61,9 +62,11 @@ export async function reloadOtherWorkspaces(
 ): Promise<void> {
   if (!enginePoolForConfig(config)) return;
   const options = { reason, manual: true, awaitPostRefreshSync: false };
-  const others = config.workspaces.filter(
-    ({ id, workspaceType }) => id !== reloadedId && workspaceType !== "remote",
-  );
+  const others = config.workspaces.filter((workspace) => {
+    const target = workspace.workspaceType === "remote" ? null : engineTarget(config, workspace);
+    // A folder that the engine doesn't know yet will be read as it is then.
+    return workspace.id !== reloadedId && target !== null && hasInstance(target.baseUrl, target.directory);
+  });
   for (const workspace of others) {
     try {
       const { action } = await reloadOpencodeEngine(config, workspace, undefined, options);

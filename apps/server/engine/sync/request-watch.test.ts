@@ -28,6 +28,13 @@ async function start() {
       const response = await server.request(`/workspace/${workspace}/opencode/permission`);
       return response.ok ? response.json() : response.status;
     },
+    /** Prompts are accepted as the engine does it, unless they are to be refused. */
+    async post(path: string, { body = "{}", status = 204 } = {}) {
+      const [id = ""] = path.split("/");
+      engine.sessions.set(id, { id, directory: `${server.folder}/a` });
+      engine.on.set(`/session/${id}/prompt_async`, (_request, response) => response.writeHead(status).end());
+      return server.request(`/workspace/a/opencode/session/${path}`, { method: "POST", body });
+    },
     writes: () => engine.requests.filter(({ method }) => method !== "GET").map(({ path }) => path),
   };
 }
@@ -60,26 +67,48 @@ test("refuses what is asked after a turn's end or left by it, and nothing of a r
   await until(() => writes().includes("/question/left/reject"));
 });
 
-test("ends a turn that begins after its stop, unless the person has sent something since", async () => {
-  const { engine, server, emit, writes } = await start();
-  const sent = { lost: ["prompt_async", "abort"], renewed: ["prompt_async", "abort", "prompt_async"] };
-  for (const [id, verbs] of Object.entries(sent)) {
-    engine.sessions.set(id, { id, directory: `${server.folder}/a` });
-    for (const verb of verbs)
-      await server.request(`/workspace/a/opencode/session/${id}/${verb}`, { method: "POST", body: "{}" });
+test("ends a turn that begins after its stop, and only then hands over the next message", async () => {
+  const { emit, writes, post } = await start();
+  await post("stopped/prompt_async");
+  await post("stopped/abort");
+  const next = post("stopped/prompt_async");
+  emit("session.status", { sessionID: "stopped", status: { type: "idle" } });
+  await post("other/prompt_async");
+  emit("session.status", { sessionID: "stopped", status: { type: "busy" } });
+  await next;
+  emit("session.status", { sessionID: "stopped", status: { type: "busy" } });
+  await post("other/abort");
+  expect(writes()).toEqual(
+    [
+      "stopped/prompt_async",
+      "stopped/abort",
+      "other/prompt_async",
+      "stopped/abort",
+      "stopped/prompt_async",
+      "other/abort",
+    ].map((path) => `/session/${path}`),
+  );
+});
+
+test.each<[string, object, boolean]>([
+  ["stands behind a turn that was stopped", {}, true],
+  ["was refused", { status: 400 }, false],
+  ["only had its message stored", { body: '{"noReply":true}' }, false],
+])("nobody waits for a prompt that %s", async (_, how, isBehind) => {
+  const { emit, post } = await start();
+  if (isBehind) {
+    await post("s/prompt_async");
+    emit("session.status", { sessionID: "s", status: { type: "busy" } });
   }
-  const before = writes().length;
-  emit("session.status", { sessionID: "lost", status: { type: "idle" } });
-  for (const sessionID of ["renewed", "lost"])
-    emit("session.status", { sessionID, status: { type: "busy" } });
-  await until(() => writes().length > before);
-  expect(writes().slice(before)).toEqual(["/session/lost/abort"]);
+  await post("s/prompt_async", how);
+  await post("s/abort");
+  const before = performance.now();
+  await post("s/prompt_async");
+  expect(performance.now() - before).toBeLessThan(5000);
 });
 
 test("a message waits for the stop before it, so that the stopped turn's requests are told from its own", async () => {
-  const { engine, server, writes } = await start();
-  const post = (path: string) =>
-    server.request(`/workspace/a/opencode/session/${path}`, { method: "POST", body: "{}" });
+  const { engine, writes, post } = await start();
   let listQuestions = () => {};
   engine.on.set("/question", (_request, response) => {
     listQuestions = () => sendJson(response, [{ id: "left", sessionID: "stopped" }]);
@@ -99,15 +128,12 @@ test("a message waits for the stop before it, so that the stopped turn's request
 });
 
 test("ends a turn that was stopped while its prompt waited for a new engine", async () => {
-  const { engine, server, emit, writes } = await start();
-  engine.sessions.set("held", { id: "held", directory: `${server.folder}/a` });
-  const post = (verb: string) =>
-    server.request(`/workspace/a/opencode/session/held/${verb}`, { method: "POST", body: "{}" });
+  const { emit, writes, post } = await start();
   const wait = vi.spyOn(EnginePool.prototype, "prepareTurn").mockImplementation(async () => {
-    await post("abort");
+    await post("held/abort");
   });
   onTestFinished(() => wait.mockRestore());
-  await post("prompt_async");
+  await post("held/prompt_async");
   emit("session.status", { sessionID: "held", status: { type: "busy" } });
   await until(() => writes().length === 3);
   expect(writes()).toEqual(["abort", "prompt_async", "abort"].map((verb) => `/session/held/${verb}`));

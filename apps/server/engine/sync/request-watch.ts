@@ -6,7 +6,7 @@ import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
 import { type EngineEvent, parseEngineEvent } from "../calls/events.ts";
 import { type HeardRequest, type HeardRequests, heardRequests } from "../calls/heard-requests.ts";
 import { abortTurn, readWaitingRequest, withdrawIfStale } from "../calls/stale-requests.ts";
-import { isAnyTurnStarting, noteTurnBegun } from "../calls/starting-turns.ts";
+import { isAnyTurnUnderWay, noteRunning, noteTurnBegun } from "../calls/starting-turns.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 
 /** Most frames are fragments of text; only those that can matter are decoded. */
@@ -21,7 +21,12 @@ export function watchRequests(
 ): (frame: string) => void {
   const heard: HeardRequests = new Map();
   heardRequests(config).set(connection.baseUrl, heard);
-  signal.addEventListener("abort", () => heardRequests(config).delete(connection.baseUrl));
+  /** Sessions that were last seen at work there. */
+  const running = new Set<string>();
+  signal.addEventListener("abort", () => {
+    heardRequests(config).delete(connection.baseUrl);
+    for (const id of running) noteRunning(config, id, false);
+  });
 
   const call = { ...ACTIVITY_PROBE, signal };
   const forget = (requests: HeardRequest[]) => {
@@ -53,15 +58,21 @@ export function watchRequests(
       }
       case "session.status": {
         const { sessionID, status } = properties;
-        if (typeof sessionID !== "string" || ensurePlainObject(status).type !== "busy") return;
-        if (!noteTurnBegun(config, sessionID)) return;
-        return void abortTurn(engineAddress(connection, directory), sessionID, call).catch(() => {});
+        if (typeof sessionID !== "string") return;
+        const { type: state } = ensurePlainObject(status);
+        noteRunning(config, sessionID, state !== "idle");
+        if (state === "idle") return void running.delete(sessionID);
+        running.add(sessionID);
+        const onStopped = state === "busy" && noteTurnBegun(config, sessionID);
+        if (!onStopped) return;
+        const stopped = abortTurn(engineAddress(connection, directory), sessionID, call);
+        return void stopped.catch(() => {}).then(onStopped);
       }
       case "session.error": {
         const { sessionID, error } = properties;
         // An abort is the end of the turn before.
         const hasFailed = ensurePlainObject(error).name !== "MessageAbortedError";
-        if (typeof sessionID === "string" && hasFailed) noteTurnBegun(config, sessionID);
+        if (typeof sessionID === "string" && hasFailed) noteTurnBegun(config, sessionID)?.();
         return;
       }
       case "server.instance.disposed":
@@ -73,7 +84,7 @@ export function watchRequests(
     const matters =
       ANNOUNCEMENT.test(frame) ||
       (heard.size > 0 && ENDING.test(frame)) ||
-      (isAnyTurnStarting(config) && /session\.(?:status|error)/.test(frame));
+      (isAnyTurnUnderWay(config) && /session\.(?:status|error)/.test(frame));
     const event = matters && parseEngineEvent(frame);
     if (event) take(event);
   };

@@ -50,6 +50,11 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#headers;
   }
 
+  /** The address of the computer that asks, or of the proxy between. */
+  get clientAddress(): string | undefined {
+    return this.#incoming.socket.remoteAddress;
+  }
+
   /** Fires when the client goes away before it has its answer. */
   get signal(): AbortSignal {
     if (!this.#abort) {

@@ -22,6 +22,8 @@ export interface ServerConfig {
   /** The first one is the active workspace. */
   workspaces: WorkspaceInfo[];
   authorizedRoots: string[];
+  /** Of removed workspaces on other computers: who still uses such an id doesn't mean the folder of the same path here. */
+  formerRemoteIds?: string[];
   /** The workspaces are those of `server.json`: nobody has named others for this run. */
   servesSaved?: boolean;
   readOnly: boolean;

@@ -4,8 +4,8 @@ import { liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
-/** Guests put this before the host's own id of a workspace. */
-const GUEST_PREFIX = "rem_";
+/** Guests may put this before the host's own id of a workspace. */
+export const GUEST_PREFIX = "rem_";
 
 /** A copy of the record with its absolute path, which lies under an authorized root. */
 export async function resolveWorkspaceWithoutBootstrap(
@@ -37,7 +37,8 @@ export function isAuthorizedRoot(path: string, roots: readonly string[]): boolea
 export function findWorkspace(config: ServerConfig, requestedId: string): WorkspaceInfo {
   const id = requestedId.trim();
   const byId = (wanted: string) => config.workspaces.find((workspace) => workspace.id === wanted);
-  const found = byId(id) ?? (id.startsWith(GUEST_PREFIX) ? byId(id.slice(GUEST_PREFIX.length)) : undefined);
+  const isGuestId = id.startsWith(GUEST_PREFIX) && !config.formerRemoteIds?.includes(id);
+  const found = byId(id) ?? (isGuestId ? byId(id.slice(GUEST_PREFIX.length)) : undefined);
   if (!found) throw new ApiError(404, "workspace_not_found", "Workspace not found");
   return found;
 }

@@ -8,7 +8,7 @@ import { fromHome } from "@tidewell/paths";
 import { inheritWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";
+import { GUEST_PREFIX, isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";
 import {
   buildWorkspaceInfos,
   persistedWorkspaceEntry,
@@ -16,7 +16,7 @@ import {
 } from "../../platform/model/workspace-records.ts";
 import { SharedFile } from "../../platform/store/shared-file.ts";
 
-export type WorkspaceList = Pick<ServerConfig, "workspaces" | "authorizedRoots">;
+export type WorkspaceList = Pick<ServerConfig, "workspaces" | "authorizedRoots" | "formerRemoteIds">;
 /** Gives a new list; it may be asked more than once. */
 export type WorkspaceListEdit = (list: WorkspaceList) => WorkspaceList;
 
@@ -116,13 +116,18 @@ export function withDisplayName(id: string, displayName: string | undefined): Wo
 
 /** Its root goes too, unless another workspace is served by virtue of it. */
 export function withoutWorkspace({ id, workspaceType, path }: WorkspaceInfo): WorkspaceListEdit {
-  return ({ workspaces, authorizedRoots }) => {
+  return ({ workspaces, authorizedRoots, formerRemoteIds = [] }) => {
     const kept = workspaces.filter((workspace) => workspace.id !== id);
     const roots = authorizedRoots.filter((root) => resolve(root) !== resolve(path));
     const needsRoot = (other: WorkspaceInfo) =>
       isAuthorizedRoot(other.path, [path]) && !isAuthorizedRoot(other.path, roots);
     const keepsRoot = workspaceType === "remote" || kept.length === workspaces.length || kept.some(needsRoot);
-    return { workspaces: kept, authorizedRoots: keepsRoot ? authorizedRoots : roots };
+    const isTaken = workspaceType === "remote" && id.startsWith(GUEST_PREFIX);
+    return {
+      workspaces: kept,
+      authorizedRoots: keepsRoot ? authorizedRoots : roots,
+      ...(isTaken && { formerRemoteIds: [...new Set([...formerRemoteIds, id])] }),
+    };
   };
 }
 
@@ -208,7 +213,14 @@ function withList(content: JsonRecord, config: ServerConfig, next: WorkspaceList
     ...content,
     workspaces: [...next.workspaces.map(persistedWorkspaceEntry), ...others.map(({ entry }) => entry)],
     authorizedRoots: [...new Set([...roots, ...otherRoots])],
+    ...withFormerIds(content, next),
   };
+}
+
+/** Another server may have removed some as well. */
+function withFormerIds({ formerRemoteIds: saved }: JsonRecord, next: WorkspaceList) {
+  const ids = new Set([...(Array.isArray(saved) ? saved : []), ...(next.formerRemoteIds ?? [])]);
+  return ids.size > 0 && { formerRemoteIds: [...ids] };
 }
 
 /** The folders of workspaces that the file authorises, which it does with all of them unless it has a list. */

@@ -3,6 +3,7 @@ import {
   parseTidewellWorkspaceIdFromUrl,
   selectTidewellWorkspaceForConnection,
   stripTidewellWorkspaceMount,
+  tidewellRemoteWorkspaceId,
 } from "./remote-discovery.ts";
 
 test.each([
@@ -18,6 +19,18 @@ test.each([
 ])("%s names the workspace %s of %s", (input, id, host) => {
   expect(parseTidewellWorkspaceIdFromUrl(input)).toBe(id);
   expect(stripTidewellWorkspaceMount(input)).toBe(host);
+});
+
+test("folders of the same path on two computers are two workspaces, however each is named", () => {
+  const ids = [
+    tidewellRemoteWorkspaceId("https://a.example", "ws_1"),
+    tidewellRemoteWorkspaceId("https://a.example/workspace/ws_1"),
+    tidewellRemoteWorkspaceId("https://b.example", "ws_1"),
+  ];
+  expect(ids[0]).toBe(ids[1]);
+  expect(ids[0]).not.toBe(ids[2]);
+  // Else the id would stand for a folder of this computer as well.
+  expect(ids.join()).not.toContain("ws_1");
 });
 
 test("a wanted directory is matched or nothing is; without one the active workspace is meant", () => {

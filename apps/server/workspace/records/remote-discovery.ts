@@ -7,7 +7,7 @@ import { parseUrl } from "@tidewell/base/http-url.ts";
 import { externalFetch } from "@tidewell/base/transports.ts";
 import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { causesOf } from "../../platform/http/network-failure.ts";
-import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts";
+import { workspaceIdForRemote, workspaceIdForTidewell } from "../../platform/model/workspace-records.ts";
 
 const DISCOVERY_LIMIT_MS = 8_000;
 const MAX_LIST_BYTES = 4 * 1024 * 1024;
@@ -84,9 +84,11 @@ export function tidewellWorkspaceDisplayName(workspace: JsonRecord): string | un
   return nonBlank(displayName) ?? nonBlank(tidewellWorkspaceName) ?? nonBlank(name) ?? nonBlank(id);
 }
 
+/** Folders of the same path have one id on all computers, so it takes the other server's address as well. */
 export function tidewellRemoteWorkspaceId(hostUrl: string, workspaceId?: string): string {
   const id = nonBlank(workspaceId) ?? parseTidewellWorkspaceIdFromUrl(hostUrl);
-  return id ? `rem_${id}` : workspaceIdForRemote(hostUrl);
+  if (!id) return workspaceIdForRemote(hostUrl);
+  return workspaceIdForTidewell(stripTidewellWorkspaceMount(hostUrl) ?? hostUrl, id);
 }
 
 const MOUNT_IN_TEXT = /\/(?:workspace|w)\/([^/?#]+)/;

@@ -47,6 +47,21 @@ export async function describeRemoteWorkspace(body: JsonRecord): Promise<Workspa
   };
 }
 
+/** Added once more, say with a new token, a workspace keeps the id by which clients know it. */
+export function withKnownId(workspace: WorkspaceInfo, known: readonly WorkspaceInfo[]): WorkspaceInfo {
+  const id = known.find((other) => tidewellIdOf(other) === workspace.id)?.id;
+  return id ? { ...workspace, id } : workspace;
+}
+
+function tidewellIdOf({
+  remoteType,
+  baseUrl = "",
+  tidewellHostUrl = baseUrl,
+  tidewellWorkspaceId,
+}: WorkspaceInfo) {
+  return remoteType === "tidewell" && tidewellRemoteWorkspaceId(tidewellHostUrl, tidewellWorkspaceId);
+}
+
 /** From the body, else from the URLs, else by asking the other server. */
 async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, directory?: string) {
   const givenHostUrl = nonBlank(body.tidewellHostUrl);

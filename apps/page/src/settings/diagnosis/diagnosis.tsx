@@ -1,6 +1,7 @@
 // Why the agent can't do something: what is at the bottom of it, and what to do.
 import { useEffect, useState } from "preact/hooks";
 import { plainText } from "../../cards/plain-text.ts";
+import { copyText } from "../copy-text.ts";
 import type { Entry, EntryProps } from "../entry.ts";
 import { Group, Problem } from "../parts.tsx";
 import { useTask } from "../tasks.ts";
@@ -34,7 +35,7 @@ function DiagnosisPage({ needs, base }: EntryProps) {
   }, [isWrong]);
   const copy = () =>
     task.run(async () => {
-      await navigator.clipboard.writeText(JSON.stringify(found?.report, null, 2));
+      await copyText(JSON.stringify(found?.report, null, 2));
       setCopied(true);
     });
   return (

@@ -11,6 +11,7 @@ import {
   RefusedSettingsError,
 } from "../../calls/call.ts";
 import { readListing } from "../../calls/heard-requests.ts";
+import { hasInstance } from "../../calls/instances.ts";
 import { PENDING_REQUEST_PATHS } from "../../calls/pending-requests.ts";
 import { isSessionBusy } from "../../calls/session-state.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
@@ -42,7 +43,8 @@ export async function readSessionActivity(
 ): Promise<SessionActivity> {
   const { handle } = generation;
   if (generation.status === "dead" || !handle.isAlive()) return NOTHING_RUNS;
-  const answers = await Promise.all(directories.map((directory) => readStatuses(pool, handle, directory)));
+  const asked = directories.filter((directory) => hasInstance(handle.url, directory));
+  const answers = await Promise.all(asked.map((directory) => readStatuses(pool, handle, directory)));
   if (!handle.isAlive()) return NOTHING_RUNS;
   const complete = answers.every((answer) => answer.complete);
   const isNews = !complete && !generation.activityUnclear;
@@ -86,7 +88,8 @@ export async function readRefusedFile(
 /** The permission and question requests that wait on an engine; each is noted as its owner's. Never fails. */
 export async function readPendingRequests(pool: PoolState, generation: EngineGeneration): Promise<string[]> {
   if (generation.status === "dead" || !generation.handle.isAlive()) return [];
-  const reads = engineDirectories(pool).flatMap((directory) =>
+  const asked = engineDirectories(pool).filter((directory) => hasInstance(generation.handle.url, directory));
+  const reads = asked.flatMap((directory) =>
     PENDING_REQUEST_PATHS.map(async (path) => {
       const payload = await readJson(pool, generation.handle, path, directory, PENDING_TIMEOUT_MS);
       return observePendingRequests(pool, generation.id, payload);

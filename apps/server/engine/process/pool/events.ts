@@ -18,18 +18,29 @@ export function openEventLease(
   clientSignal?: AbortSignal | null,
 ): EngineEventLease {
   const controller = new AbortController();
-  eventLeases.add(controller);
-  return {
+  const lease: EngineEventLease = {
     signal: clientSignal ? AbortSignal.any([clientSignal, controller.signal]) : controller.signal,
     release: () => void eventLeases.delete(controller),
   };
+  eventLeases.set(controller, lease);
+  return lease;
 }
 
-/** The set of engines has changed: clients come back for a stream that is fed by the new one. */
+/** Another engine is the primary from now on. */
+export function tellEventLeases({ eventLeases }: PoolState): void {
+  for (const [controller, { onPromotion }] of [...eventLeases]) {
+    if (onPromotion) onPromotion();
+    else endEventLease(eventLeases, controller);
+  }
+}
+
 export function endEventLeases({ eventLeases }: PoolState): void {
-  const ended = [...eventLeases];
-  eventLeases.clear();
-  for (const controller of ended) controller.abort(new Error("OpenCode engine generation changed"));
+  for (const controller of [...eventLeases.keys()]) endEventLease(eventLeases, controller);
+}
+
+function endEventLease(eventLeases: PoolState["eventLeases"], controller: AbortController): void {
+  eventLeases.delete(controller);
+  controller.abort(new Error("OpenCode engine generation changed"));
 }
 
 /** Events are only parsed while it matters: with one engine that owns everything they pass as they are. */

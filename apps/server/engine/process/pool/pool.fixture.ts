@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { testConfig } from "../../../platform/model/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { noteInstance } from "../../calls/instances.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 import { removeEngineInstance } from "../registry.ts";
 import { EnginePool } from "./engine-pool.ts";
@@ -59,6 +60,7 @@ export class FakeEngine implements ManagedEngineHandle {
   };
 
   setBusy(directory: string, ...sessionIds: string[]): void {
+    noteInstance(this.url, directory);
     this.statuses.set(directory, Object.fromEntries(sessionIds.map((id) => [id, { type: "busy" }])));
   }
 
@@ -112,10 +114,13 @@ export async function startPool(
   const writeConfig = (text: string) => writeFile(runtimeConfigPath, text);
   await writeConfig("first");
 
+  const { workspaces = ["/a", "/b"] } = options;
   const engines: FakeEngine[] = [];
   const newEngine = () => {
     const engine = new FakeEngine(engines.length);
     engines.push(engine);
+    // People have worked in all of them.
+    for (const path of workspaces) noteInstance(engine.url, path);
     return engine;
   };
   const engineAt = (index: number) => {
@@ -124,7 +129,7 @@ export async function startPool(
     return engine;
   };
 
-  const config = serverConfig(folder, options.workspaces ?? ["/a", "/b"]);
+  const config = serverConfig(folder, workspaces);
   const template = {
     cwd: folder,
     runtimeConfigPath,

@@ -5,6 +5,7 @@ import { errorMessage } from "@tidewell/base/errors.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/runtime-db.ts";
+import { forgetInstances } from "../../calls/instances.ts";
 import { EngineRecord } from "../engine-record.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { startRecordedEngine } from "../recorded-start.ts";
@@ -15,7 +16,7 @@ import {
   updateEngineInstanceRole,
 } from "../registry.ts";
 import { waitForHealthy } from "./engine-calls.ts";
-import { endEventLeases } from "./events.ts";
+import { tellEventLeases } from "./events.ts";
 import { computeProcessFingerprint } from "./fingerprint.ts";
 import { promptedSince, requestsAnswered } from "./requests.ts";
 import {
@@ -135,7 +136,7 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
   }
   announce(pool, next);
   recordRole(pool, next, "primary");
-  endEventLeases(pool);
+  tellEventLeases(pool);
 }
 
 /** Tells the rest of the server where the engine is that serves now. */
@@ -198,6 +199,7 @@ export function closeGeneration(
     clearTrust(pool, generation);
     if (afterAnswers) await lastAnswers(pool, generation);
     const failure = await closeEngine(generation.handle);
+    forgetInstances(generation.handle.url);
     if (!failure && generation.registryId) {
       await removeEngineInstance(pool.config, generation.registryId).catch(() => {});
     }

@@ -8,7 +8,7 @@ import type { LogAttributes } from "../../../platform/log/redaction.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 import { computeProcessFingerprint } from "./fingerprint.ts";
-import type { EngineConnection, EnginePoolHooks } from "./types.ts";
+import type { EngineConnection, EngineEventLease, EnginePoolHooks } from "./types.ts";
 
 export interface EngineGeneration {
   readonly id: string;
@@ -65,8 +65,8 @@ export interface PoolState {
   readonly requestOwners: Map<string, string>;
   /** What runs on a draining generation, as last seen. */
   readonly activeSessions: Map<string, Set<string>>;
-  /** One for each client that follows events: they end when the set of engines changes. */
-  readonly eventLeases: Set<AbortController>;
+  /** One for each client that follows events. */
+  readonly eventLeases: Map<AbortController, EngineEventLease>;
   /** When the last engine was started for a configuration. */
   lastSpawnAt: number;
 }
@@ -87,7 +87,7 @@ export function createPoolState(input: Pick<PoolState, "config" | "template" | "
     sessionOwners: new Map(),
     requestOwners: new Map(),
     activeSessions: new Map(),
-    eventLeases: new Set(),
+    eventLeases: new Map(),
     lastSpawnAt: 0,
   };
 }

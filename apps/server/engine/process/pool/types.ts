@@ -24,6 +24,8 @@ export interface EngineRoute {
 export interface EngineEventLease {
   signal: AbortSignal;
   release(): void;
+  /** Called when another engine has become the primary. Who doesn't listen loses the stream, and opens a new one. */
+  onPromotion?: () => void;
 }
 
 /** What a client sees of an engine's events: all of them unread, a choice by content, or none. */
