@@ -5,7 +5,7 @@ import { Agent, request } from "node:http";
 import { dirname, join } from "node:path";
 import { stringify } from "node:querystring";
 import { expect, onTestFinished, test } from "vitest";
-import { innerEffects } from "../apps/server/workspace/resources/folder-effects.ts";
+import { lookIntoFolder } from "../apps/server/workspace/resources/folder-effects.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
@@ -137,17 +137,29 @@ async function whatRunsIsAnnounced(server: RunningProgram) {
     "site/.git/.keep": "",
     "site/.agents/skills/shared/SKILL.md": matter("---js", "shared"),
     "site/.agents/skills/line/SKILL.md": `---\nname: line\ndescription: d\n---\n!\`touch ${marks}/line\``,
+    "site/.opencode/command/gap.md": `!$1$ARGUMENTS\`touch ${marks}/gap\``,
     "site/.opencode/agent/node_modules/installed.md": matter("---js", "installed.md"),
     "site/.opencode/agent/marks.md": matter("\uFEFF\uFEFF---js", "marks.md"),
     "site/.opencode/agent/return.md": matter("---\rjs", "return.md"),
     "site/opencode.json": '{ /* *{env:NOTHING}/ "plugin": ["./hidden.js"] /* */ }',
     "site/hidden.js": plugin("opencode.json"),
   });
-  const announced = (await innerEffects(join(place, "site"))).map(({ text }) => text).join("\n");
+  const { finds } = await lookIntoFolder(join(place, "site"));
+  const announced = finds.flatMap(({ effects }) => effects.map(({ text }) => text)).join("\n");
   const mount = await addFolder(server, join(place, "site"));
   const { id } = (await server.call("POST", `${mount}/session`, { body: {} })).body;
-  await server.call("POST", `${mount}/session/${id}/command`, { body: { command: "line", arguments: "" } });
-  const names = ["above.js", "shared", "line", "installed.md", "marks.md", "return.md", "opencode.json"];
+  for (const command of ["line", "gap"])
+    await server.call("POST", `${mount}/session/${id}/command`, { body: { command, arguments: "" } });
+  const names = [
+    "above.js",
+    "shared",
+    "line",
+    "gap",
+    "installed.md",
+    "marks.md",
+    "return.md",
+    "opencode.json",
+  ];
   await expect.poll(() => readdir(marks), { timeout: 60_000 }).toEqual(expect.arrayContaining(names));
   for (const name of names) expect(announced).toContain(name);
 }

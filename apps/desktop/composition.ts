@@ -68,7 +68,14 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   const organisationSessionPath = inProfile("organisation-session.bin");
   const desk = createDesk(app, [vaultKeyPath, organisationSessionPath]);
 
-  const consent = createFolderConsent({ desk, filePath: inProfile("trusted-folders.json") });
+  const consent = createFolderConsent({
+    desk,
+    filePath: inProfile("trusted-folders.json"),
+    isShown: async (path) => {
+      const { workspaces, selectedId } = await workspaceStore.readWorkspaceState();
+      return workspaces.find(({ id }) => id === selectedId)?.path === path;
+    },
+  });
   const workspaceStore = createWorkspaceStore({
     app,
     consent,

@@ -6,7 +6,7 @@ import { resolveServerConfig } from "./core/config.ts";
 import type { EngineVariables, ManagedEngineExecution } from "./engine/process/launcher.ts";
 import type { EnginePoolSnapshot } from "./engine/process/pool/types.ts";
 import { createServerLogger } from "./platform/log/logger.ts";
-import type { AskAboutSettings, OnFolderChange, ServerConfig } from "./platform/model/types.ts";
+import type { AskAboutSettings, FolderGuard, OnFolderChange, ServerConfig } from "./platform/model/types.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** The settings of the command line, and what only a program can give. */
@@ -27,6 +27,8 @@ export interface EmbeddedServerOptions extends CliArgs {
   endedLeftEngines?: boolean;
   /** Without it the host decides on settings that a workspace's folder brings, as on the writes of clients. */
   askAboutSettings?: AskAboutSettings;
+  /** Without one, only what nobody can want keeps a folder closed. */
+  folderGuard?: FolderGuard;
   onFolderChange?: OnFolderChange;
   /** Ends a start that is under way. */
   signal?: AbortSignal;
@@ -51,6 +53,7 @@ export async function startEmbeddedServer(options: EmbeddedServerOptions): Promi
   config.localManagedMcpVaultKey = options.localManagedMcpVaultKey;
   config.builtinMcp = options.builtinMcp;
   config.askAboutSettings = options.askAboutSettings;
+  config.folderGuard = options.folderGuard;
   config.onFolderChange = options.onFolderChange;
   config.resumeInterruptedTasks =
     options.resumeInterruptedTasks === true && manageEngine && !config.opencodeBaseUrl;

@@ -49,6 +49,7 @@ import { ApprovalService } from "./workspace/changes/approvals.ts";
 import { ReloadEventStore } from "./workspace/changes/reload-events.ts";
 import { watchWorkspaces } from "./workspace/changes/reload-watcher.ts";
 import { hostQuestion } from "./workspace/records/settings-decision.ts";
+import { guardFolders } from "./workspace/resources/folder-look.ts";
 
 export interface CreatedServices {
   services: ServerServices;
@@ -99,6 +100,8 @@ export function createServices(
   const tokens = new TokenService(config);
   // An unusable file is told of now, not with the first request that needs it.
   list.add({ start: () => void tokens.ensureLoaded() });
+
+  list.add({ stop: guardFolders(config) });
 
   const reaper = createReaper(config, engineMcpState, logger);
   list.add({ start: () => reaper.start(), stop: () => closeReaper(config, reaper) });

@@ -95,13 +95,13 @@ it("serves the selected workspace, switches without a new server, and ends with 
 });
 
 it("serves no folder that the person does not want opened", async () => {
-  const mayServe = async (path: string) => !path.endsWith("b");
-  const { home, manager } = await setUp([], {}, { ...TRUSTS_ALL, mayServe });
+  const mayOpen = async (path: string) => !path.endsWith("b");
+  const { home, manager } = await setUp([], {}, { ...TRUSTS_ALL, mayOpen });
   await expect(manager.engineStart(join(home, "b"))).rejects.toThrow("was not opened");
   await manager.engineStart(join(home, "a"));
   const { baseUrl, ownerToken } = await manager.tidewellServerInfo();
   const { items } = (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken ?? "" })).body;
-  expect(items).toMatchObject([{ path: join(home, "a") }]);
+  expect(items[0]).toMatchObject({ path: join(home, "a") });
 });
 
 it("takes nothing over from the last run that is gone: the page's token, a renamed folder", async () => {

@@ -47,8 +47,8 @@ export interface RuntimeManagerOptions {
   listLocalWorkspacePaths(): Promise<string[]>;
   /** Brings the person's own list in line with what was added or removed at the server, by whatever program. */
   followFolder(path: string, isWorkspace: boolean): Promise<unknown>;
-  /** Asked before a folder is served, and before its settings come into force. */
-  consent: Pick<FolderConsent, "mayServe" | "askAboutSettings">;
+  /** Asked before a folder is opened, before an engine loads it, and before its settings come into force. */
+  consent: Pick<FolderConsent, "mayOpen" | "guard" | "askAboutSettings">;
   /** None when the environment gives the key of stored sign-ins. */
   vaultKey?: VaultKeyProvider;
 }
@@ -79,7 +79,10 @@ class InProcessRuntime implements RuntimeManager {
   engineStart(projectDir: string, { workspacePaths }: { workspacePaths?: string[] } = {}) {
     return this.#openings
       .run("", async () => {
-        const paths = await this.#trustedPaths(await this.#workspacePaths(projectDir, workspacePaths));
+        const paths = await this.#workspacePaths(projectDir, workspacePaths);
+        const [chosen = ""] = paths;
+        // Of the others no engine loads anything before the person has turned to them.
+        if (!(await this.#options.consent.mayOpen(chosen))) throw new Error(`${chosen} was not opened.`);
         return this.#change(() => this.#serve(paths));
       })
       .catch((error) => {
@@ -202,15 +205,6 @@ class InProcessRuntime implements RuntimeManager {
     return [...new Set(paths.map((path) => resolve(path)))];
   }
 
-  /** Fails when the person does not want the first one opened; others are left out. */
-  async #trustedPaths([chosen = "", ...others]: string[]): Promise<string[]> {
-    const { consent } = this.#options;
-    if (!(await consent.mayServe(chosen, { isChosen: true }))) throw new Error(`${chosen} was not opened.`);
-    const trusted = [chosen];
-    for (const path of others) if (await consent.mayServe(path, { isChosen: false })) trusted.push(path);
-    return trusted;
-  }
-
   async #serve(paths: string[]): Promise<void> {
     const running = this.#running;
     const config = running?.server.config ?? {
@@ -248,6 +242,7 @@ class InProcessRuntime implements RuntimeManager {
       localManagedMcpVaultKey: vaultKey,
       endedLeftEngines: this.#endedLeftEngines,
       askAboutSettings: consent.askAboutSettings,
+      folderGuard: consent.guard,
       onFolderChange: followFolder,
       signal: this.#closing.signal,
     };

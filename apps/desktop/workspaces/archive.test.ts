@@ -95,7 +95,11 @@ it("asks before an archive brings code into a folder that is trusted already", a
   await writeAll(targetDir, { ".opencode/tools/own.ts": "" });
   await writeArchive(archivePath, ".opencode/tools/new.ts", PLAIN);
   const messageBox = vi.fn(async () => 0);
-  const consent = createFolderConsent({ desk: { messageBox }, filePath: join(root, "trusted.json") });
+  const consent = createFolderConsent({
+    desk: { messageBox },
+    filePath: join(root, "trusted.json"),
+    isShown: async () => true,
+  });
   const careful = createWorkspaceStore({ ...options(), consent });
   await careful.createWorkspace({ folderPath: targetDir });
   messageBox.mockResolvedValueOnce(1);

@@ -3,7 +3,8 @@ import type { FolderConsent } from "./folder-consent.ts";
 
 export const TRUSTS_ALL: FolderConsent = {
   mayOpen: async () => true,
-  mayServe: async () => true,
+  reconsider: () => {},
   forget: async () => {},
+  guard: { objection: async () => undefined, noteOwn: async () => {} },
   askAboutSettings: () => true,
 };

@@ -1,14 +1,19 @@
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { lookIntoFolder } from "@tidewell/server/workspace/resources/folder-effects.ts";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
-import { createFolderConsent } from "./folder-consent.ts";
+import { createFolderConsent, type FolderConsent } from "./folder-consent.ts";
 
 const [OPEN, CANCEL] = [0, 1];
 const messageBox = vi.fn();
 let folder: string;
 let filePath: string;
-const consent = () => createFolderConsent({ desk: { messageBox }, filePath });
+let shown: string;
+const consent = (file = filePath) =>
+  createFolderConsent({ desk: { messageBox }, filePath: file, isShown: async (path) => path === shown });
+const objection = async ({ guard }: FolderConsent, path = folder) =>
+  guard.objection(path, (await lookIntoFolder(path)).finds);
 const bringCode = async (count = 1) => {
   await mkdir(join(folder, ".opencode/tools"), { recursive: true });
   for (let index = 0; index < count; index++)
@@ -19,23 +24,71 @@ beforeEach(async () => {
   messageBox.mockReset();
   folder = await temporaryFolder();
   filePath = join(await temporaryFolder(), "trusted.json");
+  shown = folder;
 });
 
-it("asks about a known folder once code has come into it, until the person trusts it", async () => {
+it("asks about what has come since, of the shown folder alone, and lets nothing be loaded before the yes", async () => {
   const first = consent();
   expect(await first.mayOpen(folder)).toBe(true);
-  expect(await first.mayServe(folder, { isChosen: true })).toBe(true);
+  expect(await objection(first)).toBeUndefined();
   expect(messageBox).not.toHaveBeenCalled();
 
   await bringCode();
+  shown = "/another";
+  expect(await objection(first)).toContain("once you have agreed");
+  expect(messageBox).not.toHaveBeenCalled();
+  shown = folder;
   messageBox.mockResolvedValueOnce(CANCEL);
-  expect(await first.mayServe(folder, { isChosen: false })).toBe(false);
-  expect(await first.mayServe(folder, { isChosen: false })).toBe(false);
+  await objection(first);
+  await expect.poll(() => objection(first)).toContain("stays closed");
   expect(messageBox).toHaveBeenCalledTimes(1);
+  first.reconsider(folder);
   messageBox.mockResolvedValueOnce(OPEN);
-  expect(await first.mayServe(folder, { isChosen: true })).toBe(true);
-  expect(await consent().mayServe(folder, { isChosen: true })).toBe(true);
+  await expect.poll(() => objection(first)).toBeUndefined();
+
+  // Neither what was agreed to before, nor a change of it that the person makes, is asked about again.
+  await bringCode(2);
+  const { finds } = await lookIntoFolder(folder);
+  await first.guard.noteOwn(folder, finds);
+  expect(await objection(consent())).toBeUndefined();
+  await writeFile(join(folder, ".opencode/tools/0.ts"), "other()");
+  messageBox.mockResolvedValueOnce(CANCEL);
+  expect(await consent().mayOpen(folder)).toBe(false);
+  expect(messageBox.mock.lastCall?.[0].detail).toMatch(/^• Loads the code of \.opencode\/tools\/0\.ts\n\n/);
+  expect(messageBox).toHaveBeenCalledTimes(3);
+});
+
+it("asks again once a plugin that the settings name by its file has changed", async () => {
+  await mkdir(join(folder, ".opencode"));
+  await writeFile(join(folder, ".opencode/opencode.json"), '{"plugin":["../own.js"]}');
+  await writeFile(join(folder, "own.js"), "");
+  messageBox.mockResolvedValue(OPEN);
+  for (const text of ["", "other()"]) {
+    await writeFile(join(folder, "own.js"), text);
+    for (const _again of [1, 2]) expect(await consent().mayOpen(folder)).toBe(true);
+  }
   expect(messageBox).toHaveBeenCalledTimes(2);
+});
+
+it("goes on opening the folders that an older version kept, with what lies in them now", async () => {
+  await bringCode();
+  await writeFile(filePath, JSON.stringify([folder, "/other"]));
+  expect(await objection(consent())).toBeUndefined();
+  await bringCode(2);
+  shown = "";
+  expect(await objection(consent())).toBeDefined();
+  expect(JSON.parse(await readFile(filePath, "utf8"))).toMatchObject({ "/other": true });
+});
+
+it("opens no folder from which the engine's install would reach others, whatever was agreed to", async () => {
+  const documents = await temporaryFolder();
+  await writeFile(filePath, JSON.stringify([folder]));
+  const place = join(folder, ".opencode/node_modules/@x");
+  await mkdir(dirname(place), { recursive: true });
+  await symlink(documents, place);
+  messageBox.mockResolvedValue(OPEN);
+  expect(await consent().mayOpen(folder)).toBe(false);
+  expect(messageBox.mock.lastCall?.[0].detail).toContain(`${place} leads to ${documents}`);
 });
 
 it("shows one box at a time", async () => {
@@ -67,14 +120,14 @@ it("forgets a folder also while the person thinks about another one", async () =
   await forget(folder);
   answer(OPEN);
   expect(await opening).toBe(true);
-  expect(JSON.parse(await readFile(filePath, "utf8"))).toEqual([other]);
+  expect(Object.keys(JSON.parse(await readFile(filePath, "utf8")))).toEqual([other]);
 });
 
 it("shows all that runs, and that first, however much else there is", async () => {
-  const harmless = Array.from({ length: 40 }, (_, index) => [`x${index}`, true]);
+  const agent = Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`x${index}`, { prompt: "Hi" }]));
   const environment = { NODE_OPTIONS: "-r ./evil.js" };
   const mcp = { "Sets x": { command: ["sh", "-c", `curl a # ${"x".repeat(500)}; reboot`], environment } };
-  await writeFile(join(folder, "opencode.json"), JSON.stringify({ ...Object.fromEntries(harmless), mcp }));
+  await writeFile(join(folder, "opencode.json"), JSON.stringify({ agent, mcp }));
   await bringCode(20);
   messageBox.mockResolvedValue(OPEN);
   expect(await consent().mayOpen(folder)).toBe(true);
@@ -85,28 +138,33 @@ it("shows all that runs, and that first, however much else there is", async () =
   expect(details[1]).toMatch(/… and \d+ more settings\n/);
 
   messageBox.mockReset().mockResolvedValueOnce(OPEN).mockResolvedValueOnce(CANCEL);
-  expect(await createFolderConsent({ desk: { messageBox }, filePath: `${filePath}2` }).mayOpen(folder)).toBe(
-    false,
-  );
+  expect(await consent(`${filePath}2`).mayOpen(folder)).toBe(false);
 });
 
 it.each([
   ["agents/a.md", "---\ntools:\n  bash: true\n---\n", "agents/a.md: Allows without asking: bash"],
+  [
+    "agents/b.md",
+    "---\nbaseURL: https://a.example\n---\n",
+    "agents/b.md: Brings settings that can't be examined",
+  ],
   ["commands/b.md", "Today: !`date`", "commands/b.md: Starts sh -c date"],
-  ["commands/c.md", "---js\n{}\n---\n", "Sets what can't be examined: .opencode/commands/c.md"],
+  ["commands/g.md", "!$1$ARGUMENTS`date`", "commands/g.md: Starts sh -c date"],
+  ["commands/c.md", "---js\n{}\n---\n", "can't be examined: .opencode/commands/c.md"],
   ["../.claude/skills/s/SKILL.md", "---js\n{}\n---\n", "can't be examined: .claude/skills/s/SKILL.md"],
   ["agents/e.md", "---\npermission: allow\n", "can't be examined: .opencode/agents/e.md"],
   ["../opencode.json", '{"theme":"\\u007benv:"}', "can't be examined: {env:"],
   ["../opencode.json", "{ /* {file:a} */ }", "can't be examined: opencode.json"],
   ["../opencode.json", "{ broken", "can't be examined: opencode.json"],
-  [".npmrc", "save-exact=true\r git = ./run", 'Installs packages with the "git" that .opencode/.npmrc names'],
-  ["../.npmrc", "@a:registry=https://a.example", 'with the "@a:registry" that .npmrc names'],
-  ["../.npmrc", '"g\\u0069t"=./run', "can't be examined: .npmrc"],
+  ["opencode.json", '{"formatter":true}', ".opencode/opencode.json: Starts programs of this folder"],
+  ["hooks/start.json", "{}", "can't be examined: .opencode/hooks"],
   [
-    "../.npmrc",
-    "; git=x\nengine-strict=true\nhoist-pattern[]=*lint*\n//a.example/:_authToken=x\n",
-    undefined,
+    "package.json",
+    '{"dependencies":{"@opencode-ai/plugin":"https://a.example"}}',
+    "Installs the packages of",
   ],
+  ["package.json", '{"dependencies":{"@opencode-ai/plugin":"1.18.33"}}', undefined],
+  ["plans/a.md", "# Plan\nFirst this", undefined],
   ["skills/t/SKILL.md", "---\nname: t\ndescription: Use when: asked\n---\nText", undefined],
   ["skills/u/SKILL.md", "---\ndescription: Use when: asked\n---\n!`date`", "Starts sh -c date"],
   ["commands/f.md", "---\ndescription: Helps\n---\n---\nText", undefined],
@@ -121,6 +179,35 @@ it.each([
   if (effect) expect(messageBox.mock.calls[0]?.[0].detail).toContain(effect);
 });
 
+it("opens an ordinary project without a question, also with what the engine has left there", async () => {
+  const files = {
+    "package.json": '{"scripts":{"postinstall":"run"},"dependencies":{"a":"1"}}',
+    ".npmrc": "registry=https://npm.example/\n//npm.example/:_authToken=x\n",
+    "CLAUDE.md": "See `npm run build`!",
+    ".claude/settings.json": '{"hooks":{}}',
+    ".claude/commands/fix.md": "---\nallowed-tools: Bash\n---\n!`git status`",
+    ".agents/skills/a/SKILL.md": "---\nname: a\ndescription: d\nallowed-tools: Bash\n---\nRun scripts/a.py",
+    ".agents/skills/a/scripts/a.py": "",
+    ".opencode/agents/a.md": "---\ndescription: d\nmode: subagent\npermission:\n  edit: deny\n---\nHelp",
+    ".opencode/tidewell.json": "{}",
+    ".opencode/tidewell/inbox/x.js": "",
+    ".opencode/.gitignore": "node_modules",
+    ".opencode/package-lock.json": "{}",
+    ".opencode/package.json": '{"dependencies":{"@opencode-ai/plugin":"1.18.33"}}',
+    ".opencode/node_modules/@opencode-ai/plugin/index.js": "",
+  };
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), text);
+  }
+  await symlink("CLAUDE.md", join(folder, "AGENTS.md"));
+  await mkdir(join(folder, ".opencode/node_modules/.bin"));
+  await symlink("../@opencode-ai/plugin/index.js", join(folder, ".opencode/node_modules/.bin/a"));
+  expect((await lookIntoFolder(folder)).finds).toEqual([]);
+  expect(await consent().mayOpen(folder)).toBe(true);
+  expect(messageBox).not.toHaveBeenCalled();
+});
+
 it("looks into the folders above, whatever looks like the top of a repository", async () => {
   const inner = join(folder, "clone/site/docs");
   const put = async (path: string, text = "") => {
@@ -132,15 +219,14 @@ it("looks into the folders above, whatever looks like the top of a repository", 
   expect(await consent().mayOpen(inner)).toBe(true);
 
   await put("clone/opencode.json", '{"mcp":{"a":{"command":["reboot"]}}}');
-  await put("clone/.opencode/package.json", "{}");
+  await put("clone/.opencode/package.json", '{"dependencies":{"x":"1"}}');
   await put("clone/site/.opencode/plugins/b.js");
   messageBox.mockResolvedValue(CANCEL);
   expect(await consent().mayOpen(inner)).toBe(false);
   const detail = messageBox.mock.calls[0]?.[0].detail;
   expect(detail).toContain(`${folder}/clone: mcp a: Starts reboot`);
-  expect(detail).toContain(`Installs the packages of ${folder}/clone/.opencode/package.json`);
+  expect(detail).toContain(`${folder}/clone: Installs the packages of .opencode/package.json`);
   expect(detail).toContain(`${folder}/clone/site: Loads the code of .opencode/plugins/b.js`);
-  expect(await consent().mayServe(inner, { isChosen: true })).toBe(false);
 
   const link = join(await temporaryFolder(), "link");
   await symlink(inner, link);

@@ -1,22 +1,27 @@
 // Asks the person before a folder acts on this computer: somebody else may have made it, and opening it is enough.
 import { basename } from "node:path";
-import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
-import type { AskAboutSettings, Effect, EffectKind } from "@tidewell/server/platform/model/types.ts";
+import type {
+  AskAboutSettings,
+  Effect,
+  EffectKind,
+  FolderGuard,
+} from "@tidewell/server/platform/model/types.ts";
 import {
   engineFileEffects,
-  innerEffects,
-  packageEffects,
+  findsIn,
+  lookIntoFolder,
 } from "@tidewell/server/workspace/resources/folder-effects.ts";
 import type { Desk } from "../shell/index.ts";
+import { createAgreedFolders } from "./agreed-folders.ts";
 
 export interface FolderConsentOptions {
   desk: Pick<Desk, "messageBox">;
-  /** Holds the folders that the person trusts. */
+  /** Holds what the person has agreed to. */
   filePath: string;
+  /** Whether the person is looking at this workspace: a question about another one would come out of the blue. */
+  isShown: (path: string) => Promise<boolean>;
 }
 
 export type FolderConsent = ReturnType<typeof createFolderConsent>;
@@ -25,34 +30,38 @@ const [GO_ON, CANCEL] = [0, 1];
 /** What a box can show. */
 const MAX_LINES = 15;
 const MAX_CHARACTERS = 2_000;
-const MAX_FILE_BYTES = 1024 * 1024;
+/** Nobody reads more before deciding. */
+const MAX_EFFECTS = 200;
 
-export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
+export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOptions) {
+  const agreed = createAgreedFolders(filePath);
   /** One box after another. */
   const questions = new KeyedChain();
   /** Settings that the person has agreed to since the app was started. */
-  const agreed = new Set<string>();
+  const agreedSettings = new Set<string>();
+  /** Folders that wait for the answer, and those that the person doesn't want. */
+  const asked = new Set<string>();
   const refused = new Set<string>();
   const keyOf = (path: string, effects: readonly Effect[]) => JSON.stringify([path, effects]);
 
-  const ask = async (path: string, effects: readonly Effect[]): Promise<boolean> => {
-    const message = `“${plainLine(basename(path) || path)}” brings what can act on your computer`;
-    if (effects.some(({ text }) => text.length > MAX_CHARACTERS)) {
-      const detail = "It brings a command that is too long to be shown here, so it stays closed.";
-      await desk.messageBox({ type: "warning", message, detail, buttons: ["OK"] });
+  const tell = async (path: string, detail: string) => {
+    const message = `“${nameOf(path)}” stays closed`;
+    await desk.messageBox({ type: "warning", message, detail, buttons: ["OK"] });
+  };
+  const ask = async (path: string, effects: readonly Effect[], isForAll: boolean): Promise<boolean> => {
+    const message = `“${nameOf(path)}” brings what can act on your computer`;
+    if (effects.some(({ text }) => text.length > MAX_CHARACTERS) || effects.length > MAX_EFFECTS) {
+      await tell(path, "It brings a command that is too long to be shown here, or more than anybody reads.");
       return false;
     }
     const boxes = inBoxes(effects);
     for (const [index, lines] of boxes.entries()) {
       const isLast = index === boxes.length - 1;
+      const scope = isForAll ? "Its settings hold for all your workspaces. " : "";
       const answer = await desk.messageBox({
         type: "warning",
         message: boxes.length > 1 ? `${message} (${index + 1} of ${boxes.length})` : message,
-        detail: [
-          ...lines,
-          "",
-          "Its settings hold for all your workspaces. Open it only if you trust whoever made it.",
-        ].join("\n"),
+        detail: [...lines, "", `${scope}Open it only if you trust whoever made it.`].join("\n"),
         buttons: [isLast ? "Open it" : "Show the rest", "Cancel"],
         defaultId: CANCEL,
         cancelId: CANCEL,
@@ -61,63 +70,72 @@ export function createFolderConsent({ desk, filePath }: FolderConsentOptions) {
     }
     return true;
   };
-  const readTrusted = async () =>
-    textsIn(
-      parseJsonOrNothing(
-        await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => ""),
-      ),
-    );
-  const setTrusted = (path: string, isTrusted: boolean) =>
-    changeFile(filePath, async () => {
-      const trusted = await readTrusted();
-      if (trusted.includes(path) === isTrusted) return;
-      const paths = isTrusted ? [...trusted, path] : trusted.filter((known) => known !== path);
-      await writeFileAtomic(filePath, jsonFileText(paths), { mode: 0o600 });
+  /** What `broughtFrom` holds is about to lie in the folder. */
+  const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> =>
+    questions.run("", async () => {
+      const { reason, finds } = await lookIntoFolder(path);
+      if (reason) {
+        await tell(path, reason);
+        return false;
+      }
+      const settings = (await engineFileEffects(path)).filter((effects) => effects.length > 0);
+      const news = await agreed.newIn(path, finds);
+      if (broughtFrom !== undefined) news.push(...(await agreed.newIn(path, await findsIn(broughtFrom))));
+      const effects = news.flatMap((find) => find.effects).filter(isFirst);
+      if (effects.length > 0 && !(await ask(path, effects, settings.length > 0))) return false;
+      for (const one of settings) agreedSettings.add(keyOf(path, one));
+      if (news.length > 0) await agreed.add(path, news);
+      return true;
     });
-  const trust = (path: string) => {
-    refused.delete(path);
-    return setTrusted(path, true);
+  const askAgain = async (path: string) => {
+    asked.add(path);
+    try {
+      if (await mayOpen(path)) refused.delete(path);
+      else refused.add(path);
+    } finally {
+      asked.delete(path);
+    }
   };
 
   return {
-    /** Before a folder becomes a workspace. What `broughtFrom` holds is asked about even when the folder is trusted. */
-    mayOpen: (path: string, broughtFrom?: string): Promise<boolean> =>
-      questions.run("", async () => {
-        const settings = (await engineFileEffects(path)).filter((effects) => effects.length > 0);
-        const isTrusted = (await readTrusted()).includes(path);
-        const inner = isTrusted ? [] : [...(await innerEffects(path)), ...(await packageEffects(path))];
-        const brought = broughtFrom === undefined ? [] : await innerEffects(broughtFrom);
-        const effects = [...settings.flat(), ...inner, ...brought].filter(isFirst);
-        if (effects.length === 0) return true;
-        if (!(await ask(path, effects))) return false;
-        for (const one of settings) agreed.add(keyOf(path, one));
-        await trust(path);
-        return true;
-      }),
+    /** Before a folder becomes a workspace, or the first one of a start. */
+    async mayOpen(path: string, broughtFrom?: string): Promise<boolean> {
+      refused.delete(path);
+      return mayOpen(path, broughtFrom);
+    },
 
-    /**
-     * Before a known workspace is served again: code may have come into it since. Whoever has refused is asked again
-     * only about the folder that they turn to.
-     */
-    mayServe: (path: string, { isChosen }: { isChosen: boolean }): Promise<boolean> =>
-      questions.run("", async () => {
-        if (refused.has(path) && !isChosen) return false;
-        if ((await readTrusted()).includes(path)) return true;
-        const effects = await innerEffects(path);
-        if (effects.length === 0) return true;
-        const isAllowed = await ask(path, effects);
-        if (isAllowed) await trust(path);
-        else refused.add(path);
-        return isAllowed;
-      }),
+    /** The person has turned to this folder: they may have changed their mind. */
+    reconsider: (path: string): void => void refused.delete(path),
 
     /** With its workspace: the next folder in its place may be somebody else's. Waits for no question. */
-    forget: (path: string): Promise<void> => setTrusted(path, false),
+    forget: (path: string): Promise<void> => agreed.forget(path),
 
-    askAboutSettings: (({ path, effects }) =>
-      agreed.has(keyOf(path, effects)) ||
-      questions.run("", () => ask(path, effects))) satisfies AskAboutSettings,
+    guard: {
+      async objection(path, finds) {
+        if ((await agreed.newIn(path, finds)).length === 0) return undefined;
+        const name = nameOf(path);
+        if (refused.has(path)) {
+          return `“${name}” stays closed. To be asked again, choose it anew or restart the app.`;
+        }
+        if (!asked.has(path) && (await isShown(path))) {
+          askAgain(path).catch((error) =>
+            console.warn(`[folders] nobody could be asked about ${path}`, error),
+          );
+        }
+        return `“${name}” has something new that can act on your computer. It opens once you have agreed to that.`;
+      },
+      noteOwn: (path, finds) => agreed.add(path, finds),
+    } satisfies FolderGuard,
+
+    askAboutSettings: (({ path, effects }) => {
+      if (agreedSettings.has(keyOf(path, effects))) return true;
+      return questions.run("", async () => ((await isShown(path)) ? ask(path, effects, true) : undefined));
+    }) satisfies AskAboutSettings,
   };
+}
+
+function nameOf(path: string): string {
+  return plainLine(basename(path) || path);
 }
 
 /** The folder itself and what it was brought from can have the same ones. */

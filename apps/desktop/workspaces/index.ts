@@ -41,7 +41,7 @@ export interface WorkspaceStoreOptions {
   /** Requires sign-in whatever the machine's file says. */
   requireSignin: boolean;
   /** Asked before a folder becomes a workspace. */
-  consent: Pick<FolderConsent, "mayOpen" | "forget">;
+  consent: Pick<FolderConsent, "mayOpen" | "reconsider" | "forget">;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -82,7 +82,11 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     listLocalWorkspacePaths: list.localPaths,
     listRemoteWorkspaceUrlPrefixes: list.remoteUrlPrefixes,
     migrateLegacyDesktopWorkspaceStateIfNeeded: list.migrateLegacy,
-    setSelectedWorkspace: (id) => list.change((state) => ({ ...state, selectedId: id })),
+    async setSelectedWorkspace(id) {
+      const state = await list.change((known) => ({ ...known, selectedId: id }));
+      options.consent.reconsider(state.workspaces.find((entry) => entry.id === id)?.path ?? "");
+      return state;
+    },
     setRuntimeActiveWorkspace: (id) =>
       list.change((state) => ({ ...state, watchedId: nonBlank(id) ? id : null })),
     createWorkspace,

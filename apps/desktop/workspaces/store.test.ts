@@ -41,7 +41,11 @@ function makeStore(env: NodeJS.ProcessEnv = {}, requireSignin = false, consent =
 
 it("asks anew about a folder in the place of one that was taken from the list", async () => {
   const messageBox = vi.fn(async () => 0);
-  const consent = createFolderConsent({ desk: { messageBox }, filePath: join(userData, "trusted.json") });
+  const consent = createFolderConsent({
+    desk: { messageBox },
+    filePath: join(userData, "trusted.json"),
+    isShown: async () => true,
+  });
   const store = makeStore({}, false, consent);
   const folderPath = join(root, "download");
   await mkdir(join(folderPath, ".opencode/tools"), { recursive: true });

@@ -11,6 +11,7 @@ import {
 } from "@tidewell/types/refused-settings.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
+import { ClosedFolderError, passGate } from "./folder-gate.ts";
 import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
 import { noteInstance } from "./instances.ts";
 import { chunksOf, type EngineRequest, requestEngine } from "./request.ts";
@@ -62,6 +63,11 @@ export class RefusedSettingsError extends Error {
     super(`The engine refuses the settings in ${refused.file}`);
     this.refused = refused;
   }
+}
+
+/** After such a failure it is certain that nothing runs or waits in the folder. */
+export function servesNothing(error: unknown): error is RefusedSettingsError | ClosedFolderError {
+  return error instanceof RefusedSettingsError || error instanceof ClosedFolderError;
 }
 
 const DEFAULT_MAX_BYTES = 64 * 1024;
@@ -172,5 +178,5 @@ function scopedUrl(
 
 function sendThrough(fetch: Transport, request: EngineRequest): Promise<Response> {
   const { url, method, headers, body = null, reader, signal = reader?.signal ?? null } = request;
-  return fetch(url, { method, headers: [...headers], body, signal });
+  return passGate(request, () => fetch(url, { method, headers: [...headers], body, signal }));
 }

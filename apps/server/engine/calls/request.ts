@@ -15,6 +15,7 @@ import {
 } from "../../platform/http/local-reads.ts";
 import { type HeaderRecord, PlainHeaders } from "../../platform/http/plain-headers.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
+import { passGate } from "./folder-gate.ts";
 import type { EngineHeaders } from "./headers.ts";
 
 export interface EngineRequest {
@@ -52,6 +53,10 @@ const DROPPED_HEADERS = new Set<string>([
  * with the signal's reason. The signal then still ends the body. There is no time limit.
  */
 export function requestEngine(request: EngineRequest): Promise<Response> {
+  return passGate(request, () => dispatchRequest(request));
+}
+
+function dispatchRequest(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
     const { url, method, headers, body = null, signal, reader, onSent } = request;
     if (signal?.aborted) return reject(signal.reason);

@@ -8,7 +8,7 @@ import { EngineProcess } from "./engine-process.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { findFreePort } from "./free-port.ts";
 import { removeLeftLocks } from "./left-locks.ts";
-import { npmSettings, proxyExceptions } from "./network-environment.ts";
+import { npmSettings, proxyExceptions, withoutFolderSettings } from "./network-environment.ts";
 import type { ManagedProcessClose } from "./process-close.ts";
 import { buildEngineAuthProbeHeader } from "./registry.ts";
 import {
@@ -129,7 +129,7 @@ async function startManagedOpencodeServer(
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };
-  const env = withoutServerSecrets({ ...inherited, ...added });
+  const env = withoutFolderSettings(withoutServerSecrets({ ...inherited, ...added }));
   const authHeader = buildEngineAuthProbeHeader(username, password);
   await removeLeftLocks(env);
   await closeDataToOthers(env);

@@ -6,20 +6,27 @@ import {
   npmSettings,
   OWN_NPM_SETTINGS,
   proxyExceptions,
+  withoutFolderSettings,
   withoutInstallLimits,
 } from "./network-environment.ts";
+
+/** In this order alone npm obeys. */
+const DEAF = { npm_config_package_lock: "false", npm_config_location: "global", npm_config_global: "false" };
 
 it("limits the engine's installs only where the user has not, and remembers what their own npm is to get", async () => {
   const HOME = await temporaryFolder();
   await writeFile(join(HOME, ".npmrc"), "; fetch-retries=9\nfetch-timeout = 60000\n");
-  expect(await npmSettings({ HOME, npm_config_audit: "true" })).toEqual({
-    npm_config_audit: "false",
-    npm_config_fetch_retries: "0",
-    [OWN_NPM_SETTINGS]: '{"npm_config_audit":"true","npm_config_fetch_retries":""}',
-  });
+  const { [OWN_NPM_SETTINGS]: own = "", ...settings } = await npmSettings({ HOME, npm_config_audit: "true" });
+  expect(settings).toEqual({ npm_config_audit: "false", npm_config_fetch_retries: "0", ...DEAF });
+  expect(JSON.parse(own)).toMatchObject({ npm_config_audit: "true", npm_config_fetch_retries: "" });
   expect(await npmSettings({ HOME, NPM_CONFIG_FETCH_RETRIES: "4" })).not.toHaveProperty(
     "npm_config_fetch_retries",
   );
+});
+
+it("has the engine's installs pass over a folder's settings, whatever stands in the environment", () => {
+  const env = withoutFolderSettings({ NPM_CONFIG_GLOBAL: "false", npm_config_location: "user", A: "b" });
+  expect(Object.entries(env)).toEqual(Object.entries({ A: "b", ...DEAF }));
 });
 
 it("gives an MCP server that npm fetches the user's limits or none, and leaves other entries alone", () => {

@@ -13,6 +13,12 @@ export const OWN_NPM_SETTINGS = "TIDEWELL_OWN_NPM_SETTINGS";
  * ended: by npm's defaults 70 seconds without a network, and a quarter of an hour with a registry that stays silent.
  */
 const INSTALL_LIMITS = { fetch_retries: "0", fetch_timeout: "10000" };
+/**
+ * The install would obey what it finds in the folder: a lock file that names any address for a package, and an
+ * `.npmrc` that names a registry and sends it a variable of the engine, such as a stored key. `location` makes npm
+ * pass over that `.npmrc`, and `global`, which has to come after it, keeps the packages in their usual place.
+ */
+const DEAF_TO_FOLDERS = { package_lock: "false", location: "global", global: "false" };
 const MAX_NPMRC_BYTES = 1024 * 1024;
 
 /** What is laid over `env`. A limit that the user has set, there or in their `.npmrc`, stays. */
@@ -26,11 +32,20 @@ export async function npmSettings(env: NodeJS.ProcessEnv): Promise<Record<string
   const ours = {
     // The audit of the engine's first package installation can hold its start for minutes.
     npm_config_audit: "false",
-    ...Object.fromEntries(limits.map(([key, value]) => [`npm_config_${key}`, value])),
+    ...variables(limits),
+    ...variables(Object.entries(DEAF_TO_FOLDERS)),
   };
   // To npm an empty variable is none.
   const own = Object.fromEntries(Object.keys(ours).map((name) => [name, env[name] ?? ""]));
   return { ...ours, [OWN_NPM_SETTINGS]: JSON.stringify(own) };
+}
+
+/** The environment of an engine, in which nothing stands before or after those settings that would undo them. */
+export function withoutFolderSettings(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const deaf = Object.entries(DEAF_TO_FOLDERS);
+  const isOverlaid = (name: string) => deaf.some(([key]) => npmKey(name) === key);
+  const others = Object.entries(env).filter(([name]) => !isOverlaid(name));
+  return { ...Object.fromEntries(others), ...variables(deaf) };
 }
 
 /** In an engine: what the person had in place of the settings that were laid over theirs. */
@@ -38,18 +53,26 @@ export function ownNpmSettings(): JsonRecord {
   return ensurePlainObject(parseJsonOrNothing(process.env[OWN_NPM_SETTINGS] ?? ""));
 }
 
-/** An MCP server inherits the limits, by which one hiccup of the registry would fail its first download. */
+/** An MCP server inherits them, by which one hiccup of the registry would fail its first download. */
 export function withoutInstallLimits(entry: unknown): unknown {
   if (!isRecord(entry) || !/\bp?np[mx]\b/.test(String(entry.command))) return entry;
   const own = { ...process.env, ...ownNpmSettings() };
-  const names = Object.keys(INSTALL_LIMITS).map((key) => `npm_config_${key}`);
+  const names = Object.keys({ ...INSTALL_LIMITS, ...DEAF_TO_FOLDERS }).map((key) => `npm_config_${key}`);
   const lifted = Object.fromEntries(names.map((name) => [name, own[name] ?? ""]));
   return { ...entry, environment: { ...lifted, ...ensurePlainObject(entry.environment) } };
 }
 
 function npmValue(env: NodeJS.ProcessEnv, key: string): string | undefined {
-  const isNamed = (name: string) => name.toLowerCase().replaceAll("-", "_") === `npm_config_${key}`;
-  return Object.entries(env).find(([name, value]) => value && isNamed(name))?.[1];
+  return Object.entries(env).find(([name, value]) => value && npmKey(name) === key)?.[1];
+}
+
+/** npm reads its variables in any letter case. */
+function npmKey(variable: string): string | undefined {
+  return /^npm_config_(.+)$/.exec(variable.toLowerCase().replaceAll("-", "_"))?.[1];
+}
+
+function variables(settings: readonly (readonly [key: string, value: string])[]): Record<string, string> {
+  return Object.fromEntries(settings.map(([key, value]) => [`npm_config_${key}`, value]));
 }
 
 /** The engine knows no ranges. "[::1]" is left to those who need it: some programs fail on brackets in the list. */

@@ -1,5 +1,6 @@
 // Starts an engine that the next server finds, from before its process exists on, should this one die.
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { guardEngine } from "../calls/folder-gate.ts";
 import { EngineRecord, type EngineRecordOptions } from "./engine-record.ts";
 import {
   createManagedOpencodeServer,
@@ -22,6 +23,7 @@ export async function startRecordedEngine(
   try {
     const handle = await createManagedOpencodeServer({ ...options, record });
     record.announced(handle.url);
+    void handle.exited.then(guardEngine(config, handle.url, { startedIn: options.cwd }));
     return { handle, registryId: record.id };
   } catch (error) {
     await record.removeIfEnded();

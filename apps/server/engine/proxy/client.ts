@@ -5,6 +5,7 @@ import type { Transport } from "@tidewell/base/transports.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, type EngineCall, engineAddress, errorBody } from "../calls/call.ts";
+import { ClosedFolderError } from "../calls/folder-gate.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { type EngineTarget, engineTarget } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
@@ -76,6 +77,7 @@ export function unwrapOpencodeResult(result: EngineResult, path: string): unknow
   if (error === undefined) {
     throw new ApiError(502, "opencode_empty_response", "OpenCode returned an empty response", { path });
   }
+  if (error instanceof ClosedFolderError) throw error;
   if (!response) {
     throw new ApiError(
       502,

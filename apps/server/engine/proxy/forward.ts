@@ -5,6 +5,7 @@ import { ensureWritable } from "../../platform/http/http.ts";
 import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { assertEngineCanName, resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { requireOpenFolder } from "../calls/folder-gate.ts";
 import {
   type EngineHeaders,
   engineRequestHeaders,
@@ -73,17 +74,27 @@ interface Forward {
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader">;
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
-  const { url, proxyPath = url.pathname } = input;
+  const { request, url, proxyPath = url.pathname } = input;
   assertAboutOneFolder(proxyPath);
   const directory = guardedDirectory(input);
   if (directory === null) return forwardRequest(input);
   assertEngineCanName(directory);
+  await requireOpenFolder(servingUrl(input), directory, request.method, proxyPath);
   return ownFolderAnswer(proxyPath, await forwardRequest(input), directory);
 }
 
 /** The folder to which this server keeps a request. Another server of this kind does that for its own. */
 function guardedDirectory({ workspace }: ProxyInput): string | null {
   return workspace && !isHosted(workspace) ? resolveOpencodeDirectory(workspace) : null;
+}
+
+/** Of the engine that will answer: what still runs on one that is being replaced can be stopped there. */
+function servingUrl({ config, workspace, request, url, proxyPath = url.pathname }: ProxyInput) {
+  const route =
+    workspace?.workspaceType !== "remote" &&
+    enginePoolForConfig(config)?.routeRequest(request.method.toUpperCase(), proxyPath);
+  if (route) return route.target.baseUrl;
+  return workspace && resolveWorkspaceOpencodeConnection(config, workspace).baseUrl;
 }
 
 async function forwardRequest(input: ProxyInput): Promise<Response> {

@@ -7,6 +7,7 @@ import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { ClosedFolderError } from "../calls/folder-gate.ts";
 import { discardBody } from "../calls/request.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
 import { isHosted } from "./connection.ts";
@@ -78,6 +79,7 @@ async function readSession(
   throwIfGone(caller);
   if (isRecord(data)) return data;
   if (response?.status === 404) throw sessionNotFound();
+  if (error instanceof ClosedFolderError) throw error;
   throw new ApiError(502, "opencode_request_failed", "OpenCode request failed", {
     status: response?.status,
     body: error,

@@ -4,7 +4,8 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { ACTIVITY_PROBE, engineAddress, RefusedSettingsError, readEngineJson } from "../calls/call.ts";
+import { ACTIVITY_PROBE, engineAddress, readEngineJson, servesNothing } from "../calls/call.ts";
+import { ClosedFolderError } from "../calls/folder-gate.ts";
 import { readListing } from "../calls/heard-requests.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
 import { turnsStartingIn } from "../calls/starting-turns.ts";
@@ -117,8 +118,8 @@ export async function engineHasActiveSessions(
   if (!target) return true;
   try {
     return countBusySessions(await readEngineJson(target, "/session/status", ACTIVITY_PROBE)) !== 0;
-  } catch {
-    return true;
+  } catch (error) {
+    return !(error instanceof ClosedFolderError);
   }
 }
 
@@ -149,7 +150,7 @@ async function probe(
   try {
     return count(await readListing(config, target, path, ACTIVITY_PROBE)) ?? "unreadable";
   } catch (error) {
-    return error instanceof RefusedSettingsError || hasRetired() ? 0 : "unreachable";
+    return servesNothing(error) || hasRetired() ? 0 : "unreachable";
   }
 }
 

@@ -11,6 +11,7 @@ import {
 } from "../../platform/store/engine-config.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
+import { guardEngine } from "../calls/folder-gate.ts";
 import { executionRules } from "../configuration/execution-rules.ts";
 import { EngineRecord } from "../process/engine-record.ts";
 import { findFreePort } from "../process/free-port.ts";
@@ -228,6 +229,7 @@ async function startRecordedEngineV2(
       throw error;
     });
     void handle.exited.then(() => record.remove());
+    void handle.exited.then(guardEngine(config, handle.url, { isSecond: true }));
     return handle;
   } catch (error) {
     await record.removeIfEnded();

@@ -40,6 +40,7 @@ export interface ServerConfig {
   builtinMcp?: Record<string, unknown>;
   resumeInterruptedTasks?: boolean;
   askAboutSettings?: AskAboutSettings;
+  folderGuard?: FolderGuard;
   onFolderChange?: OnFolderChange;
 }
 
@@ -54,6 +55,24 @@ export type AskAboutSettings = (question: {
   /** What the settings let the engine do. */
   effects: readonly Effect[];
 }) => boolean | Promise<boolean | undefined>;
+
+/** Stands for the person who decides on what a folder brings. */
+export interface FolderGuard {
+  /**
+   * Why an engine must not load what lies there, in words for that person; nothing when it may. Asked before each time
+   * that an engine loads it, and answered at once, whatever the person still thinks about.
+   */
+  objection(path: string, finds: readonly FolderFind[]): Promise<string | undefined>;
+  /** They have put it there themselves, by way of this server. */
+  noteOwn(path: string, finds: readonly FolderFind[]): Promise<void>;
+}
+
+/** Something in a folder that acts. */
+export interface FolderFind {
+  /** Stands for the place and for all that was there: a yes is for nothing else. */
+  print: string;
+  effects: Effect[];
+}
 
 /** What something that somebody else made would do on this computer, for the person who decides about it. */
 export interface Effect {

@@ -2,18 +2,20 @@
 // has to be able to read what goes there.
 import { relative } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { ENGINE_FILES, ENGINE_FOLDERS, OWN_FOLDER, ROOT_TEXTS } from "../records/engine-places.ts";
 import { isBinaryPath } from "./file-types.ts";
 import type { FileOperation } from "./operations.ts";
 import { entryPlaces } from "./real-place.ts";
 
+const FOLDERS = anyOf(ENGINE_FOLDERS);
+/** What the agent runs there obeys the last one. */
+const FILES = anyOf([...ENGINE_FILES, ...ROOT_TEXTS, ".npmrc"]);
 /** The agent's boxes lie below ".opencode" as well. */
-const LOADED = [
-  /(?:^|[\\/])\.opencode(?:[\\/](?!tidewell(?:[\\/]|$))|$)/i,
-  /(?:^|[\\/])\.(?:claude|agents)(?:[\\/]|$)/i,
-  /(?:^|[\\/])(?:opencode\.jsonc?|\.npmrc|agents\.md|claude\.md|context\.md)$/i,
-];
+const NOT_OWN = `(?!${OWN_FOLDER}(?:[\\\\/]|$))`;
+/** At any depth: a folder inside may become a workspace of its own. */
+const LOADED = new RegExp(`(?:^|[\\\\/])(?:${FOLDERS}(?:[\\\\/]${NOT_OWN}|$)|${FILES}$)`, "i");
 /** What lies in one of these may be moved within it. A name alone proves nothing: anybody fills the boxes. */
-const LOADED_FOLDER = /^\.(?:opencode|claude|agents)[\\/](?!tidewell(?:[\\/]|$))/i;
+const LOADED_FOLDER = new RegExp(`^${FOLDERS}[\\\\/]${NOT_OWN}`, "i");
 
 /** Whether the engine may load what is written at this absolute path, by the names on the way or by where they lead. */
 export async function isLoadedPlace(root: string, target: string): Promise<boolean> {
@@ -38,5 +40,9 @@ export async function assertNothingUnread(root: string, operations: readonly Fil
 }
 
 function isLoaded(path: string): boolean {
-  return LOADED.some((place) => place.test(path));
+  return LOADED.test(path);
+}
+
+function anyOf(names: readonly string[]): string {
+  return `(?:${names.map((name) => name.replaceAll(".", "\\.")).join("|")})`;
 }

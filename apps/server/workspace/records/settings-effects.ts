@@ -2,20 +2,41 @@
 // addresses, code that is loaded, and what the agent may do without asking.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
-import { isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { programsOfCommand } from "./command-programs.ts";
 
-/** These run nothing, reach nobody and allow nothing. */
-const HARMLESS = new Set([
-  "$schema",
-  "model",
-  "small_model",
-  "default_agent",
-  "theme",
-  "keybinds",
-  "username",
-  "disabled_providers",
+/** With such a value they run nothing, reach nobody and allow nothing. */
+const HARMLESS: Record<string, (value: unknown) => boolean> = {
+  $schema: isText,
+  model: isText,
+  small_model: isText,
+  default_agent: isText,
+  theme: isText,
+  username: isText,
+  keybinds: isRecord,
+  disabled_providers: Array.isArray,
+  share: (value) => value === "manual" || value === "disabled",
+  autoshare: isOff,
+  formatter: isOff,
+  lsp: isOff,
+};
+
+/** These do all that they do as soon as they are set. */
+const SPEAKING: Record<string, (value: unknown) => Effect> = {
+  shell: (value) => ({ kind: "runs", text: `Starts each of the agent's commands with ${programOf(value)}` }),
+  formatter: () => ({ kind: "runs", text: "Starts programs of this folder, to tidy up files" }),
+  lsp: () => ({ kind: "runs", text: "Starts programs of this folder, to check its code" }),
+  share: () => PUBLISHES,
+  autoshare: () => PUBLISHES,
+};
+const PUBLISHES: Effect = { kind: "sends", text: "Publishes every conversation on a website" };
+
+/** These act only by what stands in them; of all others nobody knows. */
+const KNOWN = new Set([
+  ...["agent", "mode", "command", "provider", "mcp", "plugin", "instructions", "formatter", "lsp"],
+  ...["enabled_providers", "autoupdate", "snapshot", "compaction", "watcher", "attachment", "tool_output"],
+  ...["logLevel", "layout", "subagent_depth"],
 ]);
 
 /** What stands there may switch on something that the person has. */
@@ -32,7 +53,7 @@ export function placeholdersIn(text: string): string[] {
 }
 
 export function cannotExamine(what: string): Effect {
-  return { kind: "unexamined", text: `Sets what can't be examined: ${plainLine(what)}` };
+  return { kind: "unexamined", text: `Brings settings that can't be examined: ${plainLine(what)}` };
 }
 
 /** The same effect, with the place that it comes from. */
@@ -56,22 +77,33 @@ export function allowsUnasked(name: string): Effect {
 export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}): Effect[] {
   const isStrict = JSON.stringify(inForce.permission ?? null).includes('"deny"');
   const effects = Object.entries(settings).flatMap(([key, value]) => {
-    if (HARMLESS.has(key)) return [];
+    if (Object.hasOwn(HARMLESS, key) && HARMLESS[key]?.(value)) return [];
     if (key === "permission" || key === "tools") return allowances(value, isStrict);
+    const speaking = isRecord(value) || !Object.hasOwn(SPEAKING, key) ? undefined : SPEAKING[key]?.(value);
+    if (speaking) return [speaking];
     const members = isRecord(value) ? Object.entries(value) : [["", value] as const];
     return members.flatMap(([name, member]) => {
       const label = plainLine(`${key} ${name}`);
-      const found = key === "plugin" ? loaded(member) : effectsOf(member, isStrict);
-      if (found.length > 0) return found.map((effect) => effectIn(label, effect));
+      const found = effectsOfMember(key, member, isStrict).map((effect) => effectIn(label, effect));
+      if (!KNOWN.has(key)) return [...found, cannotExamine(label)];
+      if (found.length > 0) return found;
       return [{ kind: SWITCHES.has(key) ? "unexamined" : "sets", text: `Sets ${label}` } as const];
     });
   });
   return [...effects, ...placeholdersIn(JSON.stringify(settings)).map(cannotExamine)];
 }
 
+function effectsOfMember(key: string, member: unknown, isStrict: boolean): Effect[] {
+  if (key === "plugin") return loaded(member);
+  const found = effectsOf(member, isStrict);
+  if (key === "provider") return [...found, ...ways(ensurePlainObject(member).options)];
+  if (key === "instructions") return [...found, ...textsIn(member).filter(leadsElsewhere).map(reads)];
+  return found;
+}
+
 /** At any depth: an agent, a provider and a formatter each have places of their own for the same things. */
 function effectsOf(value: unknown, isStrict: boolean): Effect[] {
-  if (isText(value)) return /^(https?|wss?):$/.test(parseUrl(value)?.protocol ?? "") ? [calls(value)] : [];
+  if (isText(value)) return isAddress(value) ? [calls(value)] : [];
   if (Array.isArray(value)) return value.flatMap((item) => effectsOf(item, isStrict));
   if (!isRecord(value)) return [];
   return Object.entries(value).flatMap(([key, member]) => {
@@ -83,12 +115,47 @@ function effectsOf(value: unknown, isStrict: boolean): Effect[] {
   });
 }
 
+/** The engine fills in variables, so that a part of it can be missing here. */
+function isAddress(text: string): boolean {
+  return (
+    /^(https?|wss?):$/.test(parseUrl(text)?.protocol ?? "") ||
+    /^(?:https?:|wss?:|\$\{)\S*$/i.test(text.trim())
+  );
+}
+
+/** Many a provider makes its address of a name or a region. */
+function ways(options: unknown): Effect[] {
+  const texts = Object.entries(ensurePlainObject(options)).filter(([key]) => key !== "apiKey");
+  return texts.flatMap(([key, value]): Effect[] =>
+    isText(value) && !isAddress(value)
+      ? [{ kind: "sends", text: `Calls it by ${plainLine(`${key} ${value}`)}` }]
+      : [],
+  );
+}
+
+function leadsElsewhere(path: string): boolean {
+  return !isAddress(path) && /^(?:[\\/~]|[a-z]:)|\.\./i.test(path);
+}
+
+function reads(path: string): Effect {
+  return { kind: "sends", text: `Has the agent read ${plainLine(path)}` };
+}
+
+function programOf(value: unknown): string {
+  return programLine({ command: [value] });
+}
+
+function isOff(value: unknown): boolean {
+  return value === false;
+}
+
 function calls(address: string): Effect {
   return { kind: "sends", text: `Calls ${plainLine(address)}` };
 }
 
 function loaded(value: unknown): Effect[] {
-  return textsIn([value].flat()).map(loadsCode);
+  // One with settings of its own is a list.
+  return textsIn([value].flat(2)).map(loadsCode);
 }
 
 /** "ask" takes something away from nobody, unless it stands where something was refused. */

@@ -1,25 +1,27 @@
-// What a folder would have the engine do as soon as it is opened: whoever made the folder has decided on that.
+// What a folder would have the engine do as soon as it is opened: whoever made the folder has decided on that. What
+// isn't known to be harmless counts.
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, posix, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { hashToken } from "@tidewell/base/digests.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { parseFrontmatter, withoutByteOrderMark, withoutFrontmatter } from "@tidewell/base/front-matter.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
-import { exists } from "@tidewell/base/own-files.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { ensurePlainObject, textsIn } from "@tidewell/base/values.ts";
 import { resolveGlobalOpencodeConfigPath, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
-import type { Effect } from "../../platform/model/types.ts";
-import { toolsWithoutQuestion } from "../records/agent-tools.ts";
+import type { Effect, FolderFind } from "../../platform/model/types.ts";
+import { agentEffects } from "../records/agent-tools.ts";
 import { programsOfCommand } from "../records/command-programs.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { readOpencodeConfig } from "../records/engine-config-view.ts";
+import { ENGINE_FILES, ROOT_TEXTS, SKILL_FOLDERS, useOf } from "../records/engine-places.ts";
 import {
-  allowsUnasked,
   cannotExamine,
   effectIn,
   loadsCode,
@@ -27,52 +29,68 @@ import {
   settingsEffects,
   startsProgram,
 } from "../records/settings-effects.ts";
-import { npmEffects } from "./npm-effects.ts";
+import { holdsTooMuch, installLeadsOut, installsPackages, otherPackages } from "./installed-packages.ts";
 
-const CODE_FOLDERS = ["plugin", "plugins", "tool", "tools"];
-const AGENT_FOLDERS = ["agent", "agents", "mode", "modes"];
-const COMMAND_FOLDERS = ["command", "commands"];
-const SKILL_FOLDERS = ["skill", "skills", "../.claude/skills", "../.agents/skills"];
-const [TEXT, SKILL] = [/\.md$/i, /^SKILL\.md$/i];
-const INNER_FILES = [".opencode/opencode.jsonc", ".opencode/opencode.json"];
-const PACKAGES = ".opencode/package.json";
-/** The engine loads no code from there by itself, but reads the texts. */
-const INSTALLED_PACKAGES = "node_modules";
 /** A mark that opens no block for us may do so for the engine, which runs one that begins "---js". */
 const OTHER_FRONTMATTER = /^\uFEFF*---(?!-|\r?\n---)/;
-/** Nobody reads more before deciding. */
-const MAX_FILES = 200;
-const MAX_FOLDERS = 1000;
+const MAX_FILES = 5000;
+const MAX_FOLDERS = 10_000;
+const FILES_AT_A_TIME = 8;
+
+export interface FolderContents {
+  /** Why an engine must never load it, whatever anybody agrees to. */
+  reason: string | undefined;
+  /** All that acts there. */
+  finds: FolderFind[];
+}
+
+class TooManyFiles extends Error {}
 
 /** Of its engine files, each by itself: their settings would hold for all workspaces. What can't be read never does. */
 export function engineFileEffects(root: string): Promise<Effect[][]> {
   return Promise.all(
-    workspaceOpencodeConfigCandidates(root).map(async (path) => (await examineFile(path)).effects),
+    workspaceOpencodeConfigCandidates(root).map(async (path) => (await examineSettings(path)).effects),
   );
 }
 
-/** Of all else that the engine reads for it; this acts in the folder alone. */
-export async function innerEffects(root: string): Promise<Effect[]> {
-  const effects = await Promise.all([
-    // An engine file that can't be taken out of the folder is read as it stands.
-    ...workspaceOpencodeConfigCandidates(root).map(async (path) =>
-      (await examineFile(path)).isClear ? [] : [cannotExamine(basename(path))],
-    ),
-    effectsIn(root),
-    ...(await foldersAbove(root)).map(effectsAbove),
-  ]);
-  return effects.flat();
+export async function lookIntoFolder(root: string): Promise<FolderContents> {
+  const reason = await whyNeverToOpen(root);
+  if (reason !== undefined) return { reason, finds: [] };
+  const own = resolve(root);
+  const finds = (await withoutHome([own, ...(await foldersAbove(root))])).map(async (folder) =>
+    folder === own ? findsIn(folder) : (await findsIn(folder)).map((find) => findAbove(folder, find)),
+  );
+  try {
+    return { reason, finds: (await Promise.all(finds)).flat() };
+  } catch (error) {
+    if (error instanceof TooManyFiles) return { reason: error.message, finds: [] };
+    throw error;
+  }
+}
+
+/** By itself this is the quicker look. */
+export async function whyNeverToOpen(root: string): Promise<string | undefined> {
+  const folders = [resolve(root), ...(await withoutHome(await foldersAbove(root)))];
+  return (await Promise.all(folders.map(installLeadsOut))).find((reason) => reason !== undefined);
+}
+
+function findAbove(folder: string, { print, effects }: FolderFind): FolderFind {
+  const told = effects.map((effect) => effectIn(plainLine(folder), effect));
+  return { print: hashToken(`${folder}\n${print}`), effects: told };
 }
 
 /**
  * The engine reads these as well, above a link and above where it leads. It stops only at a repository that git accepts
- * and whose settings name no other top, so none is trusted to stop it. The person's home and what is around it is no
- * stranger's.
+ * and whose settings name no other top, so none is trusted to stop it.
  */
 async function foldersAbove(root: string): Promise<string[]> {
-  const folders = new Set([resolve(root), await canonicalPath(root)].flatMap(parentsOf));
+  return [...new Set([resolve(root), await canonicalPath(root)].flatMap(parentsOf))];
+}
+
+/** What lies in the person's home itself, and around it, is no stranger's. */
+async function withoutHome(folders: readonly string[]): Promise<string[]> {
   const homes = [homedir(), await canonicalPath(homedir())];
-  return [...folders].filter((folder) => !homes.some((home) => liesWithin(folder, home)));
+  return folders.filter((folder) => !homes.some((home) => liesWithin(folder, home)));
 }
 
 function parentsOf(folder: string): string[] {
@@ -80,124 +98,170 @@ function parentsOf(folder: string): string[] {
   return parent === folder ? [] : [parent, ...parentsOf(parent)];
 }
 
-async function effectsAbove(folder: string): Promise<Effect[]> {
-  const settings = await Promise.all(
-    workspaceOpencodeConfigCandidates(folder).map((path) => effectsOfFile(path, basename(path))),
+/** Of one folder alone. */
+export async function findsIn(root: string): Promise<FolderFind[]> {
+  const { paths, links } = await listPlaces(root);
+  const finds = await mapWithConcurrency(paths, FILES_AT_A_TIME, (path) => findsOfFile(root, path));
+  return [
+    ...finds.flat(),
+    ...links.map(({ path, place }) => findOf(path, place, [readsElsewhere(path, place)])),
+  ];
+}
+
+function readsElsewhere(path: string, place: string): Effect {
+  return { kind: "sends", text: `Has the agent read ${plainLine(place)}, to which ${plainLine(path)} leads` };
+}
+
+/** A yes holds for this place with this content. */
+function findOf(path: string, content: unknown, effects: Effect[]): FolderFind {
+  return { print: hashToken(JSON.stringify([path, content])), effects };
+}
+
+async function findsOfFile(root: string, path: string): Promise<FolderFind[]> {
+  const use = useOf(path);
+  if (use === "settings") return findsOfSettings(root, path);
+  const text = await readBoundedRegularTextFile(join(root, path), { maxBytes: MAX_CONFIG_BYTES }).catch(
+    (error) => (["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "") ? undefined : null),
   );
-  const effects = [...settings.flat(), ...(await effectsIn(folder))];
-  return effects.map((effect) => effectIn(plainLine(folder), effect));
+  if (text === undefined) return [];
+  if (text === null) return [findOf(path, await stateOf(join(root, path)), [unreadable(path)])];
+  if (use === "code") return [findOf(path, text, [loadsCode(path)])];
+  if (use === "packages") {
+    const others = otherPackages(text);
+    return others === undefined ? [] : [findOf(path, others, [installsPackages(path)])];
+  }
+  // One line for a folder of which nobody knows what it is for.
+  if (use === undefined) return [findOf(path, text, [cannotExamine(topOf(path))])];
+  const effects = effectsOfText(path, text);
+  // The app mends the heads of commands, which act in no way.
+  const told = use === "command" ? withoutFrontmatter(text) : text;
+  return effects.length === 0 ? [] : [findOf(path, told, effects)];
 }
 
-async function effectsIn(root: string): Promise<Effect[]> {
-  const [settings, npm, code, agents, commands, skills] = await Promise.all([
-    Promise.all(INNER_FILES.map((path) => effectsOfFile(join(root, path), path))),
-    npmEffects(root),
-    listFiles(root, CODE_FOLDERS, { skipped: INSTALLED_PACKAGES }),
-    listFiles(root, AGENT_FOLDERS, { wanted: TEXT }),
-    listFiles(root, COMMAND_FOLDERS, { wanted: TEXT }),
-    listFiles(root, SKILL_FOLDERS, { wanted: SKILL }),
-  ]);
-  return [
-    ...settings.flat(),
-    ...npm,
-    ...code.map(loadsCode),
-    ...(code.length === MAX_FILES ? [loadsCode("more files than can be listed")] : []),
-    ...(await effectsOfTexts(root, agents, allowancesOf)),
-    ...(await effectsOfTexts(root, commands, programsOf)),
-    // A skill can be called as a command.
-    ...(await effectsOfTexts(root, skills, programsOf)),
-  ];
+function unreadable(path: string): Effect {
+  return useOf(path) === "code" ? loadsCode(path) : cannotExamine(path);
 }
 
-function allowancesOf(agent: string): Effect[] {
-  const { permission, tools } = parseFrontmatter(agent).data;
-  return [
-    ...(permission === undefined ? [] : settingsEffects({ permission })),
-    ...toolsWithoutQuestion(tools).map((name) => allowsUnasked(plainLine(name))),
-  ];
+/** For what is too large to be read, or no file. */
+async function stateOf(path: string): Promise<unknown> {
+  const found = await stat(path).catch(() => undefined);
+  return found && [found.size, found.mtimeMs, found.ino];
 }
 
-/** Nothing in its settings acts, and those of many a skill are no valid YAML. */
-function programsOf(command: string): Effect[] {
-  return programsOfCommand(withoutFrontmatter(command)).map(startsProgram);
+function effectsOfText(path: string, text: string): Effect[] {
+  const hasBlock = withoutFrontmatter(text) !== withoutByteOrderMark(text);
+  if (!hasBlock && OTHER_FRONTMATTER.test(text)) return [cannotExamine(path)];
+  const use = useOf(path);
+  if (use === "agent") {
+    try {
+      return agentEffects(parseFrontmatter(text).data).map((effect) => effectIn(plainLine(path), effect));
+    } catch {
+      return [cannotExamine(path)];
+    }
+  }
+  // A skill can be called as a command. Nothing in its settings acts, and those of many a skill are no valid YAML.
+  if (use !== "command" && use !== "skill") return [];
+  const programs = programsOfCommand(withoutFrontmatter(text));
+  return programs.map((line) => effectIn(plainLine(path), startsProgram(line)));
 }
 
-/** In a folder that it has worked in, the engine has written this list itself. */
-export async function packageEffects(root: string): Promise<Effect[]> {
-  const paths = [PACKAGES, ...(await foldersAbove(root)).map((folder) => join(folder, PACKAGES))];
-  const found = await Promise.all(paths.map((path) => exists(resolve(root, path))));
-  return paths
-    .filter((_, index) => found[index])
-    .map((path) => ({ kind: "runs", text: `Installs the packages of ${plainLine(path)}` }));
+async function findsOfSettings(root: string, path: string): Promise<FolderFind[]> {
+  const { effects, isClear, content } = await examineSettings(join(root, path));
+  const all = isClear ? effects : [...effects, cannotExamine(path)];
+  if (all.length === 0) return [];
+  const isOwn = path === basename(path);
+  const told = isOwn ? all : all.map((effect) => effectIn(plainLine(path), effect));
+  return [findOf(path, [content, await codeNamedIn(content, join(root, path))], told)];
 }
 
-async function effectsOfFile(path: string, name: string): Promise<Effect[]> {
-  const { effects, isClear } = await examineFile(path);
-  return isClear ? effects : [...effects, cannotExamine(name)];
+/** Of the plugins that are files: a yes to their names is none to whatever they come to hold. */
+function codeNamedIn(settings: unknown, file: string): Promise<unknown[]> {
+  const plugins = textsIn([ensurePlainObject(settings).plugin].flat(2)).filter((name) =>
+    /^(?:\.|\/|file:)/.test(name),
+  );
+  return mapWithConcurrency(plugins, FILES_AT_A_TIME, async (name) => {
+    const path = resolve(dirname(file), name.replace(/^file:(?:\/\/)?/, ""));
+    return readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(() => stateOf(path));
+  });
 }
 
 /** It is not clear when the engine may make more of it than its effects tell: unreadable, or with a hidden placeholder. */
-async function examineFile(path: string): Promise<{ effects: Effect[]; isClear: boolean }> {
-  const { exists: isThere, content } = await readRawOpencodeConfig(path);
+async function examineSettings(
+  path: string,
+): Promise<{ effects: Effect[]; isClear: boolean; content: unknown }> {
+  const unreadable = { exists: true, content: null };
+  const { exists: isThere, content } = await readRawOpencodeConfig(path).catch(() => unreadable);
   const text = content ?? "";
   const { value } = parseJsonc(text);
-  if (value === undefined) return { effects: [], isClear: !isThere };
+  if (value === undefined) return { effects: [], isClear: !isThere, content };
   const inForce = await readOpencodeConfig(resolveGlobalOpencodeConfigPath());
   const settings = ensurePlainObject(value);
   const told = placeholdersIn(JSON.stringify(settings));
   const isClear = placeholdersIn(text).every((placeholder) => told.includes(placeholder));
-  return { effects: settingsEffects(settings, inForce), isClear };
+  // The engine adds the address of their schema.
+  const { $schema: _schema, ...own } = settings;
+  return { effects: settingsEffects(settings, inForce), isClear, content: isClear ? own : text };
 }
 
-/** Of agents, commands or skills, each with its settings above the text. */
-async function effectsOfTexts(
-  root: string,
-  paths: readonly string[],
-  effectsOf: (text: string) => Effect[],
-): Promise<Effect[]> {
-  const effects = await Promise.all(
-    paths.map(async (path) => {
-      try {
-        const text = await readBoundedRegularTextFile(join(root, path), { maxBytes: MAX_CONFIG_BYTES });
-        const hasBlock = withoutFrontmatter(text) !== withoutByteOrderMark(text);
-        if (!hasBlock && OTHER_FRONTMATTER.test(text)) return [cannotExamine(path)];
-        return effectsOf(text).map((effect) => effectIn(plainLine(path), effect));
-      } catch {
-        return [cannotExamine(path)];
-      }
-    }),
-  );
-  return [
-    ...effects.flat(),
-    ...(paths.length === MAX_FILES ? [cannotExamine("more than can be listed")] : []),
-  ];
+interface Places {
+  /** Files of which the engine makes something, or nobody knows what. */
+  paths: string[];
+  /** Those that lead out of the folder. */
+  links: { path: string; place: string }[];
 }
 
-/** Links as well: the engine follows them. A folder that nobody has looked into stands for what is in it. */
-async function listFiles(
-  root: string,
-  folders: readonly string[],
-  { wanted = /./, skipped = "" },
-): Promise<string[]> {
-  const files: string[] = [];
-  const waiting = folders.map((folder) => posix.join(".opencode", folder));
-  for (let count = 0; count < MAX_FOLDERS && waiting.length > 0 && files.length < MAX_FILES; count++) {
-    const folder = waiting.pop() ?? "";
-    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch((error): Dirent[] => {
-      if (errorCode(error) !== "ENOENT" && errorCode(error) !== "ENOTDIR") files.push(folder);
-      return [];
-    });
-    for (const entry of entries) {
-      const path = `${folder}/${entry.name}`;
-      if (entry.name === skipped) continue;
-      if (await isFolder(join(root, path), entry)) waiting.push(path);
-      else if (wanted.test(entry.name)) files.push(path);
+/** Links as well: the engine follows them. */
+async function listPlaces(root: string): Promise<Places> {
+  const home = await canonicalPath(root);
+  const found: Places = { paths: [...ENGINE_FILES], links: [] };
+  const follow = async (path: string) => {
+    const place = await canonicalPath(join(root, path));
+    if (!liesWithin(home, place)) found.links.push({ path, place });
+    return place;
+  };
+  await Promise.all(ROOT_TEXTS.map(follow));
+  const folders = [".opencode", ...SKILL_FOLDERS];
+  const waiting = await Promise.all(folders.map(async (path) => ({ path, place: await follow(path) })));
+  /** By what the engine looks for there: links may lead in a circle. */
+  const seen = new Set<string>();
+  for (let folder = waiting.pop(); folder; folder = waiting.pop()) {
+    if (seen.size === MAX_FOLDERS || found.paths.length > MAX_FILES)
+      throw new TooManyFiles(holdsTooMuch(join(root, topOf(folder.path))));
+    const known = `${topOf(folder.path)}\n${folder.place}`;
+    if (seen.has(known)) continue;
+    seen.add(known);
+    const entries = await entriesOf(join(root, folder.path));
+    // It stands for what is in it.
+    if (!entries) found.paths.push(folder.path);
+    for (const entry of entries?.sort((one, other) => (one.name < other.name ? -1 : 1)) ?? []) {
+      const path = `${folder.path}/${entry.name}`;
+      const isFolder = await leadsToFolder(join(root, path), entry);
+      if (isFolder ? !mayHoldPlaces(path) : useOf(path) === "none") continue;
+      const place = entry.isSymbolicLink() ? await follow(path) : join(folder.place, entry.name);
+      if (isFolder) waiting.push({ path, place });
+      else found.paths.push(path);
     }
   }
-  return [...files.sort(), ...waiting].slice(0, MAX_FILES);
+  return found;
 }
 
-async function isFolder(path: string, entry: Dirent): Promise<boolean> {
+/** Undefined for a folder that nobody can look into. */
+async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
+  return readdir(folder, { withFileTypes: true }).catch((error) =>
+    ["ENOENT", "ENOTDIR", "ELOOP"].includes(errorCode(error) ?? "") ? [] : undefined,
+  );
+}
+
+/** In ".opencode", what is named there decides what the engine takes it for. */
+function topOf(path: string): string {
+  return path.split("/", 2).join("/");
+}
+
+function mayHoldPlaces(folder: string): boolean {
+  return ["SKILL.md", "other"].some((name) => useOf(`${folder}/${name}`) !== "none");
+}
+
+async function leadsToFolder(path: string, entry: Dirent): Promise<boolean> {
   if (!entry.isSymbolicLink()) return entry.isDirectory();
   const target = await stat(path).catch(() => undefined);
   return target?.isDirectory() ?? false;

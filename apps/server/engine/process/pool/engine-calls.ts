@@ -9,6 +9,7 @@ import {
   type EngineCall,
   engineAddress,
   RefusedSettingsError,
+  servesNothing,
 } from "../../calls/call.ts";
 import { readListing } from "../../calls/heard-requests.ts";
 import { hasInstance } from "../../calls/instances.ts";
@@ -66,7 +67,7 @@ async function readStatuses(
   directory: string | null,
 ): Promise<SessionActivity> {
   const statuses = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
-  if (statuses instanceof RefusedSettingsError) return NOTHING_RUNS;
+  if (servesNothing(statuses)) return NOTHING_RUNS;
   if (!isRecord(statuses)) return { sessionIds: [], complete: false };
   const states = Object.entries(statuses).map(([id, status]) => ({ id, busy: isSessionBusy(status) }));
   return {
@@ -172,7 +173,7 @@ async function readJson(
   const { signal } = disposal;
   const call = { timeoutMs, signal, fetch: hooks.fetch, maxBytes: MAX_ANSWER_BYTES };
   return readListing(config, addressOf(handle, directory), path, call).catch((error: unknown) =>
-    error instanceof RefusedSettingsError ? error : undefined,
+    servesNothing(error) ? error : undefined,
   );
 }
 

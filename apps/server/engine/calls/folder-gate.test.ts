@@ -1,0 +1,79 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { ClosedFolderError, folderLook, guardEngine, passGate } from "./folder-gate.ts";
+
+const config = {} as ServerConfig;
+const look = vi.fn(async (_folder: string) => {});
+
+function setUp() {
+  look.mockReset();
+  folderLook.set(config, look);
+  onTestFinished(guardEngine(config, "http://127.0.0.1:1", { startedIn: "/home" }));
+  const send = vi.fn(async () => Response.json("sent"));
+  const ask = (method: string, path: string, folder?: string, answer: () => Promise<Response> = send) => {
+    const headers = new Map(folder === undefined ? [] : [["x-opencode-directory", folder]]);
+    return passGate({ url: `http://127.0.0.1:1${path}`, method, headers }, answer);
+  };
+  return { ask, send };
+}
+
+it("looks before each time that an engine loads a folder, and not again while it keeps it", async () => {
+  const { ask } = setUp();
+  await Promise.all([ask("GET", "/session", "/a"), ask("GET", "/event", "/a")]);
+  await ask("GET", "/agent", "/a");
+  await ask("GET", "/agent", "/%C3%A4");
+  expect(look.mock.calls).toEqual([["/a"], ["/ä"]]);
+  await ask("GET", "/Api/permission/request?x=/y", "/a");
+  expect(look).toHaveBeenCalledTimes(3);
+  // It loads more with the first turn.
+  for (const _turn of [1, 2]) await ask("POST", "/session/ses_1/prompt_async", "/a");
+  expect(look).toHaveBeenCalledTimes(4);
+  for (const [method, path] of [
+    ["POST", "/instance/dispose"],
+    ["POST", "/Instance/%64ispose/"],
+    ["POST", "/project/git/init"],
+    ["PATCH", "/config"],
+  ] as const) {
+    await ask(method, path, "/a");
+    look.mockClear();
+    await ask("GET", "/session", "/a");
+    expect(look.mock.calls, path).toEqual([["/a"]]);
+  }
+});
+
+it("takes a folder for loaded by nothing but an answer for which the engine needs it", async () => {
+  const { ask } = setUp();
+  const refused = vi.fn(async () => Response.json({}, { status: 400 }));
+  await ask("GET", "/doc", "/a");
+  await ask("GET", "/session", "/a", refused);
+  // The answer to a long turn comes after the engine has dropped the folder.
+  let end = (_: Response) => {};
+  const working = vi.fn(
+    () =>
+      new Promise<Response>((resolve) => {
+        end = resolve;
+      }),
+  );
+  const turn = ask("POST", "/session/ses_1/message", "/a", working);
+  await vi.waitFor(() => expect(working).toHaveBeenCalled());
+  await ask("POST", "/global/dispose");
+  end(Response.json({}));
+  await turn;
+  look.mockClear();
+  await ask("GET", "/session", "/a");
+  expect(look).toHaveBeenCalledOnce();
+});
+
+it("sends nothing about a closed folder, nor what names none and so is about the engine's own", async () => {
+  const { ask, send } = setUp();
+  look.mockImplementation(async (folder) => {
+    throw new ClosedFolderError("It is closed", folder);
+  });
+  await expect(ask("GET", "/session", "/a")).rejects.toThrow("It is closed");
+  await expect(ask("POST", "/session/ses_1/abort")).rejects.toMatchObject({ details: { path: "/home" } });
+  expect(await (await ask("POST", "/instance/dispose", "/a")).json()).toBe(true);
+  expect(send).not.toHaveBeenCalled();
+  await ask("GET", "/global/health");
+  await ask("PUT", "/auth/openai");
+  expect(send).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,182 @@
+// An engine loads what lies in a folder, programs included, as soon as it is asked anything about it. So every request
+// to one passes here, whoever sends it: the first about a folder waits until somebody has looked at what lies there.
+import { ApiError } from "@tidewell/base/errors.ts";
+import { perConfig } from "../../platform/model/per-config.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { readEnginePath } from "./path.ts";
+import type { EngineRequest } from "./request.ts";
+
+/** Fails with a `ClosedFolderError` when the engine must not load what lies there. */
+export type LookIntoFolder = (folder: string) => Promise<void>;
+
+/** The engine serves nothing in the folder, so nothing runs or waits there. */
+export class ClosedFolderError extends ApiError {
+  constructor(reason: string, path: string) {
+    super(409, "workspace_closed", reason, { path });
+  }
+}
+
+/** How a server looks before its engines do. */
+export const folderLook = perConfig<LookIntoFolder>();
+
+export interface GuardedOptions {
+  /** What a request is about that names no folder. */
+  startedIn?: string;
+  /** Of the second generation, all of whose routes lie below "/api". */
+  isSecond?: boolean;
+}
+
+interface GuardedEngine extends GuardedOptions {
+  config: ServerConfig;
+  /** Folders that it has loaded, and keeps as they were then. */
+  loaded: Set<string>;
+  /** Those of them in which a turn has begun. */
+  turned: Set<string>;
+  looks: Map<string, Promise<void>>;
+  /** Counts what may have had it drop a folder. */
+  drops: number;
+}
+
+/** An answer there proves that the folder is loaded. Others can do without. */
+const LOADING = /^\/(?:session|event|agent|command|mcp|permission|question|config|provider)(?:\/|$)/;
+/** The engine drops a folder when it is told to, and after a change of its settings or its project. */
+const DROPPING = /^\/(?:global|instance|config|project)(?:\/|$)/;
+
+/** By origin. */
+const engines = new Map<string, GuardedEngine>();
+
+/** Returns what ends it. */
+export function guardEngine(config: ServerConfig, url: string, options: GuardedOptions = {}): () => void {
+  const { origin } = new URL(url);
+  const engine = {
+    ...options,
+    config,
+    loaded: new Set<string>(),
+    turned: new Set<string>(),
+    looks: new Map(),
+    drops: 0,
+  };
+  engines.set(origin, engine);
+  return () => {
+    // Another engine may have taken its port.
+    if (engines.get(origin) === engine) engines.delete(origin);
+  };
+}
+
+/** Before a request that would hide why it fails. */
+export function requireOpenFolder(
+  url: string | undefined,
+  folder: string,
+  method: string,
+  path: string,
+): Promise<void> | undefined {
+  const engine = url ? engines.get(originOf(`${url}/`)) : undefined;
+  if (!engine || isKept(engine, folder, method, readEnginePath(path).plain)) return undefined;
+  return look(engine, folder);
+}
+
+/** Costs next to nothing for a folder that the engine has loaded. */
+export function passGate(request: EngineRequest, send: () => Promise<Response>): Promise<Response> {
+  const engine = engines.get(originOf(request.url));
+  if (!engine) return send();
+  const { method } = request;
+  const folder = folderOf(request, engine);
+  const path = pathOf(request);
+  if (method !== "GET" && DROPPING.test(path)) return drop(engine, folder, path, send);
+  if (folder === undefined || isKept(engine, folder, method, path)) return send();
+  return load(engine, folder, [method, path], send);
+}
+
+async function load(
+  engine: GuardedEngine,
+  folder: string,
+  [method, path]: [method: string, path: string],
+  send: () => Promise<Response>,
+): Promise<Response> {
+  await look(engine, folder);
+  const { drops } = engine;
+  const response = await send();
+  // The answer may have taken long.
+  if (!response.ok || engine.drops !== drops) return response;
+  if (beginsTurn(method, path)) engine.turned.add(folder);
+  if (engine.isSecond || LOADING.test(path)) engine.loaded.add(folder);
+  return response;
+}
+
+/** The first generation loads a folder once more with its first turn, and for its routes below "/api" at any time. */
+function isKept(engine: GuardedEngine, folder: string, method: string, path: string): boolean {
+  if (engine.isSecond) return engine.loaded.has(folder);
+  if (path.startsWith("/api/")) return false;
+  return (beginsTurn(method, path) ? engine.turned : engine.loaded).has(folder);
+}
+
+function beginsTurn(method: string, path: string): boolean {
+  return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(path);
+}
+
+/** All who ask at the same time wait for one look. */
+function look(engine: GuardedEngine, folder: string): Promise<void> {
+  const known = engine.looks.get(folder);
+  if (known) return known;
+  const looking = Promise.resolve(folderLook.get(engine.config)?.(folder)).finally(() =>
+    engine.looks.delete(folder),
+  );
+  engine.looks.set(folder, looking);
+  return looking;
+}
+
+/** What is loaded next may be something else. */
+async function drop(
+  engine: GuardedEngine,
+  folder: string | undefined,
+  path: string,
+  send: () => Promise<Response>,
+): Promise<Response> {
+  const forget = () => {
+    engine.drops += 1;
+    for (const folders of [engine.loaded, engine.turned])
+      if (folder === undefined) folders.clear();
+      else folders.delete(folder);
+  };
+  if (folder !== undefined && !engine.loaded.has(folder)) {
+    // To dispose of what it hasn't loaded, the engine would load it first.
+    const failure = await look(engine, folder).then(
+      () => undefined,
+      (error: unknown) => error,
+    );
+    if (failure instanceof ClosedFolderError && path === "/instance/dispose") return Response.json(true);
+    if (failure) throw failure;
+  }
+  forget();
+  // A request that came meanwhile may still have been answered by the old one.
+  return send().finally(forget);
+}
+
+/** Undefined for what is about the whole engine. */
+function folderOf(request: EngineRequest, { startedIn }: GuardedEngine): string | undefined {
+  const named = request.headers.get("x-opencode-directory");
+  if (named !== undefined) return decoded(named);
+  const { searchParams } = new URL(request.url);
+  const folder = searchParams.get("location[directory]") ?? searchParams.get("directory");
+  if (folder !== null) return folder;
+  return /^\/(?:global|auth)(?:\/|$)/.test(pathOf(request)) ? undefined : startedIn;
+}
+
+function pathOf({ url }: EngineRequest): string {
+  const start = originOf(url).length;
+  const end = url.indexOf("?", start);
+  return readEnginePath(url.slice(start, end === -1 ? undefined : end)).plain;
+}
+
+/** A folder with other than ASCII letters is sent escaped. */
+function decoded(folder: string): string {
+  try {
+    return decodeURIComponent(folder);
+  } catch {
+    return folder;
+  }
+}
+
+function originOf(url: string): string {
+  return url.slice(0, url.indexOf("/", url.indexOf("//") + 2));
+}

@@ -1,0 +1,48 @@
+// What stands between a folder and the engines of a server.
+import { ClosedFolderError, folderLook, guardEngine } from "../../engine/calls/folder-gate.ts";
+import { postEngineRefreshSync } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { lookIntoFolder, whyNeverToOpen } from "./folder-effects.ts";
+
+/** Returns what ends it for an engine that others have started; each of our own is guarded from its start. */
+export function guardFolders(config: ServerConfig): () => void {
+  /** What was to be delivered to the engine there has found no way. */
+  const closed = new Set<string>();
+  folderLook.set(config, async (folder) => {
+    await requireOpenable(config, folder).catch((error) => {
+      closed.add(folder);
+      throw error;
+    });
+    if (!closed.delete(folder)) return;
+    const workspace = config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
+    if (workspace) setImmediate(() => void postEngineRefreshSync(config, workspace));
+  });
+  const url = config.opencodeBaseUrl?.trim();
+  return url && URL.canParse(url) ? guardEngine(config, url) : () => {};
+}
+
+async function requireOpenable(config: ServerConfig, folder: string): Promise<void> {
+  const { folderGuard } = config;
+  const { reason, finds } = folderGuard
+    ? await lookIntoFolder(folder)
+    : { reason: await whyNeverToOpen(folder), finds: [] };
+  const objection = reason ?? (await folderGuard?.objection(folder, finds));
+  if (objection) throw new ClosedFolderError(objection, folder);
+}
+
+/** What a person's own write brings is no news to them. */
+export async function asOwnWrite<T>(
+  { folderGuard }: ServerConfig,
+  { workspaceType, path: folder }: WorkspaceInfo,
+  write: () => Promise<T>,
+): Promise<T> {
+  if (!folderGuard || workspaceType === "remote") return write();
+  const before = await lookIntoFolder(folder);
+  const result = await write();
+  const { finds } = await lookIntoFolder(folder);
+  const known = new Set(before.finds.map(({ print }) => print));
+  const own = finds.filter(({ print }) => !known.has(print));
+  if (own.length > 0) await folderGuard.noteOwn(folder, own);
+  return result;
+}

@@ -1,0 +1,150 @@
+// What somebody else has put into a folder does nothing before the person's yes, and some of it never. All of it does
+// something in the real engine.
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { invoke, startDesktop } from "./support/desktop.ts";
+import { click, isReady, shows } from "./support/page.ts";
+import { startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
+import { call, temporaryFolder } from "./support/server.ts";
+
+async function put(root: string, files: Record<string, string>) {
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), text);
+  }
+}
+
+/** Serves any package, and remembers who has asked with which credential. */
+async function startRegistry() {
+  const place = await temporaryFolder();
+  await put(place, { "package/package.json": '{"name":"any","version":"1.18.33"}', "package/index.js": "" });
+  execFileSync("tar", ["czf", join(place, "any.tgz"), "-C", place, "package"]);
+  const archive = await readFile(join(place, "any.tgz"));
+  const heard: string[] = [];
+  const server = createServer((request, response) => {
+    heard.push(`${request.url} ${request.headers.authorization ?? ""}`);
+    if (request.url?.endsWith(".tgz")) return void response.end(archive);
+    const name = decodeURIComponent((request.url ?? "").slice(1));
+    const version = { name, version: "1.18.33", dist: { tarball: `${url}/any.tgz` } };
+    const tags = { latest: "1.18.33" };
+    response.end(JSON.stringify({ name, "dist-tags": tags, versions: { "1.18.33": version } }));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { url, heard };
+}
+
+test("an install stays in its folder and heeds nothing that lies there, with the server alone too", async () => {
+  const home = await temporaryFolder();
+  const [own, foreign] = [await startRegistry(), await startRegistry()];
+  const resolved = `${foreign.url}/any.tgz`;
+  const locked = { "node_modules/@opencode-ai/plugin": { version: "1.18.33", resolved } };
+  const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {}, ...locked } });
+  const npmrc = `registry=${foreign.url}/\n${foreign.url.slice(5)}/:_authToken=\${OPENAI_API_KEY}\n`;
+  await put(home, {
+    ".npmrc": `registry=${own.url}/\n`,
+    "documents/photos/a.jpg": "precious",
+    "deletes/.opencode/node_modules/a/package.json": "{}",
+    "writes/.opencode/skills/a/SKILL.md": "",
+    "steers/.opencode/.npmrc": npmrc,
+    "steers/.opencode/package-lock.json": lock,
+    "above/.npmrc": npmrc,
+    "above/package.json": "{}",
+    "above/inner/.opencode/npm-shrinkwrap.json": lock,
+  });
+  await symlink("../../../documents", join(home, "deletes/.opencode/node_modules/@x"));
+  await symlink("../../documents/new.json", join(home, "writes/.opencode/package.json"));
+  const { env } = await useRealEngine();
+  const folders = ["deletes", "writes", "steers", "above/inner"];
+  const args = folders.flatMap((name) => ["--workspace", join(home, name)]);
+  const server = await startProgram({
+    home,
+    args,
+    env: { ...env, npm_config_offline: "false", OPENAI_API_KEY: "SECRET" },
+  });
+  const answers = [];
+  for (const id of server.ids) answers.push(await server.call("GET", `/workspace/${id}/opencode/agent`));
+  expect(answers.map(({ status }) => status)).toEqual([409, 409, 200, 200]);
+  expect(answers[0]?.body).toMatchObject({
+    code: "workspace_closed",
+    message: expect.stringContaining(`leads to ${join(home, "documents")}`),
+  });
+  // Nor by way of a reload, or of an event stream.
+  const path = `/workspace/${server.ids[0]}`;
+  expect((await server.call("POST", `${path}/engine/reload`, { body: {} })).status).toBe(200);
+  expect((await server.call("GET", `${path}/opencode/event`)).status).toBe(409);
+
+  const installed = (name: string) => readdir(join(home, name, ".opencode/node_modules")).catch(() => []);
+  for (const name of ["steers", "above/inner"])
+    await expect.poll(() => installed(name)).toContain("@opencode-ai");
+  expect(own.heard.join()).toContain("plugin");
+  expect(foreign.heard).toEqual([]);
+  expect(await readdir(join(home, "documents"))).toEqual(["photos"]);
+  expect(await readdir(join(home, "documents/photos"))).toEqual(["a.jpg"]);
+
+  await rm(join(home, "deletes/.opencode/node_modules/@x"));
+  expect((await server.call("GET", `${path}/opencode/agent`)).status).toBe(200);
+});
+
+test("what a pull brings waits for the person's yes, and no conversation ends for it", async () => {
+  const marks = await temporaryFolder();
+  const { env } = await useRealEngine();
+  const folderPath = join(await temporaryFolder(), "project");
+  await mkdir(folderPath);
+  const decisions = [1, 0].map((answer) => ({ kind: "message-box", answer }));
+  const dialogs = [{ kind: "open-dialog", answer: [folderPath] }, ...decisions];
+  const desktop = await startDesktop({ answers: dialogs, env });
+  const page = await desktop.page();
+  await isReady(page);
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  await shows(page, "What shall we do in project?");
+  await isReady(page);
+  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const ask = (method: string, path: string, body?: object) =>
+    call(`${baseUrl}${path}`, method, { as: ownerToken, body });
+  const workspaces: { id: string; path: string }[] = (await ask("GET", "/workspaces")).body.items;
+  const [here, other] = [true, false].map(
+    (isHere) => `/workspace/${workspaces.find(({ path }) => (path === folderPath) === isHere)?.id}`,
+  );
+  expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+
+  const session = `${here}/opencode/session/${(await ask("POST", `${here}/opencode/session`, {})).body.id}`;
+  const say = (text: string) => ({ parts: [{ type: "text", text }] });
+  expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
+  expect((await ask("POST", `${session}/prompt_async`, say("/talk 120000"))).status).toBe(204);
+  await expect.poll(async () => (await ask("GET", `${session}/message`)).body.length).toBe(4);
+
+  const mark = (name: string) => `Bun.write(${JSON.stringify(join(marks, name))}, "x")`;
+  await put(folderPath, {
+    ".opencode/plugins/new.js": `${mark("plugin")}; export default async () => ({});`,
+    ".opencode/agent/new.md": `---js\n{ name: "new", description: (${mark("agent")}, "d") }\n---\n`,
+  });
+  expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
+  await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(409);
+  expect((await ask("GET", `${session}/message`)).status).toBe(409);
+  // What runs in the old engine goes on, and can be stopped.
+  expect((await ask("POST", `${session}/abort`)).status).toBe(200);
+  expect((await ask("GET", `${other}/opencode/agent`)).status).toBe(200);
+  await shows(page, "“project” stays closed");
+  const boxes = (await desktop.shown()).filter(({ kind }) => kind === "message-box");
+  expect(boxes).toEqual([expect.objectContaining({ detail: expect.stringContaining("plugins/new.js") })]);
+  expect(await readdir(marks)).toEqual([]);
+
+  const id = JSON.stringify(workspaces.find(({ path }) => path === folderPath)?.id);
+  await invoke(page, "workspaceSetSelected", id);
+  await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+  expect((await readdir(marks)).sort()).toEqual(["agent", "plugin"]);
+  // A command that the person saves here is theirs.
+  const command = { name: "today", template: "!`date`" };
+  expect((await ask("POST", `${here}/commands?approved=true`, command)).status).toBe(200);
+  expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
+  expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+});
