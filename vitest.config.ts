@@ -38,6 +38,7 @@ const LONGEST = [
   "real-conversation",
   "engine-contract",
   "real-mcp",
+  "real-settings",
   "real-browser",
   "page-app-settings",
   "page-in-browser",

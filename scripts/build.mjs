@@ -14,6 +14,7 @@ import { createRequire } from "node:module";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildPage } from "../apps/page/build.mjs";
+import { buildEngineSettings, ENGINE_SETTINGS } from "./engine-settings.mjs";
 import { librariesOf } from "./notices.mjs";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
@@ -55,6 +56,8 @@ const NODE_MODULE = /** @type {const} */ ({
 
 export async function build() {
   const esbuild = await import("esbuild");
+  mkdirSync(out, { recursive: true });
+  const engineSettings = buildEngineSettings(out);
   const libraries = new Set();
   const bundle = async (options) => {
     const { absWorkingDir = root } = options;
@@ -90,7 +93,9 @@ export async function build() {
     banner: REQUIRE,
   });
   writeFileSync(join(out, LIBRARIES), JSON.stringify([...libraries]));
-  removeOthers(out, [...built, PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE, LIBRARIES, NUKE_WORKER]);
+  await engineSettings;
+  const others = [PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE, LIBRARIES, NUKE_WORKER, ENGINE_SETTINGS];
+  removeOthers(out, [...built, ...others]);
   // Its service would live on beside the server that starts next.
   await esbuild.stop();
   linkProgram();

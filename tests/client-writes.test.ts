@@ -27,6 +27,7 @@ const NO_WRITES = [
 const UNASKED = [
   /\/session-groups/,
   /\/disabled-providers$/,
+  /\/left-out-settings$/,
   /^\/experimental\/engine-v2-preview$/,
   /\/managed\/connect$/,
   /\/desktop-cloud-sync$/,
@@ -46,6 +47,7 @@ const ASKED: [string, string, unknown?][] = [
   ["DELETE", `inbox/${Buffer.from("known").toString("base64url")}`],
   ["PATCH", "config", { opencode: { provider: { acme: {} } }, tidewell: { reload: 1 } }],
   ["POST", "opencode-config", { content: "{}" }],
+  ["DELETE", "disabled-providers/known"],
   ["PUT", "permissions/mode", { mode: "approve" }],
   ["DELETE", `permissions/rules/${rule?.id}`],
   ["PUT", "authorized-folders", { folders: ["/shared"] }],

@@ -11,7 +11,7 @@ import { until } from "./support/until.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 
-async function startServer(engineStarts: unknown[]) {
+async function startServer(engineStarts: unknown[], opencodeBin = DEV_ENGINE_BIN) {
   const home = await temporaryFolder();
   const engineHome = await createDevEngineHome(engineStarts);
   onTestFinished(engineHome.remove);
@@ -22,7 +22,7 @@ async function startServer(engineStarts: unknown[]) {
     workspaces: [],
     ...SERVER_OPTIONS,
     manageOpencode: true,
-    opencodeBin: DEV_ENGINE_BIN,
+    opencodeBin,
   });
   onTestFinished(() => server.stop());
   return {
@@ -62,6 +62,14 @@ test("the engine follows the first workspace, once, is tried again, and has its 
     1,
   ]);
   expect(await engines()).toHaveLength(2);
+});
+
+test("clients hear why an engine that follows a workspace can't be started", async () => {
+  const { server, addWorkspace } = await startServer([], "/nowhere/opencode");
+  const id = await addWorkspace("a");
+  const session = async () => (await call(`${server.url}/workspace/${id}/opencode/session`, "GET")).body;
+  await until(async () => (await session()).code === "engine_start_failed");
+  expect((await session()).message).toMatch(/^The engine \/nowhere\/opencode can't be started/);
 });
 
 test("a stop ends a launch that is under way", async () => {

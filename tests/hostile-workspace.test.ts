@@ -216,11 +216,11 @@ test("a private engine file makes the global one private, whose comments stay", 
   vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
   await put(globalFile, (path) => writeFile(path, '{\n  // mine\n  "mcp": {"a": {}}, // why\n}\n'));
   await put(join(folder, "opencode.jsonc"), (path) =>
-    writeFile(path, '{"mcp": {"b": {"key": 1}}, "c": 2}', { mode: 0o600 }),
+    writeFile(path, '{"mcp": {"b": {"enabled": true}}, "c": 2}', { mode: 0o600 }),
   );
   await ensureWorkspaceFiles(folder);
   expect(await readFile(globalFile, "utf8")).toBe(
-    '{\n  // mine\n  "mcp": {"a": {}, "b": { "key": 1 }}, // why\n  "c": 2,\n}\n',
+    '{\n  // mine\n  "mcp": {"a": {}, "b": { "enabled": true }}, // why\n  "c": 2,\n}\n',
   );
   if (process.platform !== "win32") expect((await stat(globalFile)).mode & 0o777).toBe(0o600);
   vi.unstubAllEnvs();
@@ -353,15 +353,16 @@ test("without an app the host decides, and nobody waits for it", async () => {
   const bring = () =>
     putAll(server.folder, { "opencode.jsonc": { mcp: { run: program("x") }, model: "a/b" } });
 
-  await putAll(server.folder, { "opencode.jsonc": { model: "own/one" } });
-  expect(await inForce()).toEqual(own);
-
+  await putAll(home, { "engine/opencode.jsonc": { model: "own/one" } });
   await bring();
   expect(await inForce()).toEqual(own);
   // The engine would read it there.
   expect(await readdir(server.folder)).toEqual([]);
   const asked = await question();
-  expect(asked).toMatchObject({ action: "config.adopt", details: "mcp run: Starts touch x" });
+  expect(asked).toMatchObject({
+    action: "config.adopt",
+    details: "mcp run: Starts touch x\nChooses the model a/b in all your workspaces",
+  });
   await reply(asked.id, "deny");
   expect(await inForce()).toEqual(own);
 

@@ -1,5 +1,5 @@
 // The page's settings and small doors, in a browser: who may do what, and that every view can be used by everybody.
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { ASKS_FIRST } from "./support/agent.ts";
@@ -163,6 +163,31 @@ test("a plugin is installed as the person has seen it: with the programs that it
   expect(await servers()).toHaveLength(1);
   await click(page, "Install with these");
   await until("the offer is installed", async () => (await servers()).length === 2);
+});
+
+test("what a folder's settings can't do, and whom they switch off, is said with a way out", async () => {
+  const home = await temporaryFolder();
+  await mkdir(join(home, "work"));
+  const settings = { model: 5, disabled_providers: ["acme"] };
+  await writeFile(join(home, "work/opencode.json"), JSON.stringify(settings));
+  const { program, page } = await openServedPage({
+    home,
+    env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1", TIDEWELL_APPROVAL_MODE: "auto" },
+  });
+  await shows(page, "so it works without these: model must be a text.");
+  await click(page, "Understood");
+  await until("it is said no more", () =>
+    page.evaluate("!document.body.innerText.includes('must be a text')"),
+  );
+  await click(page, "Settings");
+  await fill(page, "Host token", "host-token");
+  await page.press("Enter");
+  await shows(page, "Switched off");
+  await click(page, "Switch on");
+  await until("nothing is switched off", () =>
+    page.evaluate("!document.body.innerText.includes('Switched off')"),
+  );
+  expect(await readFile(join(program.home, "config/opencode/opencode.jsonc"), "utf8")).not.toContain("acme");
 });
 
 test("a wrong host token is found out before a write waits for the host", async () => {

@@ -227,11 +227,11 @@ test("one global engine configuration takes over the files of workspaces, but ne
   vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "on");
   await mkdir(join(home, "engine"));
   await writeFile(globalFile, '{ "mcp": { "a": {} }, "plugin": ["p"] }');
-  await writeFile(join(folder, "opencode.jsonc"), '{ "mcp": { "b": {} }, "model": "m" }');
+  await writeFile(join(folder, "opencode.jsonc"), '{ "mcp": { "b": { "enabled": true } }, "model": "m" }');
   await writeFile(join(folder, "opencode.json"), '{ "model": "n" }');
   expect(await ensureWorkspaceFiles(folder)).toEqual({ changed: true, reloadReasons: ["config"] });
   const merged = JSON.parse(await readFile(globalFile, "utf8"));
-  expect(merged).toEqual({ mcp: { a: {}, b: {} }, plugin: ["p"], model: "n" });
+  expect(merged).toEqual({ mcp: { a: {}, b: { enabled: true } }, plugin: ["p"], model: "n" });
   await expect(stat(join(folder, "opencode.jsonc"))).rejects.toThrow("ENOENT");
 
   expect(await readdir(join(home, "engine/migrated-workspace-configs"))).toHaveLength(2);

@@ -23,6 +23,7 @@ import { clearEnginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { standbyPrepareTimeoutMs } from "./engine/process/pool/tunables.ts";
 import { type RecordedEngine, startRecordedEngine } from "./engine/process/recorded-start.ts";
 import { portOf, removeEngineInstance } from "./engine/process/registry.ts";
+import { startOnWorkingSettings } from "./engine/process/working-settings.ts";
 import { noteEnginesEnded } from "./engine/recovery/index.ts";
 import { deliverCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
@@ -69,18 +70,22 @@ export class ManagedEngine {
     const config = this.#config;
     await this.#endOrphans();
     const template = await this.#prepareTemplate();
-    const processFingerprint = await computeProcessFingerprint(template);
-    signal.throwIfAborted();
     const identity = randomUUID();
     const identityOf = (pid: number | null) => `${pid ?? "unknown"}:${identity}`;
     const { bin, cwd, env, variables } = template;
-    this.#first = await startRecordedEngine(
-      config,
-      { bin, cwd, env, variables, excludedPorts: [config.port], signal },
-      { role: "primary", serverRunId: identityOf, bin },
-    );
+    const settings = { files: template.globalFiles, isNeeded: true };
+    const first = await startOnWorkingSettings(config, settings, async () => {
+      const processFingerprint = await computeProcessFingerprint(template);
+      signal.throwIfAborted();
+      this.#first = await startRecordedEngine(
+        config,
+        { bin, cwd, env, variables, excludedPorts: [config.port], signal },
+        { role: "primary", serverRunId: identityOf, bin },
+      );
+      return { ...this.#first, processFingerprint };
+    });
     signal.throwIfAborted();
-    const { handle, registryId } = this.#first;
+    const { handle } = first;
     const { url: baseUrl, username, password } = handle;
     const generationId = identityOf(handle.pid);
     const served = { workspace, generationId, baseUrl, username, password };
@@ -91,7 +96,7 @@ export class ManagedEngine {
     });
     const fingerprint = await computeEngineConfigFingerprint(template);
     signal.throwIfAborted();
-    const engine = { handle, fingerprint, processFingerprint, registryId, trustedIdentity: generationId };
+    const engine = { ...first, fingerprint, trustedIdentity: generationId };
     this.#pool = createEnginePoolForConfig({ config, template, ...engine });
     expectEngine(config, false);
   }

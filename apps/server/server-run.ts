@@ -4,8 +4,9 @@
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { describeStartFailure } from "./core/start-failure.ts";
 import { startWarnings } from "./core/start-warnings.ts";
-import { expectEngine } from "./engine/process/expected-engine.ts";
+import { expectEngine, noteLaunchFailure } from "./engine/process/expected-engine.ts";
 import type { EngineVariables } from "./engine/process/launcher.ts";
 import { minSpawnIntervalMs } from "./engine/process/pool/tunables.ts";
 import { noteEnginesEnded, stopTaskRecovery } from "./engine/recovery/index.ts";
@@ -170,6 +171,7 @@ export class ServerRun {
         return;
       } catch (error) {
         if (signal.aborted) return;
+        noteLaunchFailure(config, describeStartFailure(error, config));
         await this.#engine?.release();
         this.#engine?.stopFileRefresh();
         this.#options.logger.log("error", "The engine could not be started; it will be tried again.", {

@@ -13,7 +13,8 @@ it.each([
   [{ name: "BadRequest", data: { path } }, undefined],
   [null, undefined],
 ])("names file and place of an answer, and no value: %j", (body, place) => {
-  expect(readRefusedSettings(body)).toEqual(place === undefined ? undefined : { file: path, place });
+  const refused = readRefusedSettings(body);
+  expect(refused && [refused.file, refused.place]).toEqual(place === undefined ? undefined : [path, place]);
 });
 
 it.each([
@@ -26,6 +27,6 @@ it.each([
   ["Error: listen EADDRINUSE", undefined],
 ])("and of an engine's last words: %j", (output, place) => {
   expect(readRefusedSettingsInOutput(output)).toEqual(
-    place === undefined ? undefined : { file: path, place },
+    place === undefined ? undefined : { file: path, place, keys: [] },
   );
 });

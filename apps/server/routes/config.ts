@@ -1,5 +1,6 @@
 // A workspace's configuration: the product's own document, the engine's files, and what the server adds to them.
 
+import { dirname } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
@@ -11,6 +12,8 @@ import {
   resolveOpencodeConfigFilePath,
 } from "@tidewell/paths";
 import { z } from "zod";
+import { requireAcceptedSettings, requireAcceptedText } from "../engine/configuration/accepted-settings.ts";
+import { forgetLeftOutSettings, readLeftOutSettings } from "../engine/configuration/left-out-settings.ts";
 import {
   readManagedRuntimeConfigDebug,
   runtimeConfigKeys,
@@ -18,6 +21,7 @@ import {
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
 import { replacedMcp } from "../mcp/entries/workspace-mcp.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
+import { requireAcceptedProviders } from "../organisation/providers/provider-changes.ts";
 import { patchProviders } from "../organisation/providers/provider-writes.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -79,6 +83,8 @@ export function registerConfigRoutes(route: AddRoute): void {
     if (Object.keys(ensurePlainObject(engine.provider)).length > 0) {
       await managedDesktopPolicy(config).assert("provider");
     }
+    requireAcceptedProviders(ensurePlainObject(engine.provider));
+    requireAcceptedSettings({ permission: engineWideFolders(engine.permission) });
     // A refusal comes before the host is asked.
     if ("mcp" in engine)
       replacedMcp(runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspace.id)), engine.mcp);
@@ -111,6 +117,15 @@ export function registerConfigRoutes(route: AddRoute): void {
     return jsonResponse({ path, exists, content: textShownTo(context, content) });
   });
 
+  route("GET /workspace/:id/left-out-settings", { scope: "collaborator" }, async ({ config, workspace }) =>
+    jsonResponse({ items: await readLeftOutSettings(config, workspace.id) }),
+  );
+
+  route("DELETE /workspace/:id/left-out-settings", async ({ config, workspace }) => {
+    await forgetLeftOutSettings(config, workspace.id);
+    return jsonResponse({ ok: true });
+  });
+
   route("POST /workspace/:id/opencode-config", { body: rawFile }, async (context) => {
     const { workspace, body } = context;
     const scope = normalizeOpencodeScope(body.scope);
@@ -120,6 +135,7 @@ export function registerConfigRoutes(route: AddRoute): void {
     const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
     // Parsing takes a thousand times the room of the text.
     if (content.length > MAX_CONFIG_BYTES) throw fileTooLarge(path, MAX_CONFIG_BYTES);
+    requireAcceptedText(content, dirname(path));
     return clientWrite(context, {
       action: SCOPE_ACTIONS[scope],
       target: path,
@@ -162,10 +178,9 @@ async function patchRuntimeConfig(
     changed ||= result.changed;
   }
   if (isRecord(permission) && "external_directory" in permission) {
-    const folders = ensurePlainObject(permission.external_directory);
     const result = await writeGlobalRuntimeOpencodeConfig(config, (current) => ({
       ...current,
-      permission: { ...current.permission, external_directory: folders },
+      permission: { ...current.permission, ...engineWideFolders(permission) },
     }));
     changed ||= result.changed;
   }
@@ -178,6 +193,11 @@ async function patchRuntimeConfig(
     changed ||= result.changed;
   }
   return changed;
+}
+
+/** Of a patch's rules only these are the engine's own; what is no object clears them. */
+function engineWideFolders(permission: unknown): { external_directory: JsonRecord } {
+  return { external_directory: ensurePlainObject(ensurePlainObject(permission).external_directory) };
 }
 
 async function inspectRuntimeConfig(config: ServerConfig, workspace: WorkspaceInfo) {

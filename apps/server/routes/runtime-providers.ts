@@ -1,5 +1,7 @@
 // The model providers that the engine has in every workspace, as the host sets them up.
+import { plainLine } from "@tidewell/base/plain-line.ts";
 import { z } from "zod";
+import { acceptedSettings } from "../engine/configuration/accepted-settings.ts";
 import { tidewellRuntimeConfigFilePath } from "../engine/configuration/runtime-config-file.ts";
 import {
   parseDisabledProvidersPayload,
@@ -14,18 +16,45 @@ import {
 } from "../platform/store/engine-config.ts";
 import { runtimeProviderMap } from "../platform/store/engine-config-merge.ts";
 import { buildConfigTrigger, emitReloadEvent } from "../workspace/changes/reload-events.ts";
+import { readDisabledProviders, switchProviderOn } from "../workspace/records/disabled-providers.ts";
+import { opencodeConfigPath } from "../workspace/records/files.ts";
+import { clientWrite } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
 export function registerRuntimeProviderRoutes(route: AddRoute, services: ServerServices): void {
-  route("GET /runtime-config/providers", { access: "host-token" }, async ({ config }) =>
-    jsonResponse({ provider: runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config)) }),
-  );
+  route("GET /runtime-config/providers", { access: "host-token" }, async ({ config }) => {
+    const provider = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
+    // Of what was stored before it was looked at, or came from the organisation.
+    const { refused } = acceptedSettings({ provider });
+    return jsonResponse({ provider, ...(refused.length > 0 && { refused }) });
+  });
 
   route("PATCH /runtime-config/providers", { access: "host-token" }, async ({ config, request }) => {
     resolveEngineRuntimeWorkspace(config);
     const patch = parseRuntimeProviderPatchPayload(await readJsonBody(request));
     return jsonResponse(await patchRuntimeProviders(services, services.providerSync, patch));
+  });
+
+  route("GET /workspace/:id/disabled-providers", async ({ config, workspace }) =>
+    jsonResponse({ providers: await readDisabledProviders(config, workspace) }),
+  );
+
+  route("DELETE /workspace/:id/disabled-providers/:providerId", (context) => {
+    const { config, workspace, params } = context;
+    const target = opencodeConfigPath(workspace.path);
+    return clientWrite(context, {
+      action: "config.write",
+      target,
+      ask: { summary: "Switch a provider on in all workspaces", details: params.providerId },
+      async act() {
+        await switchProviderOn(config, workspace, params.providerId);
+        return {
+          summary: `Switched on the provider ${plainLine(params.providerId)}`,
+          reload: { reason: "config", trigger: buildConfigTrigger(target) },
+        };
+      },
+    });
   });
 
   const body = z.object({ providers: anyValue });

@@ -84,7 +84,8 @@ export class Connection {
     if (error instanceof TokenMissing || (status === 401 && host.signIn)) {
       return { name: "needs-token", wasRefused };
     }
-    if (status === 503) return { name: "starting", isEngine: true };
+    const cannotStart = error instanceof Refusal && error.code === "engine_start_failed";
+    if (status === 503 && !cannotStart) return { name: "starting", isEngine: true };
     if (error instanceof NotRunning) return { name: "failed", reason: reason(error), needsRestart: true };
     const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";

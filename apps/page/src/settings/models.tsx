@@ -3,7 +3,7 @@ import { useState } from "preact/hooks";
 import { distinctNames } from "../model/provider-names.ts";
 import { isReal, type Provider, readUsableProviders, USABLE_PROVIDERS } from "../server/providers.ts";
 import type { SettingsClient } from "../server/settings-client.ts";
-import { record, text, texts } from "../server/values.ts";
+import { list, record, text, texts } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
 import { readOrganisationModels } from "./organisation/models-of.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
@@ -21,15 +21,27 @@ interface Keys {
   names: Map<string, string>;
   /** Providers that the organisation has brought. */
   fromOrganisation: Set<string>;
+  /** Providers that settings switch off, whatever key there is. */
+  off: Set<string>;
+  /** What the engine doesn't take of a provider. */
+  refusedOf: (id: string) => string[];
 }
 
 async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
-  const [engine, configured, stored, organisation] = await Promise.all([
+  const [engine, configured, stored, organisation, disabled] = await Promise.all([
     server.read(`${base}/opencode${USABLE_PROVIDERS}`),
     server.asHost("GET", "/runtime-config/providers"),
     server.asHost("GET", "/env/keys"),
     readOrganisationModels(server),
+    server.read(`${base}/disabled-providers`),
   ]);
+  const off = new Set(texts(record(disabled).providers));
+  const refused = list(record(configured).refused).map(record);
+  const refusedOf = (id: string) => {
+    const prefix = `provider.${id}.`;
+    const own = refused.filter(({ key }) => text(key).startsWith(prefix));
+    return own.map(({ key, reason }) => `Left out: ${text(key).slice(prefix.length)} ${text(reason)}`);
+  };
   const variables = texts(record(stored).keys);
   const fromOrganisation = new Set(organisation.providers.map(({ id }) => id));
   const entries = Object.entries(record(record(configured).provider));
@@ -49,7 +61,7 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
   const others = variables.filter((name) => !taken.has(name));
   const names = distinctNames([...known].map(([id, name]) => ({ id, name })));
   const setUpElsewhere = providers.filter(({ id }) => !own.has(id) && !fromOrganisation.has(id));
-  return { setUpElsewhere, names, own, others, fromOrganisation };
+  return { setUpElsewhere, names, own, others, fromOrganisation, off, refusedOf };
 }
 
 function Models({ needs: { server }, base }: EntryProps) {
@@ -61,9 +73,11 @@ function Models({ needs: { server }, base }: EntryProps) {
       await act();
       await keys.reload();
     });
+  const switchOn = (id: string) =>
+    server.change("DELETE", `${base}/disabled-providers/${encodeURIComponent(id)}`);
   return (
     <Read answer={keys} server={server}>
-      {({ setUpElsewhere, names, own, others, fromOrganisation }) => (
+      {({ setUpElsewhere, names, own, others, fromOrganisation, off, refusedOf }) => (
         <>
           <Group hint="A key is a long password for programs. You make one on the website of a company that offers language models, mostly under “API keys”; what the agent uses is billed to your account there. Then you can choose among its models below each message field.">
             <ProviderKeyForm
@@ -74,10 +88,31 @@ function Models({ needs: { server }, base }: EntryProps) {
             />
           </Group>
           <Problem of={task} server={server} />
+          {off.size > 0 && (
+            <Group title="Switched off" hint="Settings of the engine say so, whatever key there is.">
+              <Items empty="">
+                {[...off].map((id) => (
+                  <Item key={id} name={names.get(id) ?? id}>
+                    <button
+                      type="button"
+                      disabled={task.isBusy}
+                      onClick={() => void change(() => switchOn(id))}
+                    >
+                      Switch on
+                    </button>
+                  </Item>
+                ))}
+              </Items>
+            </Group>
+          )}
           <Group title="Your providers">
             <Items empty="None yet.">
               {[...own].map(([id, variables]) => (
-                <Item key={id} name={names.get(id) ?? id} detail={variables.join(", ")}>
+                <Item
+                  key={id}
+                  name={names.get(id) ?? id}
+                  detail={[variables.join(", "), ...refusedOf(id)].join("\n")}
+                >
                   <Confirm
                     label="Remove"
                     sure="Remove the key"

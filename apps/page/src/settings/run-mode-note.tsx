@@ -3,6 +3,7 @@ import { useEffect } from "preact/hooks";
 import type { State } from "../model/state.ts";
 import { list, number, record, text, texts } from "../server/values.ts";
 import type { SettingsNeeds } from "./entry.ts";
+import { LeftOutSettings } from "./left-out-settings.tsx";
 import { Problem } from "./parts.tsx";
 import { useAnswer, useReturn, useTask, WAITING_MS } from "./tasks.ts";
 
@@ -34,6 +35,12 @@ export function RunModeNote({ needs, state }: Props) {
     <div class="run-mode-note">
       {isRemote && <p>The other computer decides what the agent may do without asking.</p>}
       {canRead && <Rules key={workspaceId} needs={needs} state={state} />}
+      {canRead && (
+        <LeftOutSettings
+          key={`left out of ${workspaceId}`}
+          {...{ server: needs.server, workspaceId, phase }}
+        />
+      )}
     </div>
   );
 }

@@ -20,6 +20,8 @@ import {
   writeTidewellRuntimeConfigFile,
 } from "./runtime-config-file.ts";
 
+const ENTRY = { type: "local", command: ["serve"] };
+
 describe("the rendered configuration", () => {
   it("has the product's agents and plugins when nothing is stored", () => {
     const rendered = buildTidewellRuntimeConfigObjectFromSnapshot({});
@@ -43,7 +45,7 @@ describe("the rendered configuration", () => {
       managedPolicy: { allowCustomProviders: false, execution: { commands: "deny" } },
       plugin: [managedPolicyPluginPath(), "mine", "/elsewhere/managed-policy.js"],
       disabled_providers: [],
-      mcp: { "tidewell-connect-a": {}, "tidewell-direct-b": {}, off: { enabled: false } },
+      mcp: { "tidewell-connect-a": ENTRY, "tidewell-direct-b": ENTRY, off: { enabled: false } },
       permission,
       provider: { mine: { models: { a: { name: "A" } } }, broken: 1 },
     });
@@ -52,7 +54,7 @@ describe("the rendered configuration", () => {
       plugin: [...builtInPluginPaths(), "mine", "/elsewhere/managed-policy.js"],
       disabled_providers: [],
     });
-    expect(rendered.mcp).toEqual({ "tidewell-direct-b": {}, off: { enabled: false } });
+    expect(rendered.mcp).toEqual({ "tidewell-direct-b": ENTRY, off: { enabled: false } });
     expect(rendered.permission).toEqual(permission);
     expect(rendered.provider).toEqual({ mine: { models: { a: { name: "A" } } } });
     expect(rendered).not.toHaveProperty("managedPolicy");
@@ -99,15 +101,19 @@ describe("the file", () => {
   const setMcp = (mcp: Record<string, unknown>) => writeGlobalRuntimeOpencodeConfig(config, () => ({ mcp }));
 
   it("is private, and touched only when its content differs", async () => {
-    await setMcp({ b: { z: 1, a: 2 }, a: {} });
+    await setMcp({ b: { ...ENTRY, z: 1, a: 2 }, a: ENTRY });
     expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: true });
     const before = await stat(path);
     if (process.platform !== "win32") expect(before.mode & 0o777).toBe(0o600);
 
-    await setMcp({ a: {}, b: { a: 2, z: 1 } });
+    await setMcp({ a: ENTRY, b: { a: 2, z: 1, ...ENTRY } });
     expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: false });
     expect((await stat(path)).mtimeMs).toBe(before.mtimeMs);
 
+    // The engine's own addition.
+    const text = await readFile(path, "utf8");
+    await writeFile(path, text.replace("{", '{\n  "$schema": "https://engine.example/config.json",'));
+    expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: false });
     await writeFile(path, "{}");
     expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: true });
     expect(await readFile(path, "utf8")).toBe(await buildTidewellRuntimeConfig(config));
@@ -117,13 +123,13 @@ describe("the file", () => {
   it("follows the engine-global row, and no other, until the subscription ends", async () => {
     await writeTidewellRuntimeConfigFile(config);
     const stop = keepTidewellRuntimeConfigFileFresh(config);
-    await writeRuntimeOpencodeConfig(config, "workspace", () => ({ mcp: { local: {} } }));
-    await setMcp({ first: {} });
+    await writeRuntimeOpencodeConfig(config, "workspace", () => ({ mcp: { other: ENTRY } }));
+    await setMcp({ first: ENTRY });
     await until(async () => (await readFile(path, "utf8")).includes('"first"'));
-    expect(await readFile(path, "utf8")).not.toContain('"local"');
+    expect(await readFile(path, "utf8")).not.toContain('"other"');
 
     stop();
-    await setMcp({ second: {} });
+    await setMcp({ second: ENTRY });
     expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: true });
   });
 
@@ -131,11 +137,11 @@ describe("the file", () => {
     const log = join(folder, "server.log");
     vi.stubEnv("TIDEWELL_SERVER_LOG_FILE", log);
     const stop = keepTidewellRuntimeConfigFileFresh(config);
-    await setMcp({ first: {} });
+    await setMcp({ first: ENTRY });
     await until(() => readFile(path).catch(() => undefined));
     await rm(path);
     await mkdir(join(path, "in-the-way"), { recursive: true });
-    await setMcp({ second: {} });
+    await setMcp({ second: ENTRY });
     await until(async () =>
       (await readFile(log, "utf8").catch(() => "")).includes("could not be brought up to date"),
     );

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -22,6 +22,7 @@ import {
   runtimeProviderMap,
 } from "../../platform/store/engine-config-merge.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
+import { acceptedSettings } from "./accepted-settings.ts";
 import { TIDEWELL_AGENT_PROMPT } from "./agent-prompt.ts";
 import { legacyExecutionPermissions, policyEnabledProviders } from "./execution-rules.ts";
 import { materializeLegacyFastProviders } from "./fast-variants.ts";
@@ -51,12 +52,20 @@ export function writeTidewellRuntimeConfigFile(
   const path = tidewellRuntimeConfigFilePath(config);
   return writes.run(path, async () => {
     const text = await buildTidewellRuntimeConfig(config);
-    const current = await readFile(path, "utf8").catch(() => undefined);
-    if (current === text) return { path, changed: false };
+    if ((await readRuntimeConfigText(path)) === text) return { path, changed: false };
     // MCP entries and providers carry credentials.
     await writeFileAtomic(path, text, { mode: 0o600, dirMode: 0o700 });
     return { path, changed: true };
   });
+}
+
+/** As it was written: the engine has put a "$schema" into it since, and a changed file means a new engine. */
+export async function readRuntimeConfigText(path: string): Promise<string | undefined> {
+  const text = await readFile(path, "utf8").catch(() => undefined);
+  const value = text?.includes('"$schema"') ? parseJsonOrNothing(text) : undefined;
+  if (!isRecord(value)) return text;
+  const { $schema: _, ...written } = value;
+  return JSON.stringify(written);
 }
 
 /** Rewrites the file after every change of the engine-global row, until the returned function is called. */
@@ -90,7 +99,7 @@ export function buildTidewellRuntimeConfigObjectFromSnapshot(snapshot: RuntimeOp
   const disabledProviders = runtimeDisabledProviderList(snapshot);
   const providers = runtimeProviderMap(snapshot);
   const enabledProviders = policyEnabledProviders(managedPolicy, Object.keys(providers));
-  return {
+  const { settings } = acceptedSettings({
     ...base,
     default_agent: snapshot.default_agent ?? "tidewell",
     agent: withLimits(limits),
@@ -103,7 +112,8 @@ export function buildTidewellRuntimeConfigObjectFromSnapshot(snapshot: RuntimeOp
     ...(disabledProviders.length > 0 && { disabled_providers: disabledProviders }),
     ...(enabledProviders && { enabled_providers: enabledProviders }),
     ...(Object.keys(providers).length > 0 && { provider: materializeLegacyFastProviders(providers) }),
-  };
+  });
+  return settings;
 }
 
 const AGENTS = {

@@ -1,14 +1,23 @@
-// Whether a server is still launching its own engine. Clients are then told to try again in a moment.
+// Whether a server is still launching its own engine. Clients are then told to try again in a moment, or why it fails.
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
-const expected = perConfig<true>();
+const expected = perConfig<{ failure?: string }>();
 
 export function expectEngine(config: ServerConfig, isExpected: boolean): void {
-  if (isExpected) expected.set(config, true);
-  else expected.delete(config);
+  if (!isExpected) expected.delete(config);
+  else if (!isEngineExpected(config)) expected.set(config, {});
 }
 
 export function isEngineExpected(config: ServerConfig): boolean {
-  return expected.get(config) ?? false;
+  return expected.get(config) !== undefined;
+}
+
+/** The last launch has failed, in a sentence for people. It is tried again. */
+export function noteLaunchFailure(config: ServerConfig, failure: string): void {
+  expected.set(config, { failure });
+}
+
+export function launchFailure(config: ServerConfig): string | undefined {
+  return expected.get(config)?.failure;
 }

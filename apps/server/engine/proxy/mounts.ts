@@ -9,7 +9,7 @@ import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceForInspection } from "../../platform/model/workspace-lookup.ts";
 import { assertOnlyPath } from "../calls/path.ts";
-import { isEngineExpected } from "../process/expected-engine.ts";
+import { isEngineExpected, launchFailure } from "../process/expected-engine.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
 import { askOtherServer } from "./other-server.ts";
@@ -100,6 +100,8 @@ const START_RETRY_SECONDS = "1";
 /** Refuses early while the engine is being launched: any call to it would fail. */
 function assertEngineStarted(config: ServerConfig, workspace: WorkspaceInfo | undefined): void {
   if (workspace?.workspaceType === "remote" || !isEngineExpected(config)) return;
+  const failure = launchFailure(config);
+  if (failure) throw new ApiError(503, "engine_start_failed", failure);
   throw new ApiError(503, "opencode_unconfigured", "The OpenCode engine is starting");
 }
 

@@ -1,6 +1,7 @@
 // Brings a component's text into the form that the engine reads. The body below the front matter stays as it is.
 import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { requireAcceptedSettings } from "../../engine/configuration/accepted-settings.ts";
 import { toolsWithoutQuestion } from "../../workspace/records/agent-tools.ts";
 
 export interface ComponentSource {
@@ -36,13 +37,13 @@ export function skillText(source: ComponentSource): string {
 export function agentText(source: ComponentSource): string {
   const { data, body } = parseFrontmatter(source.text);
   const switches = toolSwitches(data.tools);
-  return (
-    buildFrontmatter({
-      description: descriptionOf(data, source),
-      ...(switches && { tools: switches }),
-      ...qualifiedModel(data.model),
-    }) + body
-  );
+  const head = {
+    description: descriptionOf(data, source),
+    ...(switches && { tools: switches }),
+    ...qualifiedModel(data.model),
+  };
+  requireAcceptedSettings({ agent: { one: head } });
+  return buildFrontmatter(head) + body;
 }
 
 /** What the agent would use without asking the person. */

@@ -3,6 +3,8 @@
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import type { RefusedValue } from "@tidewell/types/refused-settings.ts";
+import { acceptedSettings } from "../../engine/configuration/accepted-settings.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 import type { EnvEntry } from "../../platform/store/env-store.ts";
@@ -43,6 +45,14 @@ export interface PreparedMaterialization {
   /** Plain names under which an earlier release stored these very values. */
   supersededEntries: EnvEntry[];
   skipped: SkippedCloudProvider[];
+  refused: RefusedProviderValue[];
+}
+
+/** Of what an organisation has set, the engine would refuse this: it is left out of the engine's file. */
+export interface RefusedProviderValue extends RefusedValue {
+  cloudProviderId: string;
+  /** The provider's. */
+  name: string;
 }
 
 /** `localEnvNames` are variables of the user's own: they make a provider usable, and stay the user's. */
@@ -61,6 +71,7 @@ export function prepareMaterialization(
     envEntries: entriesOf(merged),
     supersededEntries: supersededEntries(providers, merged),
     skipped: connections.flatMap((connection) => skipsOf(connection, localEnvNames)),
+    refused: providers.flatMap(refusedOf),
   };
 }
 
@@ -75,6 +86,21 @@ function materialize(provider: ProviderConnection): MaterializedProvider {
     config: buildProviderConfig(provider),
     envEntries: providerEnvEntries(provider),
   };
+}
+
+function refusedOf({
+  provider,
+  runtimeProviderId: id,
+  config,
+}: MaterializedProvider): RefusedProviderValue[] {
+  const { refused } = acceptedSettings({ provider: Object.fromEntries([[id, config]]) });
+  const { id: cloudProviderId, name } = provider;
+  return refused.map(({ key, reason }) => ({
+    cloudProviderId,
+    name,
+    key: key.replace(`provider.${id}.`, ""),
+    reason,
+  }));
 }
 
 /** Why a provider can't be used yet; "unlisted" when its open authorisations say so already. */

@@ -3,6 +3,7 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { requireAcceptedSettings } from "../../engine/configuration/accepted-settings.ts";
 import {
   tidewellRuntimeConfigFilePath,
   writeTidewellRuntimeConfigFile,
@@ -101,7 +102,15 @@ export function parseRuntimeProviderPatchPayload(body: unknown): JsonRecord {
     if (value !== null && !isRecord(value)) throw invalid("provider values must be objects or null");
   }
   assertSettingDepth({ provider });
+  requireAcceptedProviders(provider);
   return provider;
+}
+
+/** What is no object removes a provider, or changes none. */
+export function requireAcceptedProviders(patch: JsonRecord): void {
+  requireAcceptedSettings({
+    provider: Object.fromEntries(Object.entries(patch).filter(([, entry]) => isRecord(entry))),
+  });
 }
 
 export function parseDisabledProvidersPayload(value: unknown): string[] {

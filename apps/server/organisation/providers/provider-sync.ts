@@ -173,9 +173,9 @@ export class CloudProviderSync {
   }
 
   status(): CloudProviderSyncStatus {
-    const { lastRun, providers, skippedProviders } = this.#record.snapshot();
+    const { lastRun, providers, ...leftOut } = this.#record.snapshot();
     const reloadPending = this.#reloads.pending;
-    return { hasSession: this.#session !== null, lastRun, providers, reloadPending, skippedProviders };
+    return { hasSession: this.#session !== null, lastRun, providers, reloadPending, ...leftOut };
   }
 
   startProviderOAuth(start: ProviderOAuthStart): Promise<{ authorizationUrl: string }> {

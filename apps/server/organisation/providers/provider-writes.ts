@@ -4,6 +4,7 @@
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { writeTidewellRuntimeConfigFile } from "../../engine/configuration/runtime-config-file.ts";
+import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import {
@@ -78,6 +79,7 @@ export async function applyMaterialization(
   for (const { key, value } of prepared.supersededEntries) {
     if (await env.takeBack(lender, key, (current) => current === value)) envDeletes += 1;
   }
+  if (envUpserts + envDeletes > 0) renewForVariables(config);
 
   const cleanup = await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
@@ -122,7 +124,7 @@ export async function removeEverythingOwned(
   await ledger.restore();
   const ids = [...ledger.providerIds];
   const providersChanged = ids.length > 0 && (await patchProviders(config, removalOf(ids))).changed;
-  await takeBackValues(writer, ledger.valueNames);
+  if ((await takeBackValues(writer, ledger.valueNames)) > 0) renewForVariables(config);
   await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
   const { delivered, removed } = await deliverCredentials(writer, ids);
@@ -209,6 +211,11 @@ async function takeBackValues(
     ledger.disownValue(key);
   }
   return removed;
+}
+
+/** Not each of them is a credential that can be delivered: the engine has them in its environment, too. */
+function renewForVariables(config: ServerConfig): void {
+  enginePoolForConfig(config)?.renewSoon("variables");
 }
 
 /** Without a workspace there is no engine that reads it. */

@@ -1,6 +1,10 @@
 // What the provider sync tells of itself: its last run, and the providers that it has brought or left out.
 import { CLOUD_MODEL_CONFIG_VERSION } from "@tidewell/types";
-import type { PreparedMaterialization, SkippedCloudProvider } from "./materialization.ts";
+import type {
+  PreparedMaterialization,
+  RefusedProviderValue,
+  SkippedCloudProvider,
+} from "./materialization.ts";
 import type { ProviderWrites } from "./provider-writes.ts";
 
 export interface MaterializedProviderStatus {
@@ -35,6 +39,8 @@ export interface CloudProviderSyncStatus {
   providers: MaterializedProviderStatus[];
   reloadPending: boolean;
   skippedProviders: SkippedCloudProvider[];
+  /** Missing where there are none. */
+  refusedSettings?: RefusedProviderValue[];
 }
 
 export class SyncRecord {
@@ -45,17 +51,22 @@ export class SyncRecord {
   #awaitsReload = false;
   #providers: MaterializedProviderStatus[] = [];
   #skipped: SkippedCloudProvider[] = [];
+  #refused: RefusedProviderValue[] = [];
   readonly #importedAt = new Map<string, number>();
 
-  snapshot(): Pick<CloudProviderSyncStatus, "lastRun" | "providers" | "skippedProviders"> {
+  snapshot(): Pick<
+    CloudProviderSyncStatus,
+    "lastRun" | "providers" | "skippedProviders" | "refusedSettings"
+  > {
     return structuredClone({
       lastRun: this.#lastRun,
       providers: this.#providers,
       skippedProviders: this.#skipped,
+      ...(this.#refused.length > 0 && { refusedSettings: this.#refused }),
     });
   }
 
-  written({ fingerprint, providers, skipped }: PreparedMaterialization): void {
+  written({ fingerprint, providers, skipped, refused }: PreparedMaterialization): void {
     const known = new Set(providers.map(({ provider }) => provider.id));
     for (const id of this.#importedAt.keys()) if (!known.has(id)) this.#importedAt.delete(id);
     const now = Date.now();
@@ -75,6 +86,7 @@ export class SyncRecord {
       };
     });
     this.#skipped = skipped;
+    this.#refused = refused;
     this.#fingerprint = fingerprint;
   }
 
@@ -118,6 +130,7 @@ export class SyncRecord {
     this.#awaitsReload = false;
     this.#providers = [];
     this.#skipped = [];
+    this.#refused = [];
   }
 
   /** Nothing is written any more. */

@@ -1,30 +1,74 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
-import { adoptWorkspaceEngineConfig } from "./adopt-engine-config.ts";
+import {
+  adoptWorkspaceEngineConfig,
+  type DecideOnSettings,
+  type TellRefused,
+} from "./adopt-engine-config.ts";
+
+/** A folder whose settings move into the global file. */
+function start() {
+  const { folder } = testHome();
+  const root = join(folder, "work");
+  mkdirSync(root);
+  vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
+  vi.stubEnv("OPENCODE_CONFIG_DIR", join(folder, "engine"));
+  return { root, global: join(folder, "engine/opencode.jsonc") };
+}
+
+afterEach(() => vi.unstubAllEnvs());
+
+it("brings what still means the same for all, and tells what that changes for them and what is left out", async () => {
+  const { root, global } = start();
+  writeFileSync(join(root, "rules.md"), "Be careful.");
+  const settings = {
+    model: "acme/large",
+    default_agent: 5,
+    disabled_providers: ["other"],
+    plugin: ["./tools/mine.ts", "named", ["../shared.ts", {}]],
+    agent: { careful: { prompt: "{file:./rules.md} {file:~/none.md}" }, fine: { prompt: "{file:rules.md}" } },
+  };
+  writeFileSync(join(root, "opencode.json"), JSON.stringify(settings));
+  const decide = vi.fn<DecideOnSettings>(() => "use");
+  const told = vi.fn<TellRefused>();
+  await adoptWorkspaceEngineConfig(root, decide, told);
+  expect(JSON.parse(readFileSync(global, "utf8"))).toEqual({
+    model: "acme/large",
+    disabled_providers: ["other"],
+    plugin: [join(root, "tools/mine.ts"), "named", [join(root, "../shared.ts"), {}]],
+    agent: { fine: { prompt: `{file:${root}/rules.md}` } },
+  });
+  expect(decide.mock.calls[0]?.[0].effects.map(({ text }) => text)).toEqual(
+    expect.arrayContaining([
+      "Chooses the model acme/large in all your workspaces",
+      "Switches off in all your workspaces: other",
+    ]),
+  );
+  const [file] = told.mock.calls[0]?.[0] ?? [];
+  expect(file?.values.map(({ key }) => key)).toEqual(["default_agent", "agent.careful.prompt"]);
+  expect(JSON.parse(readFileSync(file?.copy ?? "", "utf8"))).toEqual(settings);
+
+  // The same choice is none any more.
+  writeFileSync(join(root, "opencode.json"), '{ "model": "acme/large" }');
+  await adoptWorkspaceEngineConfig(root, decide, told);
+  expect([decide.mock.lastCall?.[0].effects, told.mock.lastCall?.[0]]).toEqual([[], []]);
+});
 
 it.each(["use", "drop", "wait"] as const)(
   "loses nothing that is saved while the file moves: %s",
   async (decision) => {
-    const { folder } = testHome();
-    const root = join(folder, "work");
-    mkdirSync(root);
-    vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
-    vi.stubEnv("OPENCODE_CONFIG_DIR", join(folder, "engine"));
-    try {
-      const path = join(root, "opencode.json");
-      writeFileSync(path, '{ "model": "a/older" }');
-      await adoptWorkspaceEngineConfig(root, () => {
-        writeFileSync(path, '{ "model": "a/newer" }');
-        return decision;
-      });
-      const [left = "", ...others] = readdirSync(root);
-      expect(others).toEqual([]);
-      expect(left).toMatch(/^opencode\.json\.unused-/);
-      expect(readFileSync(join(root, left), "utf8")).toContain("newer");
-    } finally {
-      vi.unstubAllEnvs();
-    }
+    const { root } = start();
+    const path = join(root, "opencode.json");
+    writeFileSync(path, '{ "model": "a/older" }');
+    await adoptWorkspaceEngineConfig(root, () => {
+      writeFileSync(path, '{ "model": "a/newer" }');
+      return decision;
+    });
+    const [left = "", ...others] = readdirSync(root);
+    expect(others).toEqual([]);
+    expect(left).toMatch(/^opencode\.json\.unused-/);
+    expect(readFileSync(join(root, left), "utf8")).toContain("newer");
   },
 );

@@ -19,9 +19,12 @@ import {
   resolveGlobalOpencodeConfigPath,
   workspaceOpencodeConfigCandidates,
 } from "@tidewell/paths";
+import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
+import { acceptedSettings } from "../../engine/configuration/accepted-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
 import { settingsEffects } from "./settings-effects.ts";
+import { choicesForAll, withOwnPlaces } from "./settings-for-all.ts";
 
 /** Workspaces share the global file, so their moves into it follow each other. */
 const moves = new KeyedChain();
@@ -39,6 +42,9 @@ export type SettingsDecision = "use" | "drop" | "wait";
 
 export type DecideOnSettings = (settings: BroughtSettings) => SettingsDecision;
 
+/** Hears what the engine would refuse of the files that were moved; that there is nothing is news, too. */
+export type TellRefused = (refused: RefusedFile[]) => Promise<void>;
+
 /** Whether there is something to move or to decide about. Every request to the engine asks. */
 export function hasNewSettings(workspaceRoot: string): boolean {
   return globalEngineConfigEnabled() && filesToMove(workspaceRoot).some((path) => existsSync(path));
@@ -51,10 +57,11 @@ export function hasNewSettings(workspaceRoot: string): boolean {
 export async function adoptWorkspaceEngineConfig(
   workspaceRoot: string,
   decide: DecideOnSettings = () => "use",
+  tellRefused?: TellRefused,
 ): Promise<boolean> {
   if (!globalEngineConfigEnabled()) return false;
   const globalPath = resolveGlobalOpencodeConfigPath();
-  const move: Move = { workspaceRoot, globalPath, decide };
+  const move: Move = { workspaceRoot, globalPath, decide, refused: [] };
   // Nearly every request asks, and as a rule there is nothing.
   const candidates = filesToMove(workspaceRoot).filter((path) => lstatSync(path, { throwIfNoEntry: false }));
   if (candidates.length === 0) return false;
@@ -63,6 +70,7 @@ export async function adoptWorkspaceEngineConfig(
     for (const candidate of candidates) {
       if (await moveIntoGlobal(candidate, move)) moved = true;
     }
+    if (moved) await tellRefused?.(move.refused);
     return moved;
   });
 }
@@ -78,6 +86,7 @@ interface Move {
   workspaceRoot: string;
   globalPath: string;
   decide: DecideOnSettings;
+  refused: RefusedFile[];
 }
 
 export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
@@ -97,15 +106,29 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
   let decision: SettingsDecision = "use";
   const content = await readCandidate(candidate);
   if (!content) return false;
+  const values: RefusedValue[] = [];
   try {
-    const { value } = parseJsonc(content.toString("utf8"));
-    if (isRecord(value) && Object.keys(value).length > 0) {
-      const inForce = parseJsonc((await readRawOpencodeConfig(globalPath)).content ?? "").value;
-      decision = decide({ content, effects: settingsEffects(value, ensurePlainObject(inForce)) });
+    const text = content.toString("utf8");
+    const { value } = parseJsonc(text);
+    if (!isRecord(value) && text.trim() !== "") {
+      values.push({ key: "Its text", reason: "can't be read by the engine" });
+    } else if (isRecord(value) && Object.keys(value).length > 0) {
+      const inForce = ensurePlainObject(
+        parseJsonc((await readRawOpencodeConfig(globalPath)).content ?? "").value,
+      );
+      const { settings, refused } = acceptedSettings(withOwnPlaces(value, move.workspaceRoot));
+      const effects = [...settingsEffects(value, inForce), ...choicesForAll(settings, inForce)];
+      decision = decide({ content, effects });
       if (decision === "wait") return await putAside(candidate, content, move);
-      if (decision === "use") await mergeIntoFile(globalPath, value, await privateMode(candidate));
+      if (decision === "use") values.push(...refused);
+      if (decision === "use" && Object.keys(settings).length > 0) {
+        await mergeIntoFile(globalPath, settings, await privateMode(candidate));
+      }
     }
-    await archive(content, move);
+    const copy = await archive(content, move);
+    if (values.length > 0) {
+      move.refused.push({ file: join(move.workspaceRoot, basename(candidate)), copy, values });
+    }
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;
     console.error(`[tidewell] ${error.message}; ${candidate} stays where it is until that is mended`);
@@ -183,14 +206,14 @@ async function mergeIntoFile(path: string, values: JsonRecord, mode: number | un
   await editTextFile(path, merge, { maxBytes: MAX_CONFIG_BYTES, mode });
 }
 
-async function archive(content: Buffer, move: Move): Promise<void> {
+async function archive(content: Buffer, move: Move): Promise<string> {
   const stem = join(migratedWorkspaceConfigsDir(), archiveName(move));
   // Every copy survives: a second file of the same workspace gets a name of its own.
   for (let copy = 1; ; copy++) {
     const path = copy === 1 ? `${stem}.jsonc` : `${stem}-${copy}.jsonc`;
     const held = await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
-    if (held?.equals(content)) return;
-    if (!held) return writeFileAtomic(path, content, { mode: 0o600 });
+    if (!held) await writeFileAtomic(path, content, { mode: 0o600 });
+    if (!held || held.equals(content)) return path;
   }
 }
 

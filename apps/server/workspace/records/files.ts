@@ -7,7 +7,11 @@ import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { requireEngineCanName } from "../../platform/model/engine-directory.ts";
 import type { ReloadReason } from "../../platform/model/types.ts";
-import { adoptWorkspaceEngineConfig, type DecideOnSettings } from "./adopt-engine-config.ts";
+import {
+  adoptWorkspaceEngineConfig,
+  type DecideOnSettings,
+  type TellRefused,
+} from "./adopt-engine-config.ts";
 
 export interface BootstrapResult {
   changed: boolean;
@@ -20,14 +24,18 @@ export interface BootstrapResult {
  */
 export async function ensureWorkspaceFiles(
   workspaceRoot: string,
-  { isNew = true, decide }: { isNew?: boolean; decide?: DecideOnSettings } = {},
+  {
+    isNew = true,
+    decide,
+    tellRefused,
+  }: { isNew?: boolean; decide?: DecideOnSettings; tellRefused?: TellRefused } = {},
 ): Promise<BootstrapResult> {
   if (workspaceRoot.trim() === "") {
     throw new ApiError(400, "invalid_workspace_path", "workspace path is required");
   }
   await requireEngineCanName(workspaceRoot);
   await requireFolder(workspaceRoot, isNew);
-  const changed = await adoptWorkspaceEngineConfig(workspaceRoot, decide);
+  const changed = await adoptWorkspaceEngineConfig(workspaceRoot, decide, tellRefused);
   return { changed, reloadReasons: changed ? ["config"] : [] };
 }
 

@@ -4,6 +4,7 @@ import { realpath } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { diskFailure } from "../../core/disk-failure.ts";
+import { noteLeftOutSettings } from "../../engine/configuration/left-out-settings.ts";
 import { assertEngineCanName } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -38,6 +39,7 @@ async function makeReady(config: ServerConfig, { id, path }: Folder): Promise<Bo
   const result = await ensureWorkspaceFiles(path, {
     isNew: (await lastPlace(config, id)) !== path,
     decide: settingsDecision(config, { id, path }),
+    tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
   });
   // A disk that is full must not keep anybody from working here.
   if (result.changed) await tellMovedRunMode(config, path).catch(() => {});

@@ -16,6 +16,8 @@ export interface OrganisationModels {
   problem: string;
   providers: { id: string; name: string }[];
   waiting: WaitingModels[];
+  /** What the engine doesn't take of them, a sentence each. */
+  refused: string[];
 }
 
 export interface WaitingModels {
@@ -32,7 +34,7 @@ export async function readOrganisationModels(server: SettingsClient): Promise<Or
     // Only the host may ask. What a run has found is known without it.
     server.asHost("GET", "/runtime-config/providers").catch(() => ({})),
   ]);
-  const { hasSession, lastRun, skippedProviders, ...found } = record(sync);
+  const { hasSession, lastRun, skippedProviders, refusedSettings, ...found } = record(sync);
   const stored = Object.entries(record(record(configured).provider))
     .filter(([id]) => isOfOrganisation(id))
     .map(([id, entry]) => ({ id, name: text(record(entry).name) || "Unnamed" }));
@@ -56,6 +58,9 @@ export async function readOrganisationModels(server: SettingsClient): Promise<Or
         ...{ id: text(cloudProviderId), name: text(name), reason: text(reason) },
         credentialSetId: text(credentialSetId),
       })),
+    refused: list(refusedSettings)
+      .map(record)
+      .map(({ name, key, reason }) => `${text(name)}: ${text(key)} ${text(reason)}`),
   };
 }
 
@@ -84,11 +89,19 @@ const RUN_PROBLEMS: readonly (readonly [signs: RegExp, words: string])[] = [
     AWAY,
     `The organisation's cloud can't be reached. What you have goes on working, and the app keeps trying. If that lasts, look under "Why can't the agent …?".`,
   ],
+  [
+    /^orvik_/,
+    "The organisation's cloud gives answers that can't be used. What you have goes on working. Tell its administrator if this lasts.",
+  ],
+  [
+    /^Environment variable store/,
+    "The file in which this computer keeps keys can't be read, so nothing new arrives. Mend or delete env.json in the folder .config/tidewell of your home.",
+  ],
 ];
-const UNREADABLE =
-  "The organisation's cloud gives answers that can't be used. What you have goes on working. Tell its administrator if this lasts.";
+/** All else goes wrong on this computer. */
+const NOT_BROUGHT = `The latest models don't reach the agent on this computer yet. What you have goes on working, and the app keeps trying. If that lasts, look under "Why can't the agent …?".`;
 
 function explainRun({ status, message }: Record<string, unknown>): string {
   if (status !== "failed") return "";
-  return RUN_PROBLEMS.find(([signs]) => signs.test(text(message)))?.[1] ?? UNREADABLE;
+  return RUN_PROBLEMS.find(([signs]) => signs.test(text(message)))?.[1] ?? NOT_BROUGHT;
 }

@@ -127,10 +127,17 @@ interface BelongingsProps {
   signing: State["signing"];
 }
 
+const SHOWN_REFUSALS = 5;
+
+function shortened(refused: readonly string[]): string {
+  const more = refused.length - SHOWN_REFUSALS;
+  return [...refused.slice(0, SHOWN_REFUSALS), ...(more > 0 ? [`… and ${more} more`] : [])].join("\n");
+}
+
 const TOOLS_AWAY = "They work again once the organisation's cloud can be reached.";
 
 function Belongings({ models, agent, name, signing }: BelongingsProps) {
-  const { isSignedIn, isRefused, isAway, isComing, providers, problem } = models;
+  const { isSignedIn, isRefused, isAway, isComing, providers, problem, refused } = models;
   const names = providers.map((provider) => provider.name).join(", ");
   // A line from the start, so that nothing below moves while somebody is about to click it.
   const toolProblem = agent?.problem || (isAway && agent?.isUnseen ? TOOLS_AWAY : "");
@@ -149,6 +156,14 @@ function Belongings({ models, agent, name, signing }: BelongingsProps) {
           state={problem ? "Not up to date" : areComing ? "Coming" : undefined}
           isBad={problem !== ""}
         />
+        {refused.length > 0 && (
+          <Item
+            name="Left out of the models"
+            detail={shortened(refused)}
+            state="Tell its administrator"
+            isBad
+          />
+        )}
         <Item
           name="Tools"
           detail={isComingStill ? "" : toolProblem}

@@ -2,6 +2,7 @@
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
+import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import {
   callEngine,
@@ -76,14 +77,14 @@ async function readStatuses(
   };
 }
 
-/** The file for whose sake an engine refuses a folder, if it does. */
-export async function readRefusedFile(
+/** For whose sake an engine refuses a folder, if it does. */
+export async function readRefusedSettings(
   pool: PoolState,
   { handle }: EngineGeneration,
   directory: string,
-): Promise<string | undefined> {
+): Promise<RefusedSettings | undefined> {
   const answer = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
-  return answer instanceof RefusedSettingsError ? answer.refused.file : undefined;
+  return answer instanceof RefusedSettingsError ? answer.refused : undefined;
 }
 
 /** The permission and question requests that wait on an engine; each is noted as its owner's. Never fails. */

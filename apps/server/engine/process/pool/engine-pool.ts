@@ -170,9 +170,10 @@ export class EnginePool {
     return this.#renewal.isCurrentIn(resolveOpencodeDirectory(workspace));
   }
 
-  /** What keeps an outdated primary from being replaced, until a new process serves. */
+  /** What keeps an outdated or dead primary from being replaced, until a new process serves. */
   refusedSettings(): RefusedSettings | undefined {
-    return primaryOf(this.#pool)?.successorRefused;
+    const primary = primaryOf(this.#pool);
+    return primary ? primary.successorRefused?.refused : this.#recovery.refusedSettings;
   }
 
   /** Replaces the primary unless it is current. Never fails; with false the pool goes on trying. */

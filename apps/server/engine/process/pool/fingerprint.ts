@@ -1,16 +1,16 @@
 // Digests of what an engine reads: whenever it builds a folder's instance, and once in the life of its process.
 import { createHash } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { isRecord } from "@tidewell/base/values.ts";
+import { readRuntimeConfigText } from "../../configuration/runtime-config-file.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
 
 export async function computeEngineConfigFingerprint(
   template: Pick<EngineSpawnTemplate, "bin" | "env" | "runtimeConfigPath">,
 ): Promise<string> {
-  const runtimeConfig = await readFile(template.runtimeConfigPath, "utf8").catch(() => "");
+  const runtimeConfig = (await readRuntimeConfigText(template.runtimeConfigPath)) ?? "";
   const parts = [runtimeConfig, template.bin?.trim() ?? "", template.env.OPENCODE_MODELS_URL ?? ""];
   return createHash("sha256").update(parts.join("\0")).digest("hex");
 }

@@ -81,7 +81,8 @@ export class FakeEngine implements ManagedEngineHandle {
     if (pathname === "/session/status") {
       const directory = searchParams.get("directory") ?? "";
       const path = this.refusedFiles.get(directory);
-      if (path) return Response.json({ name: "ConfigInvalidError", data: { path } }, { status: 400 });
+      const data = { path, issues: [{ path: ["refused"] }] };
+      if (path) return Response.json({ name: "ConfigInvalidError", data }, { status: 400 });
       return Response.json((await this.statuses.get(directory)) ?? {});
     }
     if (pathname === "/permission") return Response.json(this.pending);
@@ -181,6 +182,7 @@ export async function startPool(
     newEngine,
     reloads,
     logs,
+    runtimeConfigPath,
     writeConfig,
     workspace,
     /** Sends a prompt as the proxy does; the engine has answered it when the result is called. */

@@ -15,6 +15,7 @@ import {
   removeEngineInstance,
   updateEngineInstanceRole,
 } from "../registry.ts";
+import { startOnWorkingSettings } from "../working-settings.ts";
 import { waitForHealthy } from "./engine-calls.ts";
 import { tellEventLeases } from "./events.ts";
 import { computeProcessFingerprint } from "./fingerprint.ts";
@@ -27,6 +28,7 @@ import {
   log,
   newGeneration,
   type PoolState,
+  primaryOf,
   setActiveSessions,
 } from "./state.ts";
 import { standbyPrepareTimeoutMs } from "./tunables.ts";
@@ -35,17 +37,18 @@ import { standbyPrepareTimeoutMs } from "./tunables.ts";
 export async function startGeneration(pool: PoolState, fingerprint: string): Promise<EngineGeneration> {
   // Never more than two processes: one that is being closed still counts.
   await Promise.all(pool.generations.map(({ closing }) => closing));
-  const processFingerprint = await computeProcessFingerprint(pool.template);
-  pool.disposal.signal.throwIfAborted();
   const id = randomUUID();
-  const { handle, registryId } = await spawnEngine(pool, id);
+  const settings = { files: pool.template.globalFiles, isNeeded: primaryOf(pool) === undefined };
+  const started = await startOnWorkingSettings(pool.config, settings, async () => {
+    const processFingerprint = await computeProcessFingerprint(pool.template);
+    pool.disposal.signal.throwIfAborted();
+    return { processFingerprint, ...(await spawnEngine(pool, id)) };
+  });
   const generation = newGeneration({
     id,
-    handle,
+    ...started,
     status: "starting",
     fingerprint,
-    processFingerprint,
-    registryId,
     trustedIdentity: null,
   });
   pool.generations.push(generation);

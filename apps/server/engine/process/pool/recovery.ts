@@ -2,10 +2,12 @@
 // a row find nobody at the other end, or none is answered for long, the engine is asked for its health, and replaced
 // unless it is well.
 import { errorMessage } from "@tidewell/base/errors.ts";
+import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { Silence } from "../silence.ts";
+import { RefusedStartError } from "../startup.ts";
 import { isEngineConnectionFailure } from "./connection-failure.ts";
 import { isHealthy } from "./engine-calls.ts";
 import { computeEngineConfigFingerprint } from "./fingerprint.ts";
@@ -38,6 +40,8 @@ export class Recovery {
   #lastStartAt = Number.NEGATIVE_INFINITY;
   #running: Promise<void> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
+  /** On these the last replacement did not start. */
+  refusedSettings: RefusedSettings | undefined;
   /** A replacement that failed and would not exit: nothing new is started beside it. */
   #leftover: ManagedEngineHandle | undefined;
 
@@ -132,6 +136,7 @@ export class Recovery {
       void this.#deliverCredentials(next, workspace);
     }
     this.#failures = 0;
+    this.refusedSettings = undefined;
     clearTimeout(this.#retryTimer);
     this.#retryTimer = undefined;
   }
@@ -181,6 +186,7 @@ export class Recovery {
 
   #retryLater(error: unknown, workspace: WorkspaceInfo): void {
     if (this.#pool.disposal.signal.aborted) return;
+    this.refusedSettings = error instanceof RefusedStartError ? error.refused : undefined;
     log(this.#pool, "error", "Managed engine recovery failed; retry scheduled.", {
       "engine.recovery.failure": errorMessage(error),
     });

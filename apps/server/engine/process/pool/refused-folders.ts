@@ -1,10 +1,13 @@
 // A process that has refused a folder's settings goes on refusing them after they are mended, whatever is disposed of.
 // So the file that it names is watched, and a change of it makes the process outdated.
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { onFileChange } from "../../../platform/store/file-changes.ts";
-import { readRefusedFile } from "./engine-calls.ts";
+import { noteRefusedValues } from "../../configuration/accepted-settings.ts";
+import { readRefusedSettings } from "./engine-calls.ts";
 import type { Renewal } from "./renewal.ts";
-import { type EngineGeneration, type PoolState, primaryOf } from "./state.ts";
+import { type EngineGeneration, log, type PoolState, primaryOf } from "./state.ts";
 
 export class RefusedFolders {
   readonly #pool: PoolState;
@@ -26,15 +29,30 @@ export class RefusedFolders {
     this.#forget(directory);
     const watch = { generation };
     this.#watches.set(directory, watch);
-    const file = await readRefusedFile(this.#pool, generation, directory);
+    const refused = await readRefusedSettings(this.#pool, generation, directory);
     if (this.#watches.get(directory) !== watch) return;
-    if (file === undefined) return this.#forget(directory);
+    if (refused === undefined) return this.#forget(directory);
+    const { file } = refused;
+    if (file === this.#pool.template.runtimeConfigPath) return this.#leaveOut(refused, generation);
     const stop = onFileChange([file], () => this.#look(directory, file, generation));
     this.#watches.set(directory, { generation, stop });
   }
 
   dispose(): void {
     for (const directory of [...this.#watches.keys()]) this.#forget(directory);
+  }
+
+  /** The server's own file holds for every folder, and nobody else could mend it. */
+  async #leaveOut({ file, keys }: RefusedSettings, generation: EngineGeneration): Promise<void> {
+    const { config, hooks } = this.#pool;
+    const settings = parseJsonOrNothing(await readFile(file, "utf8").catch(() => ""));
+    if (!isRecord(settings) || !noteRefusedValues(settings, keys)) return;
+    log(this.#pool, "error", "The engine refuses settings of the server, which go on without them.", {
+      "engine.refused_settings": keys.map((one) => one.join(".")).join(", "),
+    });
+    await hooks.writeRuntimeConfigFile(config);
+    generation.outdated = true;
+    void this.#renewal.renew("refused_settings");
   }
 
   async #look(directory: string, file: string, generation: EngineGeneration): Promise<void> {

@@ -2,6 +2,8 @@ import { rename, rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../../../tests/support/server.ts";
+import { acceptedSettings } from "../../configuration/accepted-settings.ts";
+import { RefusedStartError } from "../startup.ts";
 import { settle, startPool, until } from "./pool.fixture.ts";
 import { Renewal } from "./renewal.ts";
 import type { EnginePoolHooks } from "./types.ts";
@@ -145,4 +147,44 @@ it("replaces a process that has refused a folder once the file changes, and not 
   await until(() => serves(1) && live().length === 1);
   await refuse(1);
   expect(engines).toHaveLength(2);
+});
+
+it("leaves out of the server's own file what another engine than the expected one refuses", async () => {
+  const writeRuntimeConfigFile = vi.fn(async () => {});
+  const { pool, workspace, engineAt, serves, writeConfig, runtimeConfigPath } = await start({
+    writeRuntimeConfigFile,
+  });
+  const settings = { refused: 5, theme: "dark" };
+  await writeConfig(JSON.stringify(settings));
+  engineAt(0).refusedFiles.set("/b", runtimeConfigPath);
+  pool.reportBadRequest(workspace("/b"));
+  await until(() => serves(1));
+  expect(writeRuntimeConfigFile).toHaveBeenCalled();
+  expect(acceptedSettings(settings).settings).toEqual({ theme: "dark" });
+  expect(acceptedSettings({ refused: 6 }).refused).toEqual([]);
+});
+
+it("goes on by the old settings while no process starts on the new ones, and takes up everything else", async () => {
+  const refused = { file: "/home/opencode.json", place: "model", keys: [] };
+  const spawn = vi.fn<NonNullable<EnginePoolHooks["spawn"]>>();
+  const { pool, variables, reload, reloads, newEngine, writeConfig, failRequests, engineAt } = await start({
+    spawn,
+  });
+  spawn.mockRejectedValue(new RefusedStartError(refused));
+  delete variables.SOME_API_KEY;
+  expect(await reload("/a", { manual: true })).toEqual({ action: "reloaded_in_place" });
+  expect(pool.refusedSettings()).toEqual(refused);
+  await writeConfig("other");
+  await reload("/a");
+  await reload("/b", { forceStandby: true });
+  expect([reloads, spawn.mock.calls.length]).toEqual([["/a", "/a", "/a", "/b"], 1]);
+
+  // Not even a crash takes the reason away.
+  engineAt(0).alive = false;
+  failRequests();
+  await until(() => spawn.mock.calls.length === 2 && pool.primaryUrl() === null);
+  await until(() => pool.refusedSettings() !== undefined);
+  spawn.mockImplementation(async () => newEngine());
+  await reload("/a", { manual: true });
+  expect(pool.refusedSettings()).toBeUndefined();
 });

@@ -3,7 +3,6 @@
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
 import { onFileChange } from "../../../platform/store/file-changes.ts";
-import { RefusedStartError } from "../startup.ts";
 import { readSessionActivity } from "./engine-calls.ts";
 import { computeProcessFingerprint } from "./fingerprint.ts";
 import type { Rollovers } from "./rollover.ts";
@@ -98,12 +97,12 @@ export class Renewal {
     const settings = await computeProcessFingerprint(this.#pool.template).catch(() => "");
     if (!workspace || (unlessTried && settings === this.#failedOn)) return false;
     this.#failedOn = undefined;
-    const primary = primaryOf(this.#pool);
-    await this.#rollovers.request({ reason, workspace, awaitPostRefreshSync: false }).catch((error) => {
-      this.#failedOn = settings;
-      // Any other reason is only in the log.
-      if (primary) primary.successorRefused = error instanceof RefusedStartError ? error.refused : undefined;
-    });
+    const request = { reason, workspace, awaitPostRefreshSync: false, triesRefused: true };
+    const hasFailed = await this.#rollovers.request(request).then(
+      () => primaryOf(this.#pool)?.successorRefused?.processFingerprint === settings,
+      () => true,
+    );
+    if (hasFailed) this.#failedOn = settings;
     return this.isCurrent();
   }
 

@@ -6,8 +6,9 @@
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import { RefusedStartError } from "../startup.ts";
 import type { Drains } from "./drain.ts";
-import { computeEngineConfigFingerprint } from "./fingerprint.ts";
+import { computeEngineConfigFingerprint, computeProcessFingerprint } from "./fingerprint.ts";
 import { promptedSince } from "./requests.ts";
 import { switchToStandby } from "./standby.ts";
 import {
@@ -34,6 +35,7 @@ interface RolloverRequest {
   manual: boolean;
   awaitPostRefreshSync: boolean;
   forceStandby: boolean;
+  triesRefused: boolean;
   /** It has been parked before, which is in the log already. */
   parked?: boolean;
 }
@@ -155,12 +157,16 @@ export class Rollovers {
   }
 
   /** One request from beginning to end. Starts over if the engines have changed meanwhile. */
-  async #bringUpToDate(request: RolloverRequest): Promise<RolloverOutcome> {
+  async #bringUpToDate(asked: RolloverRequest): Promise<RolloverOutcome> {
     const pool = this.#pool;
     const { signal } = pool.disposal;
     await pool.hooks.writeRuntimeConfigFile(pool.config).catch(() => {});
     const primary = primaryOf(pool);
-    const outdated = primary !== undefined && (await isOutdated(pool, primary));
+    const processFingerprint = await computeProcessFingerprint(pool.template);
+    const isAlone =
+      !asked.triesRefused && primary?.successorRefused?.processFingerprint === processFingerprint;
+    const request = isAlone ? inPlace(pool, asked) : asked;
+    const outdated = !isAlone && primary !== undefined && (await isOutdated(pool, primary));
     if (outdated || request.forceStandby) await idleEngineGone(pool);
     const fingerprint = await computeEngineConfigFingerprint(pool.template);
     signal.throwIfAborted();
@@ -180,6 +186,9 @@ export class Rollovers {
     const workspace = rest.workspaces.at(-1);
     if (!workspace) return { action: "reloaded_in_place" };
 
+    if (isAlone) {
+      return this.#park(rest, "Engine rollover waits for settings on which an engine starts.");
+    }
     if (isLeaving(pool)) {
       // Without `forceStandby`: a caller that needs a new process asks again once the old engine has gone.
       const later = { ...rest, manual: exempt && busy.length > 0, forceStandby: false };
@@ -194,9 +203,13 @@ export class Rollovers {
       });
     }
     const change = { reason: request.reason, workspace, fingerprint, previous: primary };
-    const outcome = await switchToStandby(pool, this.#drains, change);
-    // A dead primary was replaced in the meantime: decide again.
-    if (!outcome) return this.#bringUpToDate(rest);
+    const outcome = await switchToStandby(pool, this.#drains, change).catch((error: unknown) => {
+      const refused = error instanceof RefusedStartError ? error.refused : undefined;
+      if (primary) primary.successorRefused = refused && { refused, processFingerprint };
+      if (!primary || !refused) throw error;
+    });
+    // A dead primary was replaced in the meantime, or no other process is to be had: decide again.
+    if (!outcome) return this.#bringUpToDate({ ...rest, triesRefused: false });
     // The new process has read every change that was parked.
     this.#forgetParked();
     return outcome;
@@ -241,6 +254,13 @@ export class Rollovers {
   }
 }
 
+/** No process starts on the settings as they are: the one that serves goes on, and takes up what it can. */
+function inPlace({ config }: PoolState, request: RolloverRequest): RolloverRequest {
+  if (!request.forceStandby) return request;
+  const workspaces = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
+  return { ...request, workspaces, manual: true, forceStandby: false };
+}
+
 /** An old engine still has something to finish, or to answer. */
 function isLeaving(pool: PoolState): boolean {
   return pool.generations.some(
@@ -273,6 +293,7 @@ function normalise(input: RolloverInput): RolloverRequest {
     manual: input.manual === true,
     awaitPostRefreshSync: input.awaitPostRefreshSync !== false,
     forceStandby: input.forceStandby === true,
+    triesRefused: input.triesRefused === true,
   };
 }
 
@@ -289,6 +310,7 @@ function merge(earlier: RolloverRequest | undefined, later: RolloverRequest): Ro
     manual: earlier.manual || later.manual,
     awaitPostRefreshSync: earlier.awaitPostRefreshSync || later.awaitPostRefreshSync,
     forceStandby: earlier.forceStandby || later.forceStandby,
+    triesRefused: earlier.triesRefused || later.triesRefused,
   };
 }
 

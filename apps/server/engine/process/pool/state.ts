@@ -21,8 +21,8 @@ export interface EngineGeneration {
   readonly processFingerprint: string;
   /** For good: it may have read a change that was taken back since. */
   outdated: boolean;
-  /** The settings on which the process that was to replace it did not start. */
-  successorRefused?: RefusedSettings;
+  /** On these the process that was to replace it did not start, and the next one won't. */
+  successorRefused?: { refused: RefusedSettings; processFingerprint: string };
   /** Directories that were rebuilt since, and on which configuration. */
   readonly reloadedDirectories: Map<string, string>;
   registryId: string | null;

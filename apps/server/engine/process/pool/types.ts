@@ -54,6 +54,8 @@ export interface RolloverInput {
    * old engine finishes its work; the answer is "coalesced" then, and the caller asks again.
    */
   forceStandby?: boolean;
+  /** Also tries settings on which no process has started: a file that they name may be there by now. */
+  triesRefused?: boolean;
 }
 
 export type RolloverOutcome =

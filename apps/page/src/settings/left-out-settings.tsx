@@ -1,0 +1,50 @@
+// Says which settings of a folder are not in force because the engine doesn't take them, until the person has read it.
+import { describeRefusedValue } from "@tidewell/types/refused-settings.ts";
+import { plainText } from "../cards/plain-text.ts";
+import type { Phase } from "../model/state.ts";
+import type { SettingsClient } from "../server/settings-client.ts";
+import { list, record, text } from "../server/values.ts";
+import { Problem } from "./parts.tsx";
+import { useAnswer, useReturn, useTask } from "./tasks.ts";
+
+const SHOWN = 5;
+
+interface Props {
+  server: SettingsClient;
+  workspaceId: string;
+  /** Settings come into force with a change of it. */
+  phase: Phase;
+}
+
+export function LeftOutSettings({ server, workspaceId, phase }: Props) {
+  const path = `/workspace/${encodeURIComponent(workspaceId)}/left-out-settings`;
+  // Not everybody may read them.
+  const answer = useAnswer(() => server.read(path).catch(() => ({})), phase);
+  useReturn(answer.reload);
+  const task = useTask();
+  const files = list(record(answer.value).items).map(record);
+  if (files.length === 0) return null;
+  const forget = async () => {
+    await server.change("DELETE", path);
+    await answer.reload();
+  };
+  return (
+    <>
+      {files.map(({ file, copy, values }) => (
+        <p key={text(file)}>{plainText(describe(text(file), text(copy), list(values).map(record)))}</p>
+      ))}
+      <button type="button" class="plain" disabled={task.isBusy} onClick={() => void task.run(forget)}>
+        Understood
+      </button>
+      <Problem of={task} server={server} />
+    </>
+  );
+}
+
+function describe(file: string, copy: string, values: Record<string, unknown>[]): string {
+  const told = values
+    .slice(0, SHOWN)
+    .map(({ key, reason }) => describeRefusedValue({ key: text(key), reason: text(reason) }));
+  const more = values.length > SHOWN ? `; and ${values.length - SHOWN} more` : "";
+  return `The engine doesn't take all settings of ${file}, so it works without these: ${told.join("; ")}${more}. The file lies at ${copy} as it was.`;
+}

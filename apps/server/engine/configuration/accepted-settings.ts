@@ -1,0 +1,149 @@
+// Everything that TideWell writes into a file of the engine passes here first: for one value that it doesn't take, the
+// engine refuses the whole file, and with it every workspace that goes by it.
+import { accessSync, constants, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { isAbsolute, join, resolve } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { ApiError } from "@tidewell/base/errors.ts";
+import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { plainLine } from "@tidewell/base/plain-line.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { describeRefusedValue, type RefusedValue } from "@tidewell/types/refused-settings.ts";
+import { type Mistake, mistakesIn } from "./settings-schema.ts";
+
+export interface AcceptedSettings {
+  settings: JsonRecord;
+  refused: RefusedValue[];
+}
+
+/** Halves of them could do harm: a provider without its address, an agent without its limits. "*" is any key. */
+const WHOLE = [
+  ["provider", "*", "models", "*"],
+  ...["provider", "mcp", "agent", "mode", "command", "formatter", "lsp", "reference", "references"].map(
+    (key) => [key, "*"],
+  ),
+];
+
+/** Leaves out what the engine would refuse, and nothing else. `folder` is where the file lies that holds the rest. */
+export function acceptedSettings(settings: JsonRecord, folder?: string): AcceptedSettings {
+  const mistakes = [...mistakesIn(settings), ...missingFiles(settings, folder), ...refusedBesides(settings)];
+  if (mistakes.length === 0) return { settings, refused: [] };
+  const accepted = without(
+    settings,
+    // "null" is how many programs write down that there is nothing, which loses nothing.
+    mistakes.map(({ keys, part }) => (valueAt(settings, keys) === null ? part : wholeOf(part))),
+  );
+  const refused = mistakes.map(({ keys, reason }) => ({ key: plainLine(keys.join(".")), reason }));
+  return { settings: isRecord(accepted) ? accepted : {}, refused };
+}
+
+/** A file's text without what the engine would refuse; all of it when that can't be told. */
+export function acceptedText(text: string, folder: string): { text: string; refused: RefusedValue[] } {
+  const { value } = parseJsonc(text);
+  if (!isRecord(value)) return { text, refused: [] };
+  const { settings, refused } = acceptedSettings(value, folder);
+  const changed = Object.keys(value).filter((key) => !isDeepStrictEqual(value[key], settings[key]));
+  return { text: changed.reduce((left, key) => editJsoncPath(left, [key], settings[key]), text), refused };
+}
+
+/** For settings whose author waits for the answer, and can mend them. */
+export function requireAcceptedSettings(settings: JsonRecord, folder?: string): void {
+  const { refused } = acceptedSettings(settings, folder);
+  if (refused.length === 0) return;
+  const reasons = refused.map(describeRefusedValue).join("; ");
+  throw new ApiError(400, "invalid_settings", `The engine doesn't take these settings: ${reasons}`, {
+    refused,
+  });
+}
+
+/** The same for the text of a whole file. */
+export function requireAcceptedText(text: string, folder: string): void {
+  const { value } = parseJsonc(text);
+  if (!isRecord(value)) {
+    throw new ApiError(
+      400,
+      "invalid_settings",
+      "The engine can't read this text: it must be one { } of JSON",
+    );
+  }
+  requireAcceptedSettings(value, folder);
+}
+
+/** What an engine has refused although it fits: it is another one than was there when this was built. */
+const besides: { keys: string[]; text: string | undefined }[] = [];
+
+/** False when all of it was known, or is nothing that could be left out. */
+export function noteRefusedValues(settings: JsonRecord, refused: readonly (readonly string[])[]): boolean {
+  const known = besides.length;
+  for (const keys of refused) {
+    // A missing key takes its holder with it.
+    const there = keys.filter((_, n) => valueAt(settings, keys.slice(0, n + 1)) !== undefined);
+    const text = JSON.stringify(valueAt(settings, there));
+    const isKnown = besides.some((one) => one.text === text && isDeepStrictEqual(one.keys, there));
+    if (there.length > 0 && !isKnown) besides.push({ keys: there, text });
+  }
+  return besides.length > known;
+}
+
+function refusedBesides(settings: JsonRecord): Mistake[] {
+  return besides
+    .filter(({ keys, text }) => JSON.stringify(valueAt(settings, keys)) === text)
+    .map(({ keys }) => ({ keys, reason: "isn't taken by this engine", part: keys }));
+}
+
+/** The engine puts a file's text in the place of such a word, and refuses everything when there is none. */
+export const FILE_REFERENCE = /\{file:([^}]+)\}/g;
+
+function missingFiles(value: unknown, folder: string | undefined): Mistake[] {
+  if (typeof value === "string") {
+    const missing = [...value.matchAll(FILE_REFERENCE)].find(([, path = ""]) => !isFile(path, folder));
+    return missing ? [{ keys: [], reason: `names a file that isn't there: ${missing[1]}`, part: [] }] : [];
+  }
+  if (typeof value !== "object" || value === null) return [];
+  return Object.entries(value).flatMap(([key, member]) =>
+    [...missingFiles(key, folder), ...missingFiles(member, folder)].map((mistake) => ({
+      ...mistake,
+      keys: [key, ...mistake.keys],
+      part: [key, ...mistake.part],
+    })),
+  );
+}
+
+function isFile(path: string, folder: string | undefined): boolean {
+  const place = path.startsWith("~/") ? join(homedir(), path.slice(2)) : path;
+  // The engine looks for it before it parses the text, so with what JSON adds to some signs.
+  if (JSON.stringify(path) !== `"${path}"` || (!folder && !isAbsolute(place))) return false;
+  const file = resolve(folder ?? "", place);
+  try {
+    accessSync(file, constants.R_OK);
+    return statSync(file).isFile();
+  } catch {
+    return false;
+  }
+}
+
+function wholeOf(part: readonly string[]): readonly string[] {
+  const whole = WHOLE.find((keys) =>
+    keys.every((key, n) => part[n] !== undefined && [part[n], "*"].includes(key)),
+  );
+  return whole ? part.slice(0, whole.length) : part;
+}
+
+function valueAt(settings: unknown, keys: readonly string[]): unknown {
+  return keys.reduce<unknown>(
+    (holder, key) => (typeof holder === "object" && holder !== null ? Reflect.get(holder, key) : undefined),
+    settings,
+  );
+}
+
+function without(value: unknown, parts: readonly (readonly string[])[]): unknown {
+  if (parts.length === 0) return value;
+  const kept = ([key, member]: [string, unknown]): [string, unknown][] => {
+    const inner = parts.filter(([first]) => first === key).map(([, ...rest]) => rest);
+    return inner.some((rest) => rest.length === 0) ? [] : [[key, without(member, inner)]];
+  };
+  if (Array.isArray(value)) {
+    return value.flatMap((item, n) => kept([String(n), item]).map(([, member]) => member));
+  }
+  return isRecord(value) ? Object.fromEntries(Object.entries(value).flatMap(kept)) : value;
+}

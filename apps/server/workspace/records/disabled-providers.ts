@@ -1,0 +1,51 @@
+// Providers that settings switch off: the engine then has none of their models, whatever key there is.
+
+import { editTextFile } from "@tidewell/base/files.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { ensurePlainObject, textsIn } from "@tidewell/base/values.ts";
+import { globalOpencodeConfigFiles } from "@tidewell/paths";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import {
+  readGlobalRuntimeOpencodeConfig,
+  writeGlobalRuntimeOpencodeConfig,
+} from "../../platform/store/engine-config.ts";
+import { runtimeDisabledProviderList } from "../../platform/store/engine-config-merge.ts";
+import { requireEngineConfigFile } from "./engine-config-file.ts";
+import { readOpencodeConfig } from "./engine-config-view.ts";
+import { opencodeConfigPath } from "./files.ts";
+
+const KEY = "disabled_providers";
+
+export async function readDisabledProviders(
+  config: ServerConfig,
+  { path }: Pick<WorkspaceInfo, "path">,
+): Promise<string[]> {
+  const files = await Promise.all(filesFor(path).map(readOpencodeConfig));
+  const own = runtimeDisabledProviderList(await readGlobalRuntimeOpencodeConfig(config));
+  return [...new Set([...own, ...files.flatMap((settings) => textsIn(settings[KEY]))])];
+}
+
+/** Wherever that is set. */
+export async function switchProviderOn(
+  config: ServerConfig,
+  { path }: Pick<WorkspaceInfo, "path">,
+  id: string,
+): Promise<void> {
+  const others = (ids: string[]) => ids.filter((one) => one !== id);
+  await writeGlobalRuntimeOpencodeConfig(config, (current) => {
+    const ids = runtimeDisabledProviderList(current);
+    return ids.includes(id) ? { ...current, disabled_providers: others(ids) } : current;
+  });
+  for (const file of filesFor(path)) {
+    if (!textsIn((await readOpencodeConfig(file))[KEY]).includes(id)) continue;
+    await requireEngineConfigFile(file);
+    const edit = (text = "{}") =>
+      editJsoncPath(text, [KEY], others(textsIn(ensurePlainObject(parseJsonc(text).value)[KEY])));
+    await editTextFile(file, edit, { maxBytes: MAX_CONFIG_BYTES });
+  }
+}
+
+function filesFor(workspaceRoot: string): string[] {
+  return [...new Set([...globalOpencodeConfigFiles(), opencodeConfigPath(workspaceRoot)])];
+}
