@@ -20,11 +20,9 @@ import {
   workspaceOpencodeConfigCandidates,
 } from "@tidewell/paths";
 import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
-import { acceptedSettings } from "../../engine/configuration/accepted-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
-import { settingsEffects } from "./settings-effects.ts";
-import { choicesForAll, withOwnPlaces } from "./settings-for-all.ts";
+import { settingsForAll } from "./settings-for-all.ts";
 
 /** Workspaces share the global file, so their moves into it follow each other. */
 const moves = new KeyedChain();
@@ -116,8 +114,7 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
       const inForce = ensurePlainObject(
         parseJsonc((await readRawOpencodeConfig(globalPath)).content ?? "").value,
       );
-      const { settings, refused } = acceptedSettings(withOwnPlaces(value, move.workspaceRoot));
-      const effects = [...settingsEffects(value, inForce), ...choicesForAll(settings, inForce)];
+      const { settings, refused, effects } = settingsForAll(value, move.workspaceRoot, inForce);
       decision = decide({ content, effects });
       if (decision === "wait") return await putAside(candidate, content, move);
       if (decision === "use") values.push(...refused);

@@ -3,11 +3,16 @@ import { isAbsolute, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import { FILE_REFERENCE } from "../../engine/configuration/accepted-settings.ts";
+import {
+  type AcceptedSettings,
+  acceptedSettings,
+  FILE_REFERENCE,
+} from "../../engine/configuration/accepted-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
+import { settingsEffects } from "./settings-effects.ts";
 
 /** The engine looks for the files of settings beside them. */
-export function withOwnPlaces(settings: JsonRecord, folder: string): JsonRecord {
+function withOwnPlaces(settings: JsonRecord, folder: string): JsonRecord {
   const placed = withOwnFiles(settings, folder);
   if (!isRecord(placed)) return settings;
   if (!Array.isArray(placed.plugin)) return placed;
@@ -33,6 +38,17 @@ function withOwnFiles(value: unknown, folder: string): unknown {
   );
 }
 
+export interface SettingsForAll extends AcceptedSettings {
+  effects: Effect[];
+}
+
+/** What of a folder's own file would hold everywhere. */
+export function settingsForAll(settings: JsonRecord, folder: string, inForce: JsonRecord): SettingsForAll {
+  const accepted = acceptedSettings(withOwnPlaces(settings, folder));
+  const effects = [...settingsEffects(settings, inForce), ...choicesForAll(accepted.settings, inForce)];
+  return { ...accepted, effects };
+}
+
 const CHOICES: Record<string, (value: string) => string> = {
   model: (model) => `Chooses the model ${model} in all your workspaces`,
   small_model: (model) => `Chooses the model ${model} for small tasks in all your workspaces`,
@@ -42,7 +58,7 @@ const CHOICES: Record<string, (value: string) => string> = {
 };
 
 /** They run nothing, but elsewhere somebody would wonder. `inForce` is what holds without them. */
-export function choicesForAll(settings: JsonRecord, inForce: JsonRecord): Effect[] {
+function choicesForAll(settings: JsonRecord, inForce: JsonRecord): Effect[] {
   return Object.entries(CHOICES).flatMap(([key, words]) => {
     const value = settings[key];
     const isNews = value !== undefined && !isDeepStrictEqual(value, inForce[key]);

@@ -14,7 +14,11 @@ import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, textsIn } from "@tidewell/base/values.ts";
-import { resolveGlobalOpencodeConfigPath, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import {
+  globalEngineConfigEnabled,
+  resolveGlobalOpencodeConfigPath,
+  workspaceOpencodeConfigCandidates,
+} from "@tidewell/paths";
 import type { Effect, FolderFind } from "../../platform/model/types.ts";
 import { agentEffects } from "../records/agent-tools.ts";
 import { programsOfCommand } from "../records/command-programs.ts";
@@ -29,6 +33,7 @@ import {
   settingsEffects,
   startsProgram,
 } from "../records/settings-effects.ts";
+import { settingsForAll } from "../records/settings-for-all.ts";
 import { holdsTooMuch, installLeadsOut, installsPackages, otherPackages } from "./installed-packages.ts";
 
 /** A mark that opens no block for us may do so for the engine, which runs one that begins "---js". */
@@ -49,7 +54,7 @@ class TooManyFiles extends Error {}
 /** Of its engine files, each by itself: their settings would hold for all workspaces. What can't be read never does. */
 export function engineFileEffects(root: string): Promise<Effect[][]> {
   return Promise.all(
-    workspaceOpencodeConfigCandidates(root).map(async (path) => (await examineSettings(path)).effects),
+    workspaceOpencodeConfigCandidates(root).map(async (path) => (await examineSettings(path, root)).effects),
   );
 }
 
@@ -58,7 +63,7 @@ export async function lookIntoFolder(root: string): Promise<FolderContents> {
   if (reason !== undefined) return { reason, finds: [] };
   const own = resolve(root);
   const finds = (await withoutHome([own, ...(await foldersAbove(root))])).map(async (folder) =>
-    folder === own ? findsIn(folder) : (await findsIn(folder)).map((find) => findAbove(folder, find)),
+    folder === own ? findsIn(folder) : (await findsIn(folder, "")).map((find) => findAbove(folder, find)),
   );
   try {
     return { reason, finds: (await Promise.all(finds)).flat() };
@@ -98,10 +103,12 @@ function parentsOf(folder: string): string[] {
   return parent === folder ? [] : [parent, ...parentsOf(parent)];
 }
 
-/** Of one folder alone. */
-export async function findsIn(root: string): Promise<FolderFind[]> {
+/** Of one folder alone. `workspace` is the one whose settings would hold everywhere. */
+export async function findsIn(root: string, workspace = root): Promise<FolderFind[]> {
   const { paths, links } = await listPlaces(root);
-  const finds = await mapWithConcurrency(paths, FILES_AT_A_TIME, (path) => findsOfFile(root, path));
+  const finds = await mapWithConcurrency(paths, FILES_AT_A_TIME, (path) =>
+    findsOfFile(root, path, workspace),
+  );
   return [
     ...finds.flat(),
     ...links.map(({ path, place }) => findOf(path, place, [readsElsewhere(path, place)])),
@@ -117,9 +124,9 @@ function findOf(path: string, content: unknown, effects: Effect[]): FolderFind {
   return { print: hashToken(JSON.stringify([path, content])), effects };
 }
 
-async function findsOfFile(root: string, path: string): Promise<FolderFind[]> {
+async function findsOfFile(root: string, path: string, workspace: string): Promise<FolderFind[]> {
   const use = useOf(path);
-  if (use === "settings") return findsOfSettings(root, path);
+  if (use === "settings") return findsOfSettings(root, path, workspace);
   const text = await readBoundedRegularTextFile(join(root, path), { maxBytes: MAX_CONFIG_BYTES }).catch(
     (error) => (["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "") ? undefined : null),
   );
@@ -165,8 +172,8 @@ function effectsOfText(path: string, text: string): Effect[] {
   return programs.map((line) => effectIn(plainLine(path), startsProgram(line)));
 }
 
-async function findsOfSettings(root: string, path: string): Promise<FolderFind[]> {
-  const { effects, isClear, content } = await examineSettings(join(root, path));
+async function findsOfSettings(root: string, path: string, workspace: string): Promise<FolderFind[]> {
+  const { effects, isClear, content } = await examineSettings(join(root, path), workspace);
   const all = isClear ? effects : [...effects, cannotExamine(path)];
   if (all.length === 0) return [];
   const isOwn = path === basename(path);
@@ -188,6 +195,7 @@ function codeNamedIn(settings: unknown, file: string): Promise<unknown[]> {
 /** It is not clear when the engine may make more of it than its effects tell: unreadable, or with a hidden placeholder. */
 async function examineSettings(
   path: string,
+  workspace: string,
 ): Promise<{ effects: Effect[]; isClear: boolean; content: unknown }> {
   const unreadable = { exists: true, content: null };
   const { exists: isThere, content } = await readRawOpencodeConfig(path).catch(() => unreadable);
@@ -200,7 +208,11 @@ async function examineSettings(
   const isClear = placeholdersIn(text).every((placeholder) => told.includes(placeholder));
   // The engine adds the address of their schema.
   const { $schema: _schema, ...own } = settings;
-  return { effects: settingsEffects(settings, inForce), isClear, content: isClear ? own : text };
+  const isForAll = globalEngineConfigEnabled() && dirname(path) === workspace;
+  const effects = isForAll
+    ? settingsForAll(settings, workspace, inForce).effects
+    : settingsEffects(settings, inForce);
+  return { effects, isClear, content: isClear ? own : text };
 }
 
 interface Places {
