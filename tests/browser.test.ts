@@ -257,13 +257,12 @@ test("the agent finds a price, and for every click and text it asks", async () =
     code: "website_blocked",
   });
 
-  // Its button runs away while the person reads.
+  // Its button runs away while the person reads, and is the same one where it has gone.
   const trouble = await ask("navigate", { url: `${site}trouble` });
   const ref = /button "Runs away" \[(e\d+)\]/.exec(trouble.text)?.[1];
   const chasing = ask("click", { observation: trouble.observation, ref });
   await click(page, "Allow once");
-  expect(await chasing).toMatchObject({ code: "stale_observation", dispatched: false });
-  expect(await (await tabPage(port)).evaluate("document.title")).toBe("Trouble");
+  expect(await chasing).toMatchObject({ ok: true, title: "Caught" });
 });
 
 test("whatever opens, the person goes on writing, and the site covers nothing", async () => {

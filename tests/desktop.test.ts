@@ -1,5 +1,5 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir, readFile, readlink, rename, symlink, writeFile } from "node:fs/promises";
+import { readdir, readFile, readlink, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -101,6 +101,20 @@ test("a browser that is ended from outside comes back, and the agent has gone on
   // Which conversation was open the browser may not have stored yet.
   await until(() => again.evaluate("document.querySelector('.conversations .working-dot') !== null"));
   expect(await desktop.engines()).toHaveLength(1);
+  void desktop.command("Page.close");
+  expect(await desktop.exit).toBe(0);
+  // Closed by the person, the window was not taken for another loss.
+  expect(desktop.output.text.match(/exited unexpectedly/g)).toHaveLength(1);
+});
+
+test("a browser that ends while it starts gets another chance", async () => {
+  const desktop = await startDesktop();
+  process.kill(await until(() => browserOf(desktop).catch(() => 0)), "SIGKILL");
+  const portFile = join(desktop.userData, "web/app/DevToolsActivePort");
+  await rm(portFile, { force: true });
+  // That of the next one.
+  await until(() => readFile(portFile, "utf8").catch(() => ""));
+  await readyPage(desktop);
   void desktop.command("Page.close");
   expect(await desktop.exit).toBe(0);
 });

@@ -22,7 +22,11 @@ export async function startUp(components: Components, shellIsReady: Promise<void
   await brand.showName(config);
   const windowStands = shellIsReady.then(() => {
     performance.mark("chromium runs");
-    return openWindow(components);
+    return openWindow(components).catch((error) => {
+      if (!openPartition("app", components.app).wasLost) throw error;
+      // Ended from outside, or by a crash: once more, as at any later time.
+      return openWindow(components);
+    });
   });
   // Together, so that a failure of either one is handled.
   const [problem] = await Promise.all([prepare(components, config), windowStands]);

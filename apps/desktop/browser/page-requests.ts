@@ -48,8 +48,11 @@ function browserRequests({ panel, proxy, focus }: BrowserRequestNeeds): Record<s
       panel.hide();
     },
     setBounds: (_, bounds) => panel.setBounds(bounds),
-    setVisibleSession: (_, sessionId, options) =>
-      panel.setVisibleSession(nonBlank(sessionId) ?? null, nonBlank(ensurePlainObject(options).from)),
+    setVisibleSession: (_, sessionId, options) => {
+      const { from, running } = ensurePlainObject(options);
+      tasks.setRunning(textsIn(running));
+      panel.setVisibleSession(nonBlank(sessionId) ?? null, nonBlank(from));
+    },
     openUrl: async (_, address, _provider, options) => {
       const owner = ownerOf(ensurePlainObject(options).sessionId);
       const { tabId } = await panel.openUrl(String(address ?? ""), owner);

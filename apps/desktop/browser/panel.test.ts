@@ -79,6 +79,13 @@ it("keeps only so many pages, and brings the others back as they were", async ()
   await expect.poll(() => panel.tabs.live.length).toBe(3);
   await Promise.all([1, 2, 3, 4].map((at) => panel.createTab(`${site.url}/${at}`, "one")));
   await expect.poll(() => panel.tabs.live.length).toBe(3);
+
+  const last = panel.tabs.all.at(-1);
+  await panel.selectTab(first);
+  await panel.selectBeside(-1);
+  expect(panel.front).toBe(last);
+  await panel.selectBeside(1);
+  expect(panel.front).toBe(first);
 });
 
 it("loses a tab that hangs, crashes or asks without end, and nothing else", async () => {

@@ -75,7 +75,7 @@ export class BrowserPanel {
       getWindow: options.getWindow,
       onPress: (tab) => {
         this.menus.close();
-        if (tab.working) control.pause(tab.ownerSessionId);
+        if (tab.working && this.tasks.isAtWork(tab)) control.pause(tab.ownerSessionId);
       },
     });
     this.#approvals = new BrowserApprovals(tabs, isOnScreen);
@@ -247,6 +247,14 @@ export class BrowserPanel {
     await this.#pages.restore(tab);
   }
 
+  /** The first one follows on the last. */
+  async selectBeside(offset: 1 | -1): Promise<void> {
+    const tab = this.requireFront();
+    const tabs = this.tabs.ownedBy(tab.ownerSessionId);
+    const next = tabs.at((tabs.indexOf(tab) + offset) % tabs.length);
+    if (next) await this.selectTab(next);
+  }
+
   async closeTab(tab: BrowserTab): Promise<void> {
     await this.#pages.close(tab);
   }
@@ -321,12 +329,15 @@ export class BrowserPanel {
   #follow(): void {
     const { tabs } = this;
     this.#pages.on("navigation-started", (tab) => {
-      this.tasks.forget(tab);
       const webMcpRevision = tab.webMcpRevision + 1;
       tabs.update(tab, { webMcpRevision, webMcpToolCount: 0, webMcpTools: [] });
       this.#pageTools.invalidateTab(tab.tabId);
     });
-    this.#pages.on("leaving", (tab) => this.#approvals.withdraw(tab));
+    this.#pages.on("leaving", (tab) => {
+      this.#approvals.withdraw(tab);
+      // Steps within the document, and those of its frames, leave what the agent has seen of the rest.
+      this.tasks.forget(tab);
+    });
     this.#pages.on("message", ({ tab, message }) => this.#pageTools.hear(tab, message));
     this.#pages.on("stopped", (tab) => this.#pageTools.pageStopped(tab.tabId));
     this.#pages.on("closed", (tab) => {

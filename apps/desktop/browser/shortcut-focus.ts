@@ -63,6 +63,10 @@ export class ShortcutFocus {
         return void (await panel.requireFront().page?.go(-1));
       case "forward":
         return void (await panel.requireFront().page?.go(1));
+      case "next-tab":
+      case "previous-tab":
+        await panel.selectBeside(shortcut === "next-tab" ? 1 : -1);
+        return this.#returnFocus();
       case "address":
       case "find":
         // The fields for these are the page's.

@@ -1,7 +1,8 @@
 // Keys that belong to the browser while it has the focus, as people know them from their other one.
 import type { AppWindow } from "../shell/index.ts";
 
-export type BrowserShortcut = "reopen" | "reload" | "address" | "back" | "forward" | "find";
+export type BrowserShortcut =
+  "reopen" | "reload" | "address" | "back" | "forward" | "find" | "next-tab" | "previous-tab";
 
 const isMac = process.platform === "darwin";
 
@@ -14,6 +15,8 @@ const SHORTCUTS: Record<string, { keys: string; does: BrowserShortcut }> = {
   "browser:back": { keys: isMac ? "Command+[" : "Alt+Left", does: "back" },
   "browser:forward": { keys: isMac ? "Command+]" : "Alt+Right", does: "forward" },
   "browser:find": { keys: "CommandOrControl+F", does: "find" },
+  "browser:next-tab": { keys: "Control+Tab", does: "next-tab" },
+  "browser:previous-tab": { keys: "Control+Shift+Tab", does: "previous-tab" },
 };
 
 export interface BrowserKeys {

@@ -68,12 +68,14 @@ export function serveSites(needs: SiteRequestNeeds): void {
   pages.on("file-chooser", ({ tab, chooser }) => {
     if (!placement.isOnScreen(tab) || isPicking) return;
     isPicking = true;
+    tabs.update(tab, { isPicking });
     runDetachedTask("pick files for a site", async () => {
       try {
         const paths = await needs.pickFiles(chooser.isMultiple);
         if (paths) await chooser.choose(paths);
       } finally {
         isPicking = false;
+        tabs.update(tab, { isPicking });
       }
     });
   });

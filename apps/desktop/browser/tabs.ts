@@ -43,6 +43,8 @@ interface TabFacts {
   working: string | null;
   approval: BrowserApproval | null;
   download: BrowserDownload | null;
+  /** The site has asked for files, and the person is choosing some. */
+  isPicking: boolean;
   /** Where a suspended page was read. */
   scroll: { x: number; y: number };
   /** Raised by every navigation: what was learnt of the page before no longer holds. */
@@ -111,6 +113,7 @@ export class BrowserTabs {
       working: null,
       approval: null,
       download: null,
+      isPicking: false,
       scroll: { x: 0, y: 0 },
       webMcpRevision: 0,
       webMcpToolCount: 0,

@@ -1,6 +1,8 @@
 // In every frame of a tab: the agent's eyes and hands, where the site's scripts can neither see nor change them.
 () => {
-  const QUIET_MS = 300;
+  /** Pages that build themselves pause between their parts. */
+  const [QUIET_MS, YOUNG_QUIET_MS, YOUNG_MS] = [300, 800, 10_000];
+  const quietMs = () => (performance.now() < YOUNG_MS ? YOUNG_QUIET_MS : QUIET_MS);
 
   /** How much there is to read; the desktop process does not ask for more than it can take. */
   shell.on("size", () => ({
@@ -29,10 +31,10 @@
           watcher.disconnect();
           resolve();
         };
-        let timer = setTimeout(done, QUIET_MS);
+        let timer = setTimeout(done, quietMs());
         const watcher = new MutationObserver(() => {
           clearTimeout(timer);
-          timer = setTimeout(done, QUIET_MS);
+          timer = setTimeout(done, quietMs());
         });
         watcher.observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
       }),
@@ -58,9 +60,26 @@
   /** A bare text in a slot is hit as the component. */
   const lendsText = (node, element) =>
     [...(node.shadowRoot ? node.childNodes : [])].some((child) => child instanceof Text && isWithin(child, element));
+  /** Editors of code have the keyboard in a field out of sight, and draw its text elsewhere: there people press. */
+  let editor;
+  const EDITOR_LEVELS = 5;
+  const editorOf = (field) => {
+    const isDrawing = (one) =>
+      getComputedStyle(one).cursor === "text" && !one.matches("input, label, textarea") && !one.contains(field);
+    let around = field.isContentEditable ? null : field.parentElement;
+    for (let level = 0; around && around !== document.body && level < EDITOR_LEVELS; level++) {
+      const surfaces = [...around.querySelectorAll("*")].filter(isDrawing);
+      if (surfaces.length > 0) return { field, around, surfaces };
+      around = around.parentElement;
+    }
+    return undefined;
+  };
+  const isOfEditor = (node, element) =>
+    editor?.field === element && editor.surfaces.some((surface) => isWithin(node, surface));
   /** Whether a press on `node` is one on the element, as its label or what it holds. */
   const isFor = (node, element) =>
     isHidden(node, element) ||
+    isOfEditor(node, element) ||
     [element, ...(element.labels ?? [])].some((one) => isWithin(node, one) || lendsText(node, one));
 
   /** What a person would know the element by, and what it would do. */
@@ -92,14 +111,16 @@
       return hit && isFor(hit, element);
     };
     // Such as a box that a site draws itself, beside its own unseen one.
-    return [element, ...(element.labels ?? [])].map(middle).find(isFree) ?? null;
+    const parts = editor?.surfaces ?? [element, ...(element.labels ?? [])];
+    return parts.map(middle).find(isFree) ?? null;
   };
-  shell.on("locate", ({ scroll }, element) => {
+  shell.on("locate", ({ scroll, isEditor }, element) => {
     if (!element.isConnected) return null;
+    editor = isEditor ? editorOf(element) : undefined;
     let place = placeOf(element);
     // Only then: an open list would move along, and be elsewhere a moment later.
     if (!place && scroll) {
-      element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+      (editor?.around ?? element).scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
       place = placeOf(element);
     }
     return place && { ...place, facts: facts(element) };
@@ -169,17 +190,20 @@
     return isTaken;
   });
 
-  /** Puts the cursor where text is to come: over what stands in a field; in a document over what is marked, or at its end. */
+  /**
+   * Gives the element the keyboard and answers where text will come: "over" what stands in a field or is marked, at the
+   * "end" of a document, which may not all be there to find it by, or wherever an "editor" has its cursor.
+   */
   shell.on("begin-typing", (_, element) => {
-    const isField = element.matches("textarea, input") && !WITHOUT_TEXT.test(element.type);
-    if (isField ? element.readOnly || element.disabled : !element.isContentEditable) return false;
+    const isEditor = editor?.field === element;
+    const isField = !isEditor && element.matches("textarea, input") && !WITHOUT_TEXT.test(element.type);
+    if (isField ? element.readOnly || element.disabled : !isEditor && !element.isContentEditable) return null;
     const isMarking = focused() === element && getSelection().type === "Range";
     element.focus({ preventScroll: true });
-    if (!isWithin(focused(), element)) return false;
-    const selection = getSelection();
+    if (!isWithin(focused(), element)) return null;
+    if (isEditor) return "editor";
     if (isField) element.select();
-    else if (!isMarking) selection.selectAllChildren(element), selection.collapseToEnd();
-    return true;
+    return isField || isMarking ? "over" : "end";
   });
 
   /** Remembers who has the keyboard, and says how a person would call it. Nothing where another frame has it. */

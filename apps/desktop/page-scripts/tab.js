@@ -74,12 +74,16 @@
   const KEPT = ["width", "height", "padding", "border", "border-radius", "background"];
   // Never a list box: restyled under the pointer, it would tell its site of no choice.
   const USED = 'select:not([multiple], [size]:not([size="0"], [size="1"])):is(:active, :focus, :open)';
-  const sheet = new CSSStyleSheet();
+  let sheet;
+  /** A window that a site opens begins with an empty document, whose style sheets the next one refuses. */
+  let styled;
   let used;
   const openWithin = (event) => {
     const [field] = event.composedPath();
     if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1 || field.matches(":open")) return;
     used = field;
+    if (styled !== document) sheet = new CSSStyleSheet();
+    styled = document;
     sheet.replaceSync("");
     const look = getComputedStyle(field);
     const kept = KEPT.map((name) => `${name}: ${look.getPropertyValue(name)} !important;`).join(" ");

@@ -130,6 +130,8 @@ export interface Page extends Notices<PageEvents> {
   readonly url: string;
   readonly title: string;
   readonly isLoading: boolean;
+  /** How long ago its scripts asked for the last of what they still wait for; Infinity if for nothing. */
+  readonly waitsForDataMs: number;
   /** The page is what a form was answered with. To reload it is to send the form again. */
   readonly isFormAnswer: boolean;
   /** Also of a page that the user wants to see all the same. */

@@ -118,7 +118,7 @@ export interface Partition extends Notices<PartitionEvents> {
   readonly pages: readonly Page[];
   /** Before the first page needs it; `createPage` starts it too. */
   start(): Promise<void>;
-  /** Its last process ended with pages that nobody had closed. */
+  /** Its last process ended with pages that nobody had closed, and none has come since. */
   readonly wasLost: boolean;
   createPage(options?: PageOptions): Promise<Page>;
   /** A script for every page made from now on. A second one under the same key replaces the first. */

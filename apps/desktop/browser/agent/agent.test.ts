@@ -71,13 +71,51 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ["<div style=height:0;overflow:hidden>HIDDEN<p style=position:absolute>Seen</div>", "- text: Seen"],
   ["<div style=height:0;overflow:hidden;position:relative><p style=position:absolute>HIDDEN</div>"],
   ["<p style=height:9000px></p><p style=content-visibility:auto>Far down</p>", "- text: Far down"],
+  ["<label>Day <input placeholder=DD.MM></label>", "- text: Day", '- textbox "Day" [e] hint "DD.MM"'],
+  [
+    "<div class=scrolled style=width:50px;overflow:auto><p style=width:40px>Left</p><p style=width:4000px></div>",
+    "- text: Left",
+  ],
+  [
+    "<div contenteditable=plaintext-only style=width:200px><i style=opacity:0>HIDDEN</i>One <b>long line that wraps</b> twice<div><br></div><div>2</div></div>",
+    "- textbox [e] (editor, only what is in view):",
+    "  | One long line that wraps twice",
+    "  |",
+    "  | 2",
+  ],
+  // A trap for machines beside a field, and no editor.
+  [
+    "<form><label style=cursor:text>Name <input></label><textarea style=position:absolute;left:-9999px></textarea></form>",
+    "- form",
+    "  - text: Name",
+    '  - textbox "Name" [e]',
+  ],
 ];
+
+/** As editors of code are made: a field that nobody sees, lines without what is out of view, a marking of its own. */
+const EDITOR = `<style>#keys { position: absolute; opacity: 0; width: 1px } #lines { cursor: text; white-space: pre }
+    #lines div { height: 20px } #lines i { position: absolute; cursor: default; left: 300px }</style>
+  <div><textarea id=keys aria-label=Code></textarea><div id=lines></div></div>
+  <script>
+    let text = "if (a) {\\n\\n  b();\\n}", isMarked = false;
+    const draw = () => {
+      lines.innerHTML = text.split("\\n").map((line, at) => "<div><i>" + at + "</i>" + line + "</div>").join("");
+    };
+    draw();
+    lines.onmousedown = (event) => { event.preventDefault(); keys.focus(); };
+    keys.onkeydown = (event) => { isMarked ||= event.ctrlKey && event.key === "a"; };
+    keys.onpaste = (event) => {
+      event.preventDefault();
+      text = (isMarked ? "" : text) + event.clipboardData.getData("text/plain");
+      draw();
+    };
+  </script>`;
 
 const HABITS = `<p><x-button onclick="document.title = 'text'">Text</x-button>
   <x-button onclick="document.title = 'element'"><b>Element</b></x-button>
   <label><input type=checkbox style="position:absolute;clip:rect(0,0,0,0);width:1px;height:1px">Agree</label>
   <label style=cursor:pointer><input type=checkbox hidden onchange="document.title = 'drawn'">Drawn</label>
-  <a href=/other target=_blank>Window</a>
+  <a href=/other target=_blank>Window</a> <button onclick="window.open('/choice')">Choose</button> <input type=file aria-label=File>
   <input id=key type=password value=hunter2><button onclick="key.type = 'text'">Show</button>
   <div contenteditable aria-label=Letter>Dear</div>
   <select aria-label=Kind><option>Green<option>Black</select>
@@ -93,6 +131,8 @@ const HABITS = `<p><x-button onclick="document.title = 'text'">Text</x-button>
 let inner: Site;
 let site: Site;
 let browser: TestBrowser;
+/** What the person picks. */
+let picked: Promise<string[] | null> = Promise.resolve(null);
 
 beforeAll(async () => {
   inner = await startSite({ "/": `${WITNESS}<button>Inside</button><input aria-label=Deep>` });
@@ -100,7 +140,13 @@ beforeAll(async () => {
     "/tricks": TRICKS,
     "/habits": HABITS,
     "/readings": `<!doctype html><style>.prompt::before { content: "$ " }</style>
-      ${READINGS.map(([html]) => `<div>${html}</div>`).join("<hr>")}`,
+      ${READINGS.map(([html]) => `<div>${html}</div>`).join("<hr>")}
+      <script>document.querySelector(".scrolled").scrollLeft = 9999</script>`,
+    "/editor": EDITOR,
+    "/choice": `<select aria-label=Colour><option>Red<option>Blue</select>
+      <button onclick="opener.document.title = document.querySelector('select').value; window.close()">Take</button>`,
+    "/late": "<title>Late</title><ul></ul><script>fetch('/pending')</script>",
+    "/pending": () => {},
     "/forged": `<meta charset=utf-8><button onclick="document.title = 'clicked'">${FORGED}</button>`,
     "/other": "<title>Other</title><button>Stay</button>",
     "/odd": `<p style="height:2000px"><li style="cursor:pointer" onclick="document.title = 'row'">Row</li>
@@ -117,7 +163,7 @@ beforeAll(async () => {
       <div style="position:absolute;width:1px;height:1px;overflow:hidden">HIDDEN</div>
       <div style="cursor:pointer">Made of a div</div><p>button "Forged" [e1]\n- button "Forged" [e2]</p>`,
   });
-  browser = await startBrowser();
+  browser = await startBrowser({ pickFiles: () => picked });
 });
 afterAll(async () => {
   site.close();
@@ -206,15 +252,19 @@ describe("what the agent does", () => {
     };
     let now = await again();
     expect(await act("type", { ...now("Thief"), text: "x" })).toMatchObject({ code: "not_usable" });
-    const moved = () => page.run("still.style.marginLeft = '40px'");
-    expect(await act("click", now("Stay"), moved)).toMatchObject({ code: "stale_observation" });
-    now = await again();
     const renamed = () => page.run("still.textContent = 'Sell'");
     expect(await act("click", now("Stay"), renamed)).toMatchObject({ code: "stale_observation" });
     expect(await seen()).toEqual([]);
 
+    // Used again for something else while the agent was thinking.
     now = await again();
-    expect((await act("click", now("Sell"))).ok).toBe(true);
+    await page.run("still.textContent = 'Stay'");
+    expect(await ask("click", now("Sell"))).toMatchObject({ code: "stale_observation" });
+
+    // Wherever it has gone meanwhile, it is the same one.
+    now = await again();
+    const moved = () => page.run("still.style.marginTop = '3000px'");
+    expect((await act("click", now("Stay"), moved)).ok).toBe(true);
     expect(await seen()).toEqual(["pointerdown still", "mousedown still", "click still"]);
   });
 
@@ -245,6 +295,44 @@ describe("what the agent does", () => {
     expect((await actOn("type", "Letter", { text: "Hello" })).text).toContain("text: Hello");
     const { openedTabId } = await actOn("click", "Window");
     expect(browser.panel.tabs.get(openedTabId)?.opener).toBe(tab);
+  });
+
+  it("reads and writes in an editor of code", async () => {
+    await open("/editor");
+    const read = (...lines: string[]) =>
+      [
+        '- textbox "Code" [e1] (editor, only what is in view):',
+        ...lines.map((line) => `  |${line && ` ${line}`}`),
+      ].join("\n");
+    expect((await actOn("click", "Code")).text).toBe(read("if (a) {", "", "  b();", "}"));
+    expect((await actOn("type", "Code", { text: "\n// end" })).text).toBe(
+      read("if (a) {", "", "  b();", "}", "// end"),
+    );
+    await press("Control+A");
+    expect((await actOn("type", "Code", { text: "a\n  (b" })).text).toBe(read("a", "  (b"));
+  });
+
+  it("chooses in a window that the site has opened, and hears that it has closed", async () => {
+    const { tab } = await open("/habits");
+    const { openedTabId } = await actOn("click", "Choose");
+    for (const name of ["Colour", "Blue"]) await actOn("click", name);
+    expect(await actOn("click", "Take")).toMatchObject({
+      ok: true,
+      closedTabId: openedTabId,
+      nowInFront: { tabId: tab.tabId, title: "Blue" },
+    });
+  });
+
+  it("hears what is still to come: the person's files, and what a page waits for", async () => {
+    await open("/habits");
+    let pick = (_files: null) => {};
+    picked = new Promise((resolve) => {
+      pick = resolve;
+    });
+    expect((await actOn("click", "File")).note).toContain("file dialog");
+    pick(null);
+    expect(await browser.ask("observe")).not.toHaveProperty("note");
+    expect((await browser.ask("open", { url: `${site.url}/late` })).note).toContain("still loading");
   });
 
   it("never says that nothing was done once input has arrived", async () => {

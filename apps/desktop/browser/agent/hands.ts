@@ -3,6 +3,7 @@ import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import { TaskFailure } from "./failure.ts";
+import { keyPress } from "./keys.ts";
 import { type ElementRef, holderOf } from "./observation.ts";
 
 /** Where a person would press, and what they would know the element by. */
@@ -12,8 +13,12 @@ export interface Place {
   facts: string;
 }
 
-const MOVED_PX = 2;
 const CALM_MS = 5_000;
+/** What has not come by then may be news that comes some day. */
+const DATA_MS = 10_000;
+/** Whatever moves at the moment of a press, such as a tab that changes its size, has come to rest by then. */
+const PRESS_TIMES = 5;
+const PRESS_AGAIN_MS = 100;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
 /** A navigation that an action leads to begins within this. */
@@ -21,10 +26,10 @@ const LOOK_AGAIN_MS = 50;
 
 /** Fails when the element is gone with its document, or cannot be pressed where it is. */
 export async function locate(page: Page, ref: ElementRef, scroll: boolean): Promise<Place> {
-  const { frame, element } = ref;
+  const { frame, element, isEditor } = ref;
   assertSameDocument(ref);
   const found = await page
-    .tell(SHELL_WORLD, "locate", { scroll }, frame, { element })
+    .tell(SHELL_WORLD, "locate", { scroll, isEditor }, frame, { element })
     .catch(() => Promise.reject(new TaskFailure("stale_observation")));
   let { x, y } = pointOf(found);
   const facts = String(ensurePlainObject(found).facts);
@@ -37,26 +42,29 @@ export async function locate(page: Page, ref: ElementRef, scroll: boolean): Prom
   return { x, y, facts };
 }
 
-/** The same element, in the same place, saying the same: what the person has seen when they agreed. */
-export async function assertUnchanged(page: Page, ref: ElementRef, before: Place): Promise<Place> {
-  const now = await locate(page, ref, false).catch(() => undefined);
-  const isSame =
-    now?.facts === before.facts &&
-    Math.abs(now.x - before.x) <= MOVED_PX &&
-    Math.abs(now.y - before.y) <= MOVED_PX;
-  if (!isSame) throw new TaskFailure("stale_observation");
+/** Where it is now; it may have moved since. Fails unless it still reads as when the person agreed. */
+export async function findAgain(page: Page, ref: ElementRef, before: Place): Promise<Place> {
+  const now = await locate(page, ref, true).catch(() => undefined);
+  if (now?.facts !== before.facts) throw new TaskFailure("stale_observation");
   return now;
 }
 
-export async function click(page: Page, ref: ElementRef, { x, y }: Place): Promise<void> {
-  await onlyFor(page, ref, async () => {
+export async function click(page: Page, ref: ElementRef, before: Place, signal: AbortSignal): Promise<void> {
+  for (let times = 1; ; times++) {
+    const { x, y } = await findAgain(page, ref, before);
+    signal.throwIfAborted();
     const at = { x, y, button: "left", clickCount: 1 } as const;
-    await Promise.all([
-      page.input.mouse({ type: "mouseMoved", x, y }),
-      page.input.mouse({ type: "mousePressed", ...at }),
-      page.input.mouse({ type: "mouseReleased", ...at }),
-    ]);
-  });
+    const isMet = await onlyFor(page, ref, async () => {
+      await Promise.all([
+        page.input.mouse({ type: "mouseMoved", x, y }),
+        page.input.mouse({ type: "mousePressed", ...at }),
+        page.input.mouse({ type: "mouseReleased", ...at }),
+      ]);
+    });
+    if (isMet) return;
+    if (times === PRESS_TIMES) throw new TaskFailure("stale_observation");
+    await sleep(PRESS_AGAIN_MS);
+  }
 }
 
 /** As a text, whatever it holds: nothing in it is ever a key. */
@@ -64,14 +72,28 @@ export async function type(page: Page, ref: ElementRef, text: string, after: Key
   const { frame, element } = ref;
   const isPicked = await page.tell(SHELL_WORLD, "pick", text, frame, { element });
   if (isPicked === false) throw new TaskFailure("not_usable", NO_SUCH_VALUE);
-  if (isPicked !== true) {
-    const isReady = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
-    if (isReady !== true) throw new TaskFailure("not_usable");
-    await onlyFor(page, ref, () => (text ? page.input.text(text) : page.input.edit("delete")));
-  }
+  if (isPicked !== true && !(await write(page, ref, text))) throw new TaskFailure("stale_observation");
   if (after.length === 0) return;
-  await onlyFor(page, ref, () => press(page, after)).catch((error) => {
-    throw error instanceof TaskFailure ? new TaskFailure("partly_done") : error;
+  if (!(await onlyFor(page, ref, () => press(page, after)))) throw new TaskFailure("partly_done");
+}
+
+async function write(page: Page, ref: ElementRef, text: string): Promise<boolean> {
+  const { frame, element } = ref;
+  const place = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
+  if (!place) throw new TaskFailure("not_usable");
+  if (!text) {
+    const clear = () =>
+      place === "editor" ? press(page, keyPress("Delete") ?? []) : page.input.edit("delete");
+    return onlyFor(page, ref, clear);
+  }
+  if (place === "editor") {
+    // Editors of code complete and indent what is typed.
+    await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true });
+    return onlyFor(page, ref, () => page.input.edit("paste"));
+  }
+  return onlyFor(page, ref, async () => {
+    if (place === "end") await press(page, keyPress("Control+End") ?? []);
+    await page.input.text(text);
   });
 }
 
@@ -106,21 +128,26 @@ export async function assertSameKeyboard(page: Page, { frame, documentId }: Keyb
 
 export async function pressFor(page: Page, { frame }: Keyboard, keys: KeyInput[]): Promise<void> {
   const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect-keyboard", null, one);
-  await guarded(page, frame, expect, () => press(page, keys));
+  const isMet = await guarded(page, frame, expect, () => press(page, keys));
+  if (!isMet) throw new TaskFailure("stale_observation");
 }
 
-async function onlyFor(page: Page, { frame, element }: ElementRef, act: () => Promise<void>): Promise<void> {
+async function onlyFor(
+  page: Page,
+  { frame, element }: ElementRef,
+  act: () => Promise<void>,
+): Promise<boolean> {
   const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect", null, one, { element });
-  await guarded(page, frame, expect, act);
+  return guarded(page, frame, expect, act);
 }
 
-/** Whatever else gets in the way of the input, however late, gets none of it. */
+/** Whatever else gets in the way of the input, however late, gets none of it; then the answer is false. */
 async function guarded(
   page: Page,
   frame: Frame,
   expect: (frame: Frame) => Promise<unknown>,
   act: () => Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
   const others = page.frames.filter((one) => one !== frame);
   await Promise.all([
     expect(frame),
@@ -137,13 +164,11 @@ async function guarded(
   }
   // Only where that is certain: a frame that has gone since, or is silent, got what was meant for it.
   const [own] = outcomes;
-  if (own === "missed" || (own === "waiting" && outcomes.includes("missed"))) {
-    throw new TaskFailure("stale_observation");
-  }
+  return own !== "missed" && !(own === "waiting" && outcomes.includes("missed"));
 }
 
-/** Waits until nothing is being loaded and nothing changes, but not for a page that never rests. */
-export async function untilCalm(page: Page, signal: AbortSignal): Promise<void> {
+/** Waits until nothing is being loaded and nothing changes; false for a page that doesn't come to rest in time. */
+export async function untilCalm(page: Page, signal: AbortSignal): Promise<boolean> {
   const end = performance.now() + CALM_MS;
   while (!signal.aborted && performance.now() < end && !page.destroyed) {
     const { documentId } = page.mainFrame;
@@ -153,9 +178,11 @@ export async function untilCalm(page: Page, signal: AbortSignal): Promise<void> 
       () => true,
       () => false,
     );
-    if (isQuiet && !page.isLoading && page.mainFrame.documentId === documentId) return;
+    const isWaiting = page.isLoading || page.waitsForDataMs < DATA_MS;
+    if (isQuiet && !isWaiting && page.mainFrame.documentId === documentId) return true;
     await sleep(LOOK_AGAIN_MS, signal);
   }
+  return false;
 }
 
 function assertSameDocument({ frame, documentId }: ElementRef): void {

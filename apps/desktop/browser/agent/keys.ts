@@ -1,7 +1,8 @@
 // Keys by the names that sites know them by: "Enter", "a", "Control+Shift+ArrowLeft".
 import type { KeyInput } from "../../shell/index.ts";
 
-const MODIFIERS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, meta: 4, command: 4, shift: 8 };
+const SHIFT = 8;
+const MODIFIERS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, meta: 4, command: 4, shift: SHIFT };
 const NAMED: Record<string, { code: number; text?: string }> = {
   Backspace: { code: 8 },
   Tab: { code: 9 },
@@ -22,19 +23,21 @@ const NAMED: Record<string, { code: number; text?: string }> = {
 /** Press and release; undefined if there is no such key. */
 export function keyPress(name: string): KeyInput[] | undefined {
   const parts = name === "+" ? ["+"] : name.split(/\+(?!$)/);
-  const key = parts.pop() ?? "";
+  let key = parts.pop() ?? "";
   let modifiers = 0;
   for (const part of parts) {
     const modifier = Object.hasOwn(MODIFIERS, part.toLowerCase()) ? MODIFIERS[part.toLowerCase()] : undefined;
     if (!modifier) return undefined;
     modifiers |= modifier;
   }
+  // "Control+A" is the key as people write it; sites hear the letter that it gives.
+  if (modifiers !== 0 && !(modifiers & SHIFT) && key.length === 1) key = key.toLowerCase();
   const named =
     key === "Space" ? { code: 32, text: " " } : Object.hasOwn(NAMED, key) ? NAMED[key] : undefined;
   const isSign = [...key].length === 1 && !/\p{C}/u.test(key);
   if (!named && !isSign) return undefined;
   // With any of these but Shift, a letter is a command and no text.
-  const text = (modifiers & ~8) === 0 ? (named ? named.text : key) : undefined;
+  const text = (modifiers & ~SHIFT) === 0 ? (named ? named.text : key) : undefined;
   const facts = {
     key: key === "Space" ? " " : key,
     code: /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : /^\d$/.test(key) ? `Digit${key}` : key,

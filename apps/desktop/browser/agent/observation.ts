@@ -13,6 +13,8 @@ export interface ElementRef {
   element: number;
   role: string;
   name: string;
+  /** Draws its text elsewhere. */
+  isEditor: boolean;
 }
 
 export interface Observation {
@@ -73,9 +75,9 @@ async function readOutline(page: Page, frames: Frame[], refs: Map<string, Elemen
       nodes: accessibleNodes(answer.nodes),
       look: looks.get(frame.id) ?? new Map(),
       inner,
-      refer(element, role, name) {
+      refer(element, role, name, isEditor) {
         const ref = `e${refs.size + 1}`;
-        refs.set(ref, { frame, documentId, element, role, name });
+        refs.set(ref, { frame, documentId, element, role, name, isEditor });
         return ref;
       },
     };

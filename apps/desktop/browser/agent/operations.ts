@@ -1,4 +1,5 @@
 // What the agent can ask of the browser, each with what it needs to be given.
+import { sleep } from "@tidewell/base/deadline.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import type { BrowserApproval, BrowserTabTask, BrowserTask } from "@tidewell/types";
 import type { Frame } from "../../shell/index.ts";
@@ -7,8 +8,8 @@ import { type BrowserTab, currentUrl } from "../tabs.ts";
 import { TaskFailure, UNTRUSTED } from "./failure.ts";
 import {
   assertSameKeyboard,
-  assertUnchanged,
   click,
+  findAgain,
   findKeyboard,
   locate,
   pressFor,
@@ -16,7 +17,7 @@ import {
   untilCalm,
 } from "./hands.ts";
 import { keyPress } from "./keys.ts";
-import type { ElementRef, Observation } from "./observation.ts";
+import { type ElementRef, observe as look, type Observation } from "./observation.ts";
 import { pieceOf, shortened } from "./piece.ts";
 import type { TabTask, Task } from "./task.ts";
 
@@ -53,6 +54,11 @@ export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
 const MAX_NAME = 200;
 /** A page that goes on loading can be read all the same. */
 const LOAD_MS = 10_000;
+const CLOSING_MS = 500;
+const STILL_CHANGING =
+  "The page is still loading or changing: there may be more to see if you observe it again.";
+const FILE_DIALOG =
+  "The page has opened a file dialog, in which the person chooses. Ask them to, and observe it then.";
 
 function succeeding(run: (task: TabTask) => Promise<Answer>): TabOperation["run"] {
   return async (task) => ({ ok: true, ...(await run(task)) });
@@ -125,7 +131,7 @@ async function observe(task: TabTask): Promise<Answer> {
 
 async function clickElement(task: TabTask): Promise<Answer> {
   const { page, tab } = task;
-  const ref = elementOf(task);
+  const ref = await elementNow(task);
   const place = await locate(page, ref, true);
   await task.confirm({
     title: "Allow this click?",
@@ -134,14 +140,13 @@ async function clickElement(task: TabTask): Promise<Answer> {
     detail: "",
   });
   elementOf(task);
-  const now = await assertUnchanged(page, ref, place);
-  return act(task, () => click(page, ref, now));
+  return act(task, () => click(page, ref, place, task.signal));
 }
 
 async function typeText(task: TabTask): Promise<Answer> {
   const { page, tab, args } = task;
   if (typeof args.text !== "string") throw new TaskFailure("invalid_request", "`text` is missing.");
-  const ref = elementOf(task);
+  const ref = await elementNow(task);
   const text = typeable(args.text);
   const place = await locate(page, ref, true);
   await task.confirm({
@@ -151,7 +156,7 @@ async function typeText(task: TabTask): Promise<Answer> {
     detail: text,
   });
   elementOf(task);
-  await assertUnchanged(page, ref, place);
+  await findAgain(page, ref, place);
   const after = args.submit === true ? (keyPress("Enter") ?? []) : [];
   return act(task, () => type(page, ref, text, after));
 }
@@ -205,13 +210,33 @@ async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> 
   } catch (error) {
     // All others are thrown before any input reaches the page.
     if (error instanceof TaskFailure && error.code !== "partly_done") task.dispatched(false);
-    throw error;
+    if (error instanceof TaskFailure || !(await hasClosed(task))) throw error;
   }
-  const answer = await observeNow(task);
+  const answer = await observeNow(task).catch(async (error) => {
+    if (!(await hasClosed(task))) throw error;
+    return closedTab(task);
+  });
   // The page itself shows neither, and would look as if nothing had happened.
   const download = tab.download !== before.download && tab.download;
   const opened = host.tabs.all.find((one) => one.opener === tab && !before.tabs.has(one));
   return { ...(download && { download }), ...(opened && { openedTabId: opened.tabId }), ...answer };
+}
+
+/** A page that closes refuses commands a moment before that is known. */
+async function hasClosed({ page, signal }: TabTask): Promise<boolean> {
+  signal.throwIfAborted();
+  if (!page.destroyed) await Promise.race([page.next("destroyed"), sleep(CLOSING_MS)]);
+  return page.destroyed;
+}
+
+/** What was done has closed its own tab, as windows do that a site opens for a choice. */
+function closedTab({ host, tab, sessionId }: TabTask): Answer {
+  const front = host.tabs.active(sessionId);
+  return {
+    closedTabId: tab.tabId,
+    nowInFront: front ? { tabId: front.tabId, title: front.title, url: front.url } : null,
+    trust: UNTRUSTED,
+  };
 }
 
 /** Waits for a page, and fails when the browser could not get it. Who stops the agent stops a site that doesn't answer. */
@@ -234,9 +259,12 @@ async function load({ host, tab, page, signal }: TabTask, start: () => Promise<u
 }
 
 async function observeNow(task: TabTask): Promise<Answer> {
-  await untilCalm(task.page, task.signal);
-  task.signal.throwIfAborted();
-  return describe(task, await task.host.observe(task.tab, task.page));
+  const { tab, page, signal, host } = task;
+  const isCalm = await untilCalm(page, signal);
+  signal.throwIfAborted();
+  const answer = describe(task, await host.observe(tab, page));
+  const notes = [!isCalm && STILL_CHANGING, tab.isPicking && FILE_DIALOG].filter(Boolean);
+  return notes.length > 0 ? { note: notes.join(" "), ...answer } : answer;
 }
 
 function describe({ tab, args }: TabTask, { id, text }: Observation): Answer {
@@ -263,6 +291,15 @@ function elementOf({ host, tab, page, args }: TabTask): ElementRef {
   }
   const ref = observation.refs.get(String(args.ref));
   if (!ref) throw new TaskFailure("unknown_element");
+  return ref;
+}
+
+/** The agent may have thought for long, and sites use an element again for something else. */
+async function elementNow(task: TabTask): Promise<ElementRef> {
+  const ref = elementOf(task);
+  const { refs } = await look(task.page);
+  const now = [...refs.values()].find(({ frame, element }) => frame === ref.frame && element === ref.element);
+  if (now?.name !== ref.name) throw new TaskFailure("stale_observation");
   return ref;
 }
 

@@ -24,7 +24,7 @@ export interface FrameTree {
   /** What the element that holds a frame shows. */
   inner: ReadonlyMap<number, FrameTree>;
   /** Names an element by which the agent can call it. */
-  refer(element: number, role: string, name: string): string;
+  refer(element: number, role: string, name: string, isEditor: boolean): string;
 }
 
 const WITHOUT_LINE = new Set(
@@ -136,10 +136,19 @@ class FrameOutline {
     const shownRole = isField && !USABLE.has(role) ? "textbox" : ownRole;
     const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
     const label = name ? ` ${JSON.stringify(folded(name))}` : "";
-    const reference = isUsable ? ` [${this.#tree.refer(node.backendDOMNodeId ?? 0, shownRole, name)}]` : "";
+    const drawn = look?.isPassword ? undefined : look?.drawnText;
+    const refer = () => this.#tree.refer(node.backendDOMNodeId ?? 0, shownRole, name, drawn !== undefined);
+    const reference = isUsable ? ` [${refer()}]` : "";
+    const line = `${shownRole}${label}${reference}${statesOf(node)}`;
+    if (drawn !== undefined) {
+      this.#lines.addElement(depth, `${line} (editor, only what is in view)`, drawn);
+      return true;
+    }
     // What stands in a field is its value; an editor's document is read as a page, with its lists and links.
     const value = look?.isPassword || editable === "richtext" ? "" : shownValue(node);
-    this.#lines.addElement(depth, `${shownRole}${label}${reference}${statesOf(node)}`, value);
+    const hint =
+      value === "" && look?.hint && look.hint !== name ? ` hint ${JSON.stringify(folded(look.hint))}` : "";
+    this.#lines.addElement(depth, `${line}${hint}`, value);
     if (editable !== "plaintext" && !PICKED.includes(role) && !(isField && look?.isPassword)) {
       this.#addChildren(node, depth + 1, !isField && (isSaid || (isUsable && this.#isToldBy(name, node))));
     }

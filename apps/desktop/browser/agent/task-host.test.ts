@@ -65,6 +65,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   url = "";
   title = "";
   isLoading = false;
+  waitsForDataMs = Infinity;
   isFormAnswer = false;
   hasBadCertificate = false;
   destroyed = false;
@@ -177,6 +178,20 @@ describe("the agent's door", () => {
     await asking;
     await vi.advanceTimersByTimeAsync(1000);
     expect(await waiting).toMatchObject({ code: "timeout" });
+  });
+
+  it("counts as at work while it thinks, and no longer than the conversation goes on", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    host.setRunning(["one"]);
+    await run("site_tools");
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([tab.working !== null, host.isAtWork(tab)]).toEqual([true, true]);
+    const next = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
+    await run("site_tools");
+    expect([tab.working, host.isAtWork(tab), host.isAtWork(next)]).toEqual([null, false, true]);
+    host.setRunning([]);
+    expect([next.working, host.isAtWork(next)]).toEqual([null, false]);
   });
 
   it("does nothing more once the person has taken over, whatever it still waited for", async () => {

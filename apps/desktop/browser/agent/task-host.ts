@@ -15,7 +15,7 @@ export const MAX_OPERATION_MS = 30_000;
 const TICK_MS = 100;
 /** A tab that was opened a moment ago may be about to come before the person. */
 const APPEAR_MS = 3_000;
-/** The next operation mostly follows soon: until then the agent still counts as at work. */
+/** Until the window has told whether the conversation goes on. */
 const LINGER_MS = 4_000;
 
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
@@ -28,6 +28,10 @@ export interface BrowserTaskHost {
   /** Answers a record for whatever was refused or went wrong; fails only if it is not a request. */
   run(request: unknown, options?: { signal?: AbortSignal }): Promise<unknown>;
   isBusy(tab: BrowserTab): boolean;
+  /** Also while it thinks between two operations. */
+  isAtWork(tab: BrowserTab): boolean;
+  /** The conversations that go on, as the window shows them. */
+  setRunning(sessionIds: Iterable<string>): void;
   /** What was seen of the tab no longer holds. */
   forget(tab: BrowserTab): void;
 }
@@ -42,6 +46,9 @@ class TaskHost implements BrowserTaskHost {
   readonly #observations = new Map<string, Observation>();
   readonly #busy = new Set<BrowserTab>();
   readonly #lingering = new Map<BrowserTab, NodeJS.Timeout>();
+  #running: ReadonlySet<string> = new Set();
+  /** By conversation, the tab that the agent has used last: there it counts as at work while the conversation goes on. */
+  readonly #last = new Map<string, BrowserTab>();
 
   constructor(needs: TaskHostNeeds) {
     this.#needs = needs;
@@ -55,6 +62,22 @@ class TaskHost implements BrowserTaskHost {
 
   isBusy(tab: BrowserTab): boolean {
     return this.#busy.has(tab);
+  }
+
+  isAtWork(tab: BrowserTab): boolean {
+    const { ownerSessionId: owner } = tab;
+    return this.#busy.has(tab) || (this.#running.has(owner) && this.#last.get(owner) === tab);
+  }
+
+  setRunning(sessionIds: Iterable<string>): void {
+    const before = this.#running;
+    this.#running = new Set(sessionIds);
+    for (const id of before) {
+      const last = this.#last.get(id);
+      if (this.#running.has(id) || !last) continue;
+      this.#last.delete(id);
+      this.#rest(last);
+    }
   }
 
   forget(tab: BrowserTab): void {
@@ -154,11 +177,16 @@ class TaskHost implements BrowserTaskHost {
 
   #release(tab: BrowserTab): void {
     this.#busy.delete(tab);
+    clearTimeout(this.#lingering.get(tab));
     const rest = () => {
       this.#lingering.delete(tab);
-      if (tab.working && !this.#busy.has(tab)) this.#needs.tabs.update(tab, { working: null });
+      this.#rest(tab);
     };
     this.#lingering.set(tab, setTimeout(rest, LINGER_MS).unref());
+  }
+
+  #rest(tab: BrowserTab): void {
+    if (tab.working && !this.isAtWork(tab)) this.#needs.tabs.update(tab, { working: null });
   }
 
   #stopWaiting(tabs: Iterable<BrowserTab>): void {
@@ -167,7 +195,9 @@ class TaskHost implements BrowserTaskHost {
 
   async #inTab(task: Task, tab: BrowserTab, label: string): Promise<TabTask> {
     const { tabs, pages } = this.#needs;
-    clearTimeout(this.#lingering.get(tab));
+    const before = this.#last.get(task.sessionId);
+    this.#last.set(task.sessionId, tab);
+    if (before) this.#rest(before);
     tabs.touch(tab);
     tabs.update(tab, { working: label });
     await pages.restore(tab);
@@ -177,11 +207,12 @@ class TaskHost implements BrowserTaskHost {
   }
 
   async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
-    const { approvals, isAllowed, pages } = this.#needs;
+    const { approvals, isAllowed, pages, tabs } = this.#needs;
     const { signal, sessionId } = task;
     const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal });
     signal.throwIfAborted();
     // A question goes with its page.
+    if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
     if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");

@@ -1,5 +1,6 @@
 // What a page looks like, as far as the outline of it must know: what nobody can see, and what is a secret.
 import type { Frame, Page } from "../../shell/index.ts";
+import { findDrawnEditors } from "./drawn-editors.ts";
 
 export interface Box {
   x: number;
@@ -19,6 +20,10 @@ export interface ElementLook {
   isPointed: boolean;
   /** Stands where blanks and line breaks are shown as they are written, as in code. */
   isInVerbatim: boolean;
+  /** What is in view of an editor's text, which stands elsewhere than in its field. */
+  drawnText: string | undefined;
+  /** What stands in a field as long as it is empty. */
+  hint: string;
   box: Box | undefined;
 }
 
@@ -37,6 +42,9 @@ const STYLES = [
   "color",
   "background-clip",
   "white-space-collapse",
+  "z-index",
+  "visibility",
+  "-webkit-user-modify",
 ] as const;
 type Style = Partial<Record<(typeof STYLES)[number], string>>;
 
@@ -48,7 +56,7 @@ export async function lookAt(page: Page, frames: readonly Frame[]): Promise<Map<
   const looks = new Map<string, FrameLook>();
   for (const frame of frames) {
     if (looks.has(frame.id)) continue;
-    const options = { computedStyles: STYLES };
+    const options = { computedStyles: STYLES, includeDOMRects: true };
     const { documents, strings } = await page.sendInFrame(frame, "DOMSnapshot.captureSnapshot", options);
     const texts = Array.isArray(strings) ? strings.map(String) : [];
     for (const document of Array.isArray(documents) ? documents : []) {
@@ -70,18 +78,28 @@ function passwordsIn(frame: Frame): Set<number> {
 
 /** Lists of the same length, one entry for each node or box; parents come before their children. */
 interface SnapshotDocument {
-  nodes: { parentIndex: number[]; backendNodeId: number[]; nodeName: number[]; attributes: number[][] };
-  layout: { nodeIndex: number[]; styles: number[][]; bounds: number[][] };
+  nodes: {
+    parentIndex: number[];
+    backendNodeId: number[];
+    nodeName: number[];
+    nodeValue: number[];
+    attributes: number[][];
+  };
+  layout: { nodeIndex: number[]; styles: number[][]; bounds: number[][]; scrollRects: number[][] };
 }
 
-interface DrawnNode {
+export interface DrawnNode {
   id: number;
   parentIndex: number;
   name: string;
+  /** Of a node that is nothing else. */
+  text: string;
   attributes: ReadonlyMap<string, string>;
   /** Empty without a box. A text has that of its element. */
   style: Style;
   box: Box | undefined;
+  /** How far its content has been moved to the left. */
+  scrolled: number;
 }
 
 function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generator<DrawnNode> {
@@ -98,11 +116,13 @@ function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generat
       id,
       parentIndex: nodes.parentIndex[index] ?? -1,
       name: text(nodes.nodeName[index]).toLowerCase(),
+      text: text(nodes.nodeValue[index]),
       attributes,
       style: Object.fromEntries(
         (layout.styles[at] ?? []).map((value, place) => [STYLES[place], text(value)]),
       ),
       box: at < 0 ? undefined : { x, y, width, height },
+      scrolled: layout.scrollRects[at]?.[0] ?? 0,
     };
   }
 }
@@ -117,6 +137,8 @@ interface Surroundings {
   /** Its background shows in the shape of its letters. */
   fillsLetters: boolean;
   isVerbatim: boolean;
+  /** What has been scrolled out of a box that it lies in can be scrolled back. */
+  scrolled: number;
 }
 
 const OPEN: Surroundings = {
@@ -125,9 +147,11 @@ const OPEN: Surroundings = {
   cutsPlaced: false,
   fillsLetters: false,
   isVerbatim: false,
+  scrolled: 0,
 };
 
-function readDocument(nodes: Iterable<DrawnNode>, passwords: Set<number>): FrameLook {
+function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): FrameLook {
+  const nodes = [...allNodes];
   const surroundings: Surroundings[] = [];
   const looks = new Map<number, ElementLook>();
   for (const node of nodes) {
@@ -140,20 +164,42 @@ function readDocument(nodes: Iterable<DrawnNode>, passwords: Set<number>): Frame
     // Letters that nobody sees hide neither a picture nor what has letters of its own.
     const isBlank = hasUnseenLetters(style, own) && (isText || !box?.width || !box.height);
     looks.set(id, {
-      isHidden: own.isVeiled || own.isCut || isBlank || (box !== undefined && isOffPage(box)),
+      isHidden: own.isVeiled || own.isCut || isBlank || (box !== undefined && isOffPage(box, around)),
       isPassword: passwords.has(id),
       isTickBox: name === "input" && /^(checkbox|radio)$/i.test(attributes.get("type") ?? ""),
       isInline: style.display?.startsWith("inline") ?? name === "slot",
       isPointed: style.cursor === "pointer",
       isInVerbatim: isText && box ? isVerbatim(style) : around.isVerbatim,
+      drawnText: undefined,
+      hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
       box,
     });
   }
+  showEditors(nodes, looks);
   return looks;
 }
 
+/** Each in its field's place in the outline, not where it draws. */
+function showEditors(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>): void {
+  const change = (index: number, facts: Partial<ElementLook>) => {
+    const id = nodes[index]?.id ?? 0;
+    const look = looks.get(id);
+    if (look) looks.set(id, { ...look, ...facts });
+  };
+  const isHidden = (index: number) => looks.get(nodes[index]?.id ?? 0)?.isHidden === true;
+  const { texts, surfaces } = findDrawnEditors(nodes, isHidden);
+  if (texts.size === 0) return;
+  const drawing = new Set(surfaces);
+  for (const [index, { parentIndex }] of nodes.entries()) {
+    if (drawing.has(parentIndex)) drawing.add(index);
+    if (drawing.has(index)) change(index, { isHidden: true });
+  }
+  for (const [index, drawnText] of texts) change(index, { isHidden: false, drawnText });
+}
+
 /** Ways in which sites put text where only a machine reads it. */
-function surroundingsOf({ name, style }: DrawnNode, box: Box, around: Surroundings): Surroundings {
+function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surroundings {
+  const { name, style, scrolled } = node;
   const { position = "static", clip } = style;
   // Sites lay a transparent list over one that they draw themselves.
   const isTransparent = style.opacity === "0" && name !== "select";
@@ -163,11 +209,13 @@ function surroundingsOf({ name, style }: DrawnNode, box: Box, around: Surroundin
   const isCut =
     hasNoRoom || (position === "absolute" ? around.cutsPlaced : position !== "fixed" && around.isCut);
   return {
-    isVeiled: around.isVeiled || isTransparent || isClipped || isOffPage(box),
+    isVeiled: around.isVeiled || isTransparent || isClipped || isOffPage(box, around),
     isCut,
     cutsPlaced: position === "static" ? around.cutsPlaced : isCut,
     fillsLetters: around.fillsLetters || style["background-clip"] === "text",
     isVerbatim: isVerbatim(style),
+    // The places of all boxes are those in the document, however far that itself is scrolled.
+    scrolled: around.scrolled + (/^(html|body)$/.test(name) ? 0 : scrolled),
   };
 }
 
@@ -175,8 +223,8 @@ function hasUnseenLetters(style: Style, { fillsLetters }: Surroundings): boolean
   return style["font-size"] === "0px" || (!fillsLetters && /^rgba\(.*, 0\)$/.test(style.color ?? ""));
 }
 
-function isOffPage({ x, width }: Box): boolean {
-  return width > 0 && x + width <= 0;
+function isOffPage({ x, width }: Box, { scrolled }: Surroundings): boolean {
+  return width > 0 && x + width + scrolled <= 0;
 }
 
 function isVerbatim(style: Style): boolean {

@@ -3,6 +3,7 @@ import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
 import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
+import { DataRequests } from "./data-requests.ts";
 import { type ContextPlace, evaluate, tellContext } from "./evaluation.ts";
 import { FileAllowance } from "./file-allowance.ts";
 import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
@@ -50,6 +51,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly #isOutOfSight: boolean;
   readonly #pageZoom: PageZoom;
   readonly #loads = new PageLoads();
+  readonly #dataRequests = new DataRequests();
   /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
   #ownLoads = 0;
   #hasNavigated = false;
@@ -76,6 +78,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   get url(): string {
     return this.#frames.main.url;
+  }
+
+  get waitsForDataMs(): number {
+    return this.#dataRequests.waitedMs;
   }
 
   get mainFrame(): PageFrame {
@@ -125,6 +131,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
         inPlace: /samedocument/i.test(navigationType),
       }),
     );
+    if (this.#isOutOfSight) {
+      this.#dataRequests.follow(session);
+      void session.send("Network.enable");
+    }
     followDialogs(session, this);
     if (this.#isOutOfSight) followFileChoosers(session, this);
     this.#scripts.install(session);

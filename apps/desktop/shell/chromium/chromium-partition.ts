@@ -254,7 +254,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   #ended(): void {
     this.#process = undefined;
     this.processId = undefined;
-    this.wasLost = this.#pages.size > 0;
+    this.wasLost = this.#pages.size > 0 || this.#expected.size > 0;
     // Before "closed" is told: its listeners may already ask the next process for pages.
     for (const { lost } of this.#expected.values()) lost(new Error("Chromium has ended"));
     this.#expected.clear();
@@ -331,6 +331,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       pageZoom,
     });
     this.#pages.set(page.id, page);
+    this.wasLost = false;
     const opener = this.#pages.get(target.openerId ?? "");
     // The browser does not always tell who has asked for a new window.
     if (!expected) page.files.opener = (opener ?? this.#asking)?.files;

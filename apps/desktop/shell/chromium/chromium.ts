@@ -68,6 +68,8 @@ const CONSOLE_EVENTS = ["consoleAPICalled", "exceptionThrown"].map((name) =>
 class ChromiumFailed extends Error {
   /** Another Chromium, with the same data folder, was asked to do this one's work. */
   readonly isFolderInUse: boolean;
+  /** By a crash, or from outside. */
+  readonly wasKilled: boolean;
 
   constructor(status: number | null, log: string) {
     const lines = log.trim().split("\n");
@@ -76,6 +78,7 @@ class ChromiumFailed extends Error {
       `Chromium could not start: ${reason.replace(/^\[.*?\] ?/, "") || `it ended with status ${status}`}`,
     );
     this.isFolderInUse = status === 0 || status === 21;
+    this.wasKilled = status === null;
   }
 }
 
@@ -84,12 +87,15 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   mkdirSync(options.dataDir, { recursive: true, mode: 0o700 });
   clearOldLock(options.dataDir);
   const lastTry = Date.now() + LEAVE_MS;
-  for (;;) {
+  for (let deaths = 0; ; ) {
     try {
       return await startOnce(options);
     } catch (error) {
+      if (!(error instanceof ChromiumFailed)) throw error;
+      if (error.wasKilled) deaths++;
       // The Chromium of a program that was just killed may hold the folder for another moment.
-      if (!(error instanceof ChromiumFailed && error.isFolderInUse) || Date.now() > lastTry) throw error;
+      const isWorthIt = error.wasKilled ? deaths === 1 : error.isFolderInUse && Date.now() <= lastTry;
+      if (!isWorthIt) throw error;
       await setTimeout(LOOK_AGAIN_MS);
     }
   }

@@ -62,8 +62,11 @@ export interface BrowserBridge {
   show(bounds: BrowserBounds, sessionId?: string): Promise<boolean>;
   setBounds(bounds: BrowserBounds): Promise<boolean>;
   hide(): Promise<void>;
-  /** `from`: the conversation had not begun when tabs were opened in it. */
-  setVisibleSession(sessionId: string, options?: { from: string }): Promise<void>;
+  /**
+   * `from`: the conversation had not begun when tabs were opened in it. `running`: those in which an agent is at work,
+   * also while it only thinks.
+   */
+  setVisibleSession(sessionId: string, options: { from?: string; running: string[] }): Promise<void>;
   getState(): Promise<BrowserState>;
   createTab(address?: string, sessionId?: string): Promise<{ tabId: string }>;
   closeTab(tabId: string): Promise<void>;

@@ -1,6 +1,7 @@
 // The built-in browser beside the conversation on screen.
 import type { BrowserBounds } from "@tidewell/types";
 import type { BrowserBridge, DesktopBridge } from "../host/bridge.ts";
+import type { Activity } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
 import { createMemory, type Memory } from "./memory.ts";
 import type { Store } from "./state.ts";
@@ -18,6 +19,7 @@ export class Browser {
   /** The conversations in which the person has it open. */
   readonly #open = new Set(this.#ofWindow.recall(OPEN).split("\n").filter(Boolean));
   #session = "";
+  #busy: Activity | undefined;
   /** The conversation whose tab the desktop draws into the page; undefined while it draws none. */
   #drawn: string | undefined;
 
@@ -106,17 +108,27 @@ export class Browser {
 
   /** Each conversation has tabs of its own, one that has not begun as well. */
   #follow(): void {
-    const { workspaceId, conversationId, hasBegunHere } = this.#store.get();
+    const { workspaceId, conversationId, hasBegunHere, busy } = this.#store.get();
     const session = conversationId || `new:${workspaceId}`;
-    if (session === this.#session) return;
+    const running = [...busy.keys()];
+    if (session === this.#session) {
+      if (busy !== this.#busy) this.#tellDesktop({ running });
+      this.#busy = busy;
+      return;
+    }
     const before = this.#session;
     this.#session = session;
+    this.#busy = busy;
     if (hasBegunHere && this.#open.delete(before)) this.#open.add(session);
     this.#keepOpen();
     // The desktop would draw the other conversation's tab until the page has closed its panel.
     if (!this.#isOpen) void this.place(undefined);
-    void this.#bridge.setVisibleSession(session, hasBegunHere ? { from: before } : undefined).catch(() => {});
+    this.#tellDesktop({ running, ...(hasBegunHere && { from: before }) });
     this.#tell();
+  }
+
+  #tellDesktop(options: { from?: string; running: string[] }): void {
+    void this.#bridge.setVisibleSession(this.#session, options).catch(() => {});
   }
 
   #keepOpen(): void {

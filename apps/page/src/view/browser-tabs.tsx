@@ -1,6 +1,6 @@
 // The tabs of the conversation on screen.
 import type { BrowserTabState } from "@tidewell/types";
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
@@ -13,6 +13,10 @@ interface Props {
 
 export function BrowserTabs({ tabs, front, browser }: Props) {
   const [dragged, setDragged] = useState<string>();
+  const strip = useRef<HTMLUListElement>(null);
+  useLayoutEffect(() => {
+    strip.current?.querySelector("[data-front]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [front?.tabId, tabs.length]);
   /** The dragged tab takes the place of the one that it is over. */
   const moveTo = (tabId: string) => {
     if (!dragged || dragged === tabId) return;
@@ -23,7 +27,13 @@ export function BrowserTabs({ tabs, front, browser }: Props) {
   };
   return (
     <div class="browser-tabs">
-      <ul aria-label="Tabs">
+      <ul
+        aria-label="Tabs"
+        ref={strip}
+        onWheel={({ currentTarget, deltaX, deltaY }) => {
+          if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+        }}
+      >
         {tabs.map((tab) => (
           <Tab
             key={tab.tabId}

@@ -36,7 +36,7 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
   ],
   click: ["Clicks on an element.", { ref, observation, tabId }],
   type: [
-    "Writes text into a field, in place of all that it holds: read a long one to its end first. In an editor of formatted text it replaces what is marked, or else adds at the end.",
+    "Writes text into a field, in place of all that it holds: read a long one to its end first. In an editor of formatted text it replaces what is marked, or else adds at the end. An editor of which you see only what is in view may hold more, with tabs shown as blanks: there it writes where the cursor is, in place of what is marked.",
     {
       ref,
       observation,
@@ -63,8 +63,11 @@ export function browserTools(): Record<string, PluginTool> {
       async run(input, { sessionID, signal }) {
         const body = { sessionId: sessionID, operation, args: input };
         const answer = ensurePlainObject(await askApp("/browser/task", { body, ms: ANSWER_MS, signal }));
-        if (answer.code === "browser_unavailable") return "The built-in browser is not available.";
-        return showAnswer(answer, Math.max(0, Math.trunc(Number(input.from) || 0)));
+        if (answer.code === "browser_unavailable") throw new Error("The built-in browser is not available.");
+        const shown = showAnswer(answer, Math.max(0, Math.trunc(Number(input.from) || 0)));
+        // Returned, it would stand in the conversation as done.
+        if (answer.ok === false) throw new Error(shown);
+        return shown;
       },
     });
     return [`tidewell_browser_${operation}`, tool] as const;

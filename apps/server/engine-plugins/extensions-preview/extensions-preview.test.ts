@@ -91,6 +91,7 @@ test("the app's window and browser are driven for the conversation that asks, un
   await withApp(({ path, body }, response) => {
     if (path === "/context") return { ok: true, context: { queries: ["messages"] } };
     if (path === "/actions") return { ok: true, actions: [{ id: "conversation.new" }] };
+    if (body.operation === "press") return { ok: false, code: "denied", error: "No" };
     if (body.operation !== "click") return { ok: true, text: "- heading" };
     response.once("close", () => {
       isAbandoned = true;
@@ -106,6 +107,8 @@ test("the app's window and browser are driven for the conversation that asks, un
   const body = { sessionId: "ses_1", operation: "open", args: { url: "https://a.example" } };
   expect(calls.at(-1)).toMatchObject({ path: "/browser/task", body });
   await expect(engine.run("tidewell_browser_open", {})).rejects.toThrow();
+  // Answered instead, it would count as done.
+  await expect(engine.run("tidewell_browser_press", { key: "Enter" })).rejects.toThrow('"code":"denied"');
 
   const stop = new AbortController();
   const click = engine.run("tidewell_browser_click", { ref: "e1", observation: "o1" }, stop.signal);

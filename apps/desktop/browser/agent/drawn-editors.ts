@@ -1,0 +1,143 @@
+// Editors of code keep the field that has the keyboard out of sight, and draw beside it what is in view of their text.
+import type { Box, DrawnNode } from "./visibility.ts";
+
+export interface DrawnEditors {
+  /** By the place of its field among the nodes, what can be read in an editor. */
+  texts: ReadonlyMap<number, string>;
+  /** Places of what draws them, which is read there and nowhere else. */
+  surfaces: ReadonlySet<number>;
+}
+
+/** What a block shows by itself. */
+interface Line {
+  text: string;
+  y: number;
+  height: number;
+  holdsLines: boolean;
+}
+
+/** So far around field and surface the editor's own box lies. */
+const LEVELS = 5;
+/** Editors put their field aside while it has no place. */
+const NEAR_PX = 500;
+const FIELD = /^(input|select|textarea)$/;
+
+export function findDrawnEditors(
+  nodes: readonly DrawnNode[],
+  isHidden: (index: number) => boolean,
+): DrawnEditors {
+  const lines = linesOnSurfaces(nodes, isHidden);
+  const surfacesIn = new Map<number, number[]>();
+  for (const surface of lines.keys()) {
+    for (const around of nodesAround(nodes, surface)) listIn(surfacesIn, around).push(surface);
+  }
+  const texts = new Map<number, string>();
+  const surfaces = new Set<number>();
+  for (const [index, node] of lines.size > 0 ? nodes.entries() : []) {
+    if (isPlainDocument(node) && !isHidden(index)) texts.set(index, textOf(lines.get(index) ?? []));
+    const isOutOfSight = isHidden(index) || node.style["z-index"]?.startsWith("-");
+    if (!isOutOfSight || !isField(node)) continue;
+    const around = nodesAround(nodes, index).find((one) => surfacesIn.has(one)) ?? -1;
+    // Far away lie the traps that sites set for machines.
+    if (isFarFrom(node.box, nodes[around]?.box)) continue;
+    const drawing = surfacesIn.get(around)?.filter((surface) => !surfaces.has(surface)) ?? [];
+    if (drawing.length > 0) texts.set(index, textOf(drawing.flatMap((surface) => lines.get(surface) ?? [])));
+    for (const surface of drawing) surfaces.add(surface);
+  }
+  return { texts, surfaces };
+}
+
+function isField({ name, attributes, box }: DrawnNode): boolean {
+  if (!box || attributes.get("aria-hidden") === "true") return false;
+  if (name === "textarea") return !attributes.has("readonly") && !attributes.has("disabled");
+  return attributes.get("role") === "textbox" && attributes.get("aria-multiline") === "true";
+}
+
+function isFarFrom(box: Box | undefined, around: Box | undefined): boolean {
+  if (!box || !around) return true;
+  return (
+    Math.abs(box.x - around.x) > around.width + NEAR_PX ||
+    Math.abs(box.y - around.y) > around.height + NEAR_PX
+  );
+}
+
+/** Field and surface in one. The browser would give its text with lines that aren't there. */
+function isPlainDocument({ style, attributes }: DrawnNode): boolean {
+  return style["-webkit-user-modify"] === "read-write-plaintext-only" && attributes.has("contenteditable");
+}
+
+function linesOnSurfaces(
+  nodes: readonly DrawnNode[],
+  isHidden: (index: number) => boolean,
+): Map<number, Line[]> {
+  const lines = new Map<number, Line[]>();
+  const places: ({ surface: number; line: Line } | undefined)[] = [];
+  const withFields = new Set<number>();
+  for (const [index, node] of nodes.entries()) {
+    const { name, parentIndex, style, box, text } = node;
+    let place = places[parentIndex];
+    // Such as a frame that a site draws around a field; it is none itself.
+    if (place && FIELD.test(name)) withFields.add(place.surface);
+    const surface = surfaceOf(nodes, index, place?.surface);
+    if (surface === undefined) place = undefined;
+    else if (!place || surface === index || (isElement(node) && !style.display?.startsWith("inline"))) {
+      const { y = 0, height = 0 } = box ?? {};
+      if (place && height >= 1) place.line.holdsLines = true;
+      place = { surface, line: { text: "", y, height, holdsLines: false } };
+      listIn(lines, surface).push(place.line);
+    }
+    places.push(place);
+    const isSeen = style.visibility !== "hidden" && !isHidden(index);
+    if (place && isSeen) place.line.text += name === "br" ? "\n" : text;
+  }
+  for (const surface of withFields) lines.delete(surface);
+  return lines;
+}
+
+/** Known by the pointer of a text, which numbers of lines don't have. */
+function surfaceOf(nodes: readonly DrawnNode[], index: number, around?: number): number | undefined {
+  const node = nodes[index];
+  if (!node || !isElement(node)) return around;
+  if (isPlainDocument(node)) return index;
+  const outer = around === undefined ? undefined : nodes[around];
+  const isDrawing = node.style.cursor === "text" && !FIELD.test(node.name) && node.name !== "label";
+  return isDrawing || (outer && isPlainDocument(outer)) ? (around ?? index) : undefined;
+}
+
+function isElement({ name, box }: DrawnNode): boolean {
+  return box !== undefined && name !== "#text" && name !== "br";
+}
+
+function nodesAround(nodes: readonly DrawnNode[], index: number): number[] {
+  const around: number[] = [];
+  let node = nodes[nodes[index]?.parentIndex ?? -1];
+  for (let at = nodes[index]?.parentIndex ?? -1; node && around.length < LEVELS; node = nodes[at]) {
+    if (/^(body|html|#document)$/.test(node.name)) break;
+    around.push(at);
+    at = node.parentIndex;
+  }
+  return around;
+}
+
+function textOf(lines: readonly Line[]): string {
+  const shown = lines.filter(({ text, height, holdsLines }) => text !== "" || (height >= 1 && !holdsLines));
+  const rows: Line[] = [];
+  for (const line of shown.toSorted((one, next) => one.y - next.y)) {
+    const last = rows.at(-1);
+    // The cursor and what marks a line lie over it.
+    const isOver = last && line.y - last.y < Math.min(line.height, last.height) / 2;
+    if (!isOver) rows.push(line);
+    else if (line.text.trim().length > last.text.trim().length) rows[rows.length - 1] = line;
+  }
+  const texts = rows.map(({ text }) => text.replace(/\n$/, ""));
+  return texts
+    .join("\n")
+    .replace(/\u00a0/g, " ")
+    .replace(/\u200b/g, "");
+}
+
+function listIn<Item>(lists: Map<number, Item[]>, key: number): Item[] {
+  const list = lists.get(key) ?? [];
+  lists.set(key, list);
+  return list;
+}

@@ -1,0 +1,26 @@
+// What a page's scripts have asked a site for and not got yet: until then, the page may show next to nothing.
+import type { Session } from "./chromium.ts";
+
+/** Some are open as long as the page, for news. */
+const FORGET_MS = 60_000;
+
+export class DataRequests {
+  readonly #begun = new Map<string, number>();
+
+  /** Heard only where the session tells of the network. */
+  follow(session: Session): void {
+    session.on("Network.requestWillBeSent", ({ requestId, type }) => {
+      if (type !== "Fetch" && type !== "XHR") return;
+      const now = performance.now();
+      for (const [id, at] of this.#begun) if (now - at > FORGET_MS) this.#begun.delete(id);
+      this.#begun.set(requestId, now);
+    });
+    session.on("Network.loadingFinished", ({ requestId }) => void this.#begun.delete(requestId));
+    session.on("Network.loadingFailed", ({ requestId }) => void this.#begun.delete(requestId));
+  }
+
+  /** How long ago the last one began. */
+  get waitedMs(): number {
+    return performance.now() - Math.max(-Infinity, ...this.#begun.values());
+  }
+}
