@@ -75,7 +75,7 @@ export function definePlugin(
 ): (input: unknown, options?: unknown) => Promise<JsonRecord> {
   return async (input, options) => {
     try {
-      return hooksOf(await create(conasText(ensurePlainObject(input)), ensurePlainObject(options)));
+      return hooksOf(await create(contextOf(ensurePlainObject(input)), ensurePlainObject(options)));
     } catch (error) {
       console.error("[tidewell] An engine plugin could not start:", error);
       return {};
@@ -103,7 +103,7 @@ export function defineTool<Shape extends z.ZodRawShape>(tool: {
   };
 }
 
-function conasText({ directory, client }: JsonRecord): EngineContext {
+function contextOf({ directory, client }: JsonRecord): EngineContext {
   return {
     directory: asText(directory),
     async canSeeImages(model) {
