@@ -69,7 +69,7 @@ test("clients hear why an engine that follows a workspace can't be started", asy
   const id = await addWorkspace("a");
   const session = async () => (await call(`${server.url}/workspace/${id}/opencode/session`, "GET")).body;
   await until(async () => (await session()).code === "engine_start_failed");
-  expect((await session()).message).toMatch(/^The engine \/nowhere\/opencode can't be started/);
+  expect((await session()).message).toMatch(/^The engine \/nowhere\/opencode isn't there/);
 });
 
 test("a stop ends a launch that is under way", async () => {

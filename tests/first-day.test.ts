@@ -46,8 +46,14 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   await isReady(page);
 
   await click(page, "Settings");
-  await until("the providers are offered", () =>
-    page.evaluate(`document.querySelector("#provider optgroup") !== null`),
+  // No click opens a list without a window.
+  await until("the engine's own provider is offered", () =>
+    page.evaluate(`(() => {
+      const list = document.querySelector("#provider");
+      if (!list?.querySelector("[value=dev]")) return false;
+      list.value = "dev";
+      return list.dispatchEvent(new Event("change", { bubbles: true }));
+    })()`),
   );
   await fill(page, "Key", "sk-of-the-first-day");
   await page.press("Enter");
