@@ -84,7 +84,7 @@ test("words are found in earlier messages too, and keys that go nowhere write a 
     })()`),
   );
   await press(page, "Escape");
-  expect(await page.evaluate("CSS.highlights.size")).toBe(0);
+  await until("nothing is marked", () => page.evaluate("CSS.highlights.size === 0"));
   await page.evaluate("document.activeElement.blur()");
   await press(page, "a");
   expect(await page.evaluate(`document.activeElement.matches(".composer textarea")`)).toBe(true);
