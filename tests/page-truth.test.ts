@@ -36,6 +36,53 @@ test("a task whose engine was killed is interrupted, and stays so when the next 
   expect(await openSteps(page)).toBe(0);
 });
 
+test("what to do about a failure is said until the conversation goes on", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/fail ProviderAuthError No such key");
+  await shows(page, "refuses its key. Renew it");
+  await ask(page, "Good morning");
+  await shows(page, "You wrote: Good morning");
+  const first = await page.evaluate("document.querySelector('.answer').innerText");
+  expect(first).toBe("The provider of this model refuses its key.");
+});
+
+test("an engine that lets the page wait is starting, and one that refuses is in trouble", async () => {
+  const { page } = await openServedPage();
+  await page.evaluate(`{
+    globalThis.told = [];
+    const notices = document.querySelector(".notices");
+    const look = () => told.push(notices.innerText);
+    new MutationObserver(look).observe(notices, { subtree: true, childList: true, characterData: true });
+    const { fetch } = globalThis;
+    let pause = 4500;
+    globalThis.fetch = async (url, options) => {
+      if (!/\\/event$/.test(url)) return fetch(url, options);
+      await new Promise((resolve) => setTimeout(resolve, pause));
+      pause = 0;
+      return Response.json({ code: "opencode_unreachable" }, { status: 502 });
+    };
+    void __tidewellControl.execute("workspace.select", { id: __tidewellControl.context().workspaceId });
+  }`);
+  await shows(page, "Trying again.");
+  expect(await page.evaluate("told.join()")).toMatch(/The engine is starting.*The engine doesn't answer/s);
+});
+
+test("in a narrow window, too, a conversation calls that waits for an answer", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/ask Which one?");
+  await shows(page, "Needs you");
+  await click(page, "New conversation");
+  const size = { width: 600, height: 600, deviceScaleFactor: 0, mobile: false };
+  await page.command("Emulation.setDeviceMetricsOverride", size);
+  await until("the button calls", () =>
+    page.evaluate(`document.querySelector("main header").innerText.includes("Needs you")`),
+  );
+  await click(page, "Another conversation needs you. Show the sidebar");
+  await until("the list is there", () =>
+    page.evaluate(`document.querySelector(".conversations.needing").checkVisibility()`),
+  );
+});
+
 test("an answer appears although the reads at its end have failed", async () => {
   const { page, control } = await openServedPage();
   await ask(page, "/slow 1000");

@@ -122,7 +122,11 @@ async function oddEnds(page: BrowserPage) {
   await ask(page, "/overflow");
   await shows(page, "There is room again.");
   expect((await texts(page, ".prompt")).slice(-2)).toEqual(["/fail 429", "/overflow"]);
-  expect(await texts(page, ".stopped")).toEqual(["Stopped", expect.stringContaining("summary")]);
+  expect(await texts(page, ".stopped")).toEqual([
+    "The answer became too long and was cut off.",
+    "Stopped",
+    expect.stringContaining("summary"),
+  ]);
 }
 
 async function longConversation(page: BrowserPage, program: RunningProgram) {

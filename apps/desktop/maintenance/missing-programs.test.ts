@@ -12,7 +12,9 @@ it("tells of each missing program once, with what it costs and how to get it", a
     tellOfMissingPrograms(desk, filePath, async (name) => installed.includes(name));
   await start("zenity", "notify-send");
   await start("zenity", "notify-send");
-  expect(said).toEqual([expect.stringMatching(/^secret-tool: Sign-ins .*apt-get install libsecret-tools$/s)]);
+  expect(said).toEqual([
+    expect.stringMatching(/^Sign-ins .*\(secret-tool\).*apt-get install libsecret-tools$/s),
+  ]);
   await start();
   expect(said[1]).toMatch(/apt-get install zenity libnotify-bin$/);
   await start();

@@ -27,10 +27,10 @@ export async function tellOfMissingPrograms(
   await writeFileAtomic(filePath, jsonFileText([...told, ...names]), { mode: 0o600 });
   await desk.messageBox({
     type: "info",
-    message: "Some small programs are missing on this computer",
+    message: "The app works, but this computer lacks a few small programs",
     detail: [
-      ...missing.map(([name, loss]) => `${name}: ${loss}`),
-      `On Debian, this installs them:\nsudo apt-get install ${names.map(debianPackageOf).join(" ")}`,
+      ...missing.map(([name, loss]) => `${loss} (${name})`),
+      `You can go on without them. On Debian, this command installs them:\nsudo apt-get install ${names.map(debianPackageOf).join(" ")}`,
     ].join("\n\n"),
     buttons: ["OK"],
   });

@@ -8,9 +8,17 @@ const RUNS = /(?:\+[^\n]*\n?)+|(?:-[^\n]*\n?)+|[^\n]+\n?|\n/g;
 const KINDS = new Map([
   ["+", "added"],
   ["-", "removed"],
-  ["@", "quiet-text"],
-  ["\\", "quiet-text"],
+  ["…", "quiet-text"],
+  ["(", "quiet-text"],
 ]);
+
+/** Without what only programs need: the numbers of lines. */
+function forPeople(diff: string): string {
+  return plainText(diff.replaceAll("\r\n", "\n"))
+    .replace(/^@@ [^\n]*\n/, "")
+    .replace(/^@@ [^\n]*$/gm, "…")
+    .replace(/^\\ No newline at end of file$/gm, "(no line break at the end)");
+}
 
 export function Diff({ changes }: { changes: readonly FileChange[] }) {
   const files = useMemo(
@@ -20,7 +28,7 @@ export function Diff({ changes }: { changes: readonly FileChange[] }) {
         .map(({ path, diff }) => (
           <span key={path}>
             {changes.length > 1 && <strong>{`${plainName(path)}\n`}</strong>}
-            {(plainText(diff.replaceAll("\r\n", "\n")).match(RUNS) ?? []).map((run, at) => (
+            {(forPeople(diff).match(RUNS) ?? []).map((run, at) => (
               <span key={at} class={KINDS.get(run.charAt(0))}>
                 {run}
               </span>

@@ -9,6 +9,10 @@ import type { WorkspaceFeed } from "./workspace-feed.ts";
 
 const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 3000;
+/** An engine that makes a folder ready lets the first questions wait in vain; one that has ended refuses at once. */
+const UNANSWERED_MS = 4000;
+/** When it goes on for so long, it is no mere start. */
+const TROUBLE_RETRY_MS = 8 * FIRST_RETRY_MS;
 
 interface Needs {
   host: Host;
@@ -31,6 +35,8 @@ export class Connection {
   /** The host is starting the server; no answer counts before that is done. */
   #starting: Promise<void> | undefined;
   #retryMs = FIRST_RETRY_MS;
+  /** When the last attempt to connect began. */
+  #triedAt = 0;
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -56,6 +62,7 @@ export class Connection {
     const { host, store, enter } = this.#needs;
     this.#isHurried = false;
     await this.#starting;
+    this.#triedAt = performance.now();
     this.address = await host.connect();
     this.client = this.address && createClient(this.address);
     if (this.client) store.set({ isOwner: await this.client.isOwner() });
@@ -71,7 +78,8 @@ export class Connection {
     performance.mark("page: ready");
     onReady();
     const { phase, notice } = store.get();
-    store.set({ phase: { name: "ready" }, notice: phase.name === "lost" ? afterLoss(notice) : notice });
+    const wasLost = phase.name === "lost" || notice?.afterwards;
+    store.set({ phase: { name: "ready" }, notice: wasLost ? afterLoss(notice) : notice });
   }
 
   #phaseAfter(error: unknown): Phase {
@@ -85,7 +93,13 @@ export class Connection {
       return { name: "needs-token", wasRefused };
     }
     const cannotStart = error instanceof Refusal && error.code === "engine_start_failed";
-    if (status === 503 && !cannotStart) return { name: "starting", isEngine: true };
+    const isBusyStarting =
+      error instanceof Refusal &&
+      error.code === "opencode_unreachable" &&
+      performance.now() - this.#triedAt > UNANSWERED_MS &&
+      this.#retryMs < TROUBLE_RETRY_MS &&
+      phase.name !== "lost";
+    if ((status === 503 && !cannotStart) || isBusyStarting) return { name: "starting", isEngine: true };
     if (error instanceof NotRunning) return { name: "failed", reason: reason(error), needsRestart: true };
     const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { ListOrder } from "./list-order.ts";
+import { ListOrder, withoutParts } from "./list-order.ts";
 import { createMemory } from "./memory.ts";
 
 it("changes only when the person writes, also after a new start", () => {
@@ -21,4 +21,16 @@ it("changes only when the person writes, also after a new start", () => {
   order.noteWritten("a");
   expect(ids({ a: 901, b: 950, c: 3 })).toEqual(["a", "c", "b"]);
   expect(ids({ a: 901, b: 950 }, new ListOrder(memory))).toEqual(["a", "b"]);
+});
+
+it("leaves out what the agent has begun for a part of its work", () => {
+  const about = { title: "", updated: 0 };
+  const all = [
+    { id: "letter", ...about },
+    { id: "numbers", parentId: "letter", ...about },
+    { id: "orphan", parentId: "deleted", ...about },
+  ];
+  const ids = (openId: string) => withoutParts(all, openId).map(({ id }) => id);
+  expect(ids("letter")).toEqual(["letter", "orphan"]);
+  expect(ids("numbers")).toEqual(["letter", "numbers", "orphan"]);
 });

@@ -36,6 +36,15 @@ export class ListOrder {
   }
 }
 
+/**
+ * Without those that the agent has begun for a part of its work: what they ask is asked in the one that they belong to.
+ * The open one is always among them.
+ */
+export function withoutParts(conversations: readonly Conversation[], openId: string): Conversation[] {
+  const ids = new Set(conversations.map(({ id }) => id));
+  return conversations.filter(({ id, parentId }) => id === openId || !parentId || !ids.has(parentId));
+}
+
 function readTimes(kept: string): Map<string, number> {
   try {
     return new Map(Object.entries(record(JSON.parse(kept || "{}"))).map(([id, at]) => [id, number(at)]));

@@ -77,6 +77,8 @@ export class Prompts {
           delivery.onArrived();
           this.#coming.delete(delivery);
         });
+      // Also when the person has turned away meanwhile.
+      if (!conversationId && delivery.expected) this.order.noteWritten(delivery.expected.conversationId);
       if (created) await this.#enter(created);
       const { notice } = await look;
       if (notice) store.set({ notice: { tone: "info", text: notice } });
@@ -104,7 +106,6 @@ export class Prompts {
   }
 
   async #enter(created: string): Promise<void> {
-    this.order.noteWritten(created);
     // What has followed at once goes there, too.
     for (const one of this.#coming) one.conversationId ||= created;
     const { store } = this.#needs;

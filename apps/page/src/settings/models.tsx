@@ -64,7 +64,7 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
   return { setUpElsewhere, names, own, others, fromOrganisation, off, refusedOf };
 }
 
-function Models({ needs: { server }, base }: EntryProps) {
+function Models({ needs: { server, store }, base }: EntryProps) {
   const keys = useAnswer(() => readKeys(server, base));
   useWatch(keys.reload, false);
   const task = useTask();
@@ -85,6 +85,7 @@ function Models({ needs: { server }, base }: EntryProps) {
               isTaken={(id) => fromOrganisation.has(id)}
               server={server}
               done={keys.reload}
+              goOn={() => store.set({ settings: undefined })}
             />
           </Group>
           <Problem of={task} server={server} />

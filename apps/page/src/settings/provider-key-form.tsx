@@ -4,7 +4,7 @@ import { useState } from "preact/hooks";
 import { isOfOrganisation } from "../model/provider-names.ts";
 import { type Provider, readCatalogue } from "../server/providers.ts";
 import type { SettingsClient } from "../server/settings-client.ts";
-import { Field, Form, Problem } from "./parts.tsx";
+import { Field, Form, Item, Items, Problem } from "./parts.tsx";
 import { useAnswer, useTask } from "./tasks.ts";
 
 type Offered = Omit<Provider, "models">;
@@ -41,9 +41,11 @@ interface Props {
   isTaken: (id: string) => boolean;
   server: SettingsClient;
   done: () => Promise<void>;
+  /** To where the new model can be asked. */
+  goOn: () => void;
 }
 
-export function ProviderKeyForm({ base, isTaken, server, done }: Props) {
+export function ProviderKeyForm({ base, isTaken, server, done, goOn }: Props) {
   const offered = useAnswer(() => readOffered(server, base));
   const common = COMMON.filter(({ id }) => !isTaken(id));
   const others = (offered.value ?? []).filter(
@@ -51,12 +53,16 @@ export function ProviderKeyForm({ base, isTaken, server, done }: Props) {
   );
   const [chosen, choose] = useState("");
   const [key, setKey] = useState("");
+  const [isSaved, setSaved] = useState(false);
   const task = useTask();
   const provider = [...common, ...others].find(({ id }) => !chosen || id === chosen);
   const save = async () => {
     if (!provider) return;
-    if (await task.run(() => saveProviderKey(server, provider, key.trim()))) setKey("");
+    setSaved(false);
+    const isDone = await task.run(() => saveProviderKey(server, provider, key.trim()));
+    if (isDone) setKey("");
     await done();
+    setSaved(isDone);
   };
   return (
     <>
@@ -75,6 +81,17 @@ export function ProviderKeyForm({ base, isTaken, server, done }: Props) {
         </div>
         <Field label="Key" value={key} change={setKey} isSecret />
       </Form>
+      {isSaved && (
+        <div role="status">
+          <Items empty="">
+            <Item name="The key is saved.">
+              <button type="button" onClick={goOn}>
+                Write to the agent
+              </button>
+            </Item>
+          </Items>
+        </div>
+      )}
       <Problem of={{ ...task, failure: offered.failure }} server={server} />
       <Problem of={task} server={server} />
     </>

@@ -25,6 +25,7 @@ import { useLayout } from "./browser-layout.ts";
 import { BrowserPanel } from "./browser-panel.tsx";
 import { Composer } from "./composer.tsx";
 import { Sidebar } from "./sidebar.tsx";
+import { SidebarButton } from "./sidebar-button.tsx";
 import { Transcript } from "./transcript.tsx";
 import { Welcome } from "./welcome.tsx";
 
@@ -106,9 +107,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
       />
       <main class={isEmpty ? "main main-empty" : "main"}>
         <header>
-          <button type="button" class="plain" aria-label="Show or hide the sidebar" onClick={toggleSidebar}>
-            <Icon name="sidebar" />
-          </button>
+          <SidebarButton state={state} isHidden={isNarrow !== isSidebarToggled} toggle={toggleSidebar} />
           <h1 dir="auto">{title}</h1>
           {isOfAutomation(title) && <span class="origin">Started by an automation</span>}
           {shells && (

@@ -26,8 +26,9 @@ interface Props {
 export function Ending({ state, workbench: { prompts }, openModels, isStandingStill }: Props) {
   const last = state.messages.at(-1);
   const { lastSent } = prompts;
-  if (isStandingStill || last?.failure?.name === INTERRUPTED)
-    return <TryAgain act={() => prompts.resume()} />;
+  // It is also stopped by the end of the app.
+  const hasStopped = last?.failure?.name === INTERRUPTED || last?.failure?.name === STOPPED;
+  if (isStandingStill || hasStopped) return <TryAgain act={() => prompts.resume()} />;
   if (last?.failure?.name === LOST && lastSent) return <TryAgain act={() => prompts.sendAgain(lastSent)} />;
   const waysOut = (failure: Failure) => (
     <WaysOut failure={failure} openModels={openModels} tryAgain={() => prompts.resume()} />

@@ -14,7 +14,10 @@ export function markFound(words: string, messageId: string | undefined): void {
     new Highlight(...messages.flatMap((one) => (one === here ? [] : rangesOf(one, words)))),
   );
   if (first) CSS.highlights.set(HERE, new Highlight(first, ...others));
-  (first?.startContainer.parentElement ?? here)?.scrollIntoView({ block: "center" });
+  const place = first?.startContainer.parentElement ?? here;
+  const folded = place?.closest("details");
+  if (folded) folded.open = true;
+  place?.scrollIntoView({ block: "center" });
 }
 
 export function unmarkFound(): void {

@@ -17,9 +17,11 @@ interface Props {
   message: Message;
   /** Nobody is at it any more, whether it has an end or not. */
   isOver: boolean;
+  /** Others stand below it. */
+  isPast: boolean;
 }
 
-export function MessageView({ message, isOver }: Props) {
+export function MessageView({ message, isOver, isPast }: Props) {
   const { role, parts, isUnfinished } = message;
   const failure = isUnfinished && isOver ? { name: INTERRUPTED, message: "" } : message.failure;
   if (role === "user") {
@@ -45,7 +47,7 @@ export function MessageView({ message, isOver }: Props) {
           <PartView key={part.id} part={part} isCut={isAtWork(part) && (isOver || !isUnfinished)} />
         ),
       )}
-      {failure && <FailureView failure={failure} />}
+      {failure && <FailureView failure={failure} isPast={isPast} />}
     </article>
   );
 }
@@ -112,7 +114,9 @@ function isAtWork(part: Part): boolean {
   return part.kind === "tool" && (part.status === "running" || part.status === "pending");
 }
 
-function FailureView({ failure }: { failure: Failure }) {
-  const isQuiet = failure.name === STOPPED || failure.name === INTERRUPTED;
-  return <p class={isQuiet ? "stopped" : "failure"}>{failureText(failure)}</p>;
+/** What to do about it is said only as long as the conversation has not gone on. */
+function FailureView({ failure, isPast }: { failure: Failure; isPast: boolean }) {
+  const isQuiet = isPast || failure.name === STOPPED || failure.name === INTERRUPTED;
+  const words = failureText(failure);
+  return <p class={isQuiet ? "stopped" : "failure"}>{isPast ? words.split(/(?<=[.!?])\s/, 1)[0] : words}</p>;
 }

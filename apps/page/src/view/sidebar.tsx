@@ -4,6 +4,7 @@ import { RunningAutomation } from "../cards/automations.tsx";
 import { ignoreRepeatedClick } from "../cards/card.tsx";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
+import { withoutParts } from "../model/list-order.ts";
 import { waitingFor } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -34,7 +35,7 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   const waiting = new Set(
     [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
   );
-  const listed = workbench.prompts.order.latestFirst(conversations);
+  const listed = workbench.prompts.order.latestFirst(withoutParts(conversations, conversationId));
   const needing = listed.filter(({ id }) => waiting.has(id));
   const others = listed.filter(({ id }) => !waiting.has(id));
   const row = (conversation: Conversation) => (
@@ -50,7 +51,7 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
     />
   );
   const list = useRef<HTMLUListElement>(null);
-  const isListed = listed.some(({ id }) => id === conversationId);
+  const isListed = others.some(({ id }) => id === conversationId);
   useLayoutEffect(() => {
     list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
   }, [conversationId, isListed]);

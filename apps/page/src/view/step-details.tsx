@@ -4,6 +4,7 @@ import { Diff } from "../cards/diff.tsx";
 import type { ToolPart } from "../server/shapes.ts";
 import { isRecord, type JsonRecord, list, record, text } from "../server/values.ts";
 import { AgentText } from "./agent-text.tsx";
+import { whyFailed } from "./step-words.ts";
 
 const MARKS = new Map([
   ["completed", "✓"],
@@ -12,8 +13,9 @@ const MARKS = new Map([
 ]);
 
 export function StepDetails({ part }: { part: ToolPart }) {
-  const { tool, input, output, changes, status } = part;
+  const { tool, input, changes, status } = part;
   const isFailed = status === "error" || status === "refused";
+  const output = isFailed ? whyFailed(part.output) : part.output;
   if (tool === "todowrite" && !isFailed) return <Plan items={list(input.todos).map(record)} />;
   if (changes.some(({ diff }) => diff)) return <Diff changes={changes} />;
   switch (tool) {
@@ -22,6 +24,13 @@ export function StepDetails({ part }: { part: ToolPart }) {
         <>
           <Written name={text(input.filePath)} content={text(input.content)} />
           {isFailed && <Output text={output} />}
+        </>
+      );
+    case "edit":
+      return (
+        <>
+          <Diff changes={[{ path: "", isDeleted: false, movedTo: "", diff: wantedChange(input) }]} />
+          <Output text={output} />
         </>
       );
     case "bash":
@@ -37,6 +46,15 @@ export function StepDetails({ part }: { part: ToolPart }) {
     case "list":
     case "invalid":
       return <Output text={output} />;
+    case "tidewell_docs_search":
+      return <Markdown text={output} />;
+    case "task":
+      return (
+        <>
+          <Output text={text(input.prompt)} />
+          <Markdown text={output.replace(/<\/?task(?:_result)?\b[^>]*>/g, "").trim()} />
+        </>
+      );
     default:
       return (
         <>
@@ -48,12 +66,21 @@ export function StepDetails({ part }: { part: ToolPart }) {
 }
 
 function Written({ name, content }: { name: string; content: string }) {
-  if (!/\.(md|markdown)$/i.test(name)) return <Output text={content} />;
+  return /\.(md|markdown)$/i.test(name) ? <Markdown text={content} /> : <Output text={content} />;
+}
+
+function Markdown({ text }: { text: string }) {
+  if (!text) return null;
   return (
     <div class="step-text">
-      <AgentText text={content} />
+      <AgentText text={text} />
     </div>
   );
+}
+
+/** As far as it is known before it is made, or when it could not be. */
+function wantedChange({ oldString, newString }: ToolPart["input"]): string {
+  return `${text(oldString).replace(/^/gm, "-")}\n${text(newString).replace(/^/gm, "+")}`;
 }
 
 function Output({ text }: { text: string }) {

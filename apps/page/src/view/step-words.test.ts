@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { readMessage } from "../server/read-message.ts";
 import type { ToolPart } from "../server/shapes.ts";
-import { describeStep } from "./step-words.ts";
+import { describeStep, whyFailed } from "./step-words.ts";
 
 /** As the engine tells of a step. */
 function step(tool: string, state: object): ToolPart {
@@ -35,4 +35,10 @@ it.each<[string, object, string]>([
 ])("tells of %s with %j in plain words", (tool, state, words) => {
   const { deed, subject } = describeStep(step(tool, state));
   expect(`${deed} ${subject}`).toBe(words);
+});
+
+it("explains failures that are told to the model only, and leaves others as they are", () => {
+  const told = "The read tool was called with invalid arguments: SchemaError(Missing key).";
+  expect(whyFailed(told)).toBe("The agent left out something that is needed for this.");
+  expect(whyFailed("cat: notes.md: No such file")).toBe("cat: notes.md: No such file");
 });

@@ -69,6 +69,23 @@ export function describeStep({ tool, status, input, changes }: ToolPart): StepWo
   };
 }
 
+/** What the engine tells the model, which is to try again. */
+const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
+  [/^Could not find oldString/, "This place isn't in the file."],
+  [/^Found multiple matches for oldString/, "This place is in the file more than once."],
+  [/^No changes to apply/, "There was nothing to change."],
+  [
+    /^The \S+ tool was called with invalid arguments/,
+    "The agent left out something that is needed for this.",
+  ],
+  [/^The user rejected permission to use this specific tool call\.?$/, "You didn't allow it."],
+  [/^The arguments provided to the tool are invalid/, "The agent was told so."],
+];
+
+export function whyFailed(output: string): string {
+  return REASONS.find(([signs]) => signs.test(output))?.[1] ?? output;
+}
+
 function deedOf(tool: string, status: ToolPart["status"]): string {
   const known = DEEDS.get(tool);
   // It has a name only among programs, but whoever has set it up knows it by that.

@@ -1,4 +1,5 @@
 // The open conversation from top to bottom. It follows what is new, unless the person has scrolled up to read.
+import type { ComponentProps } from "preact";
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
@@ -7,7 +8,6 @@ import { notYetThere } from "../model/sending.ts";
 import type { State } from "../model/state.ts";
 import { forPeople } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
-import type { Message } from "../server/shapes.ts";
 import { Ending, Working } from "./ending.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { MessageView, UserMessage } from "./message.tsx";
@@ -98,7 +98,12 @@ export function Transcript({ state, workbench, openModels }: Props) {
         )}
         <AppsPlace.Provider value={apps}>
           {shown.map((message) => (
-            <Entry key={message.id} message={message} isOver={isStandingStill || message.id !== answer?.id} />
+            <Entry
+              key={message.id}
+              message={message}
+              isOver={isStandingStill || message.id !== answer?.id}
+              isPast={message.id !== messages.at(-1)?.id}
+            />
           ))}
         </AppsPlace.Provider>
         {notYetThere(sending, state.messages).map(({ id, text, files }) => (
@@ -124,6 +129,9 @@ export function Transcript({ state, workbench, openModels }: Props) {
   );
 }
 
-function Entry({ message, isOver }: { message: Message; isOver: boolean }) {
-  return useMemo(() => <MessageView message={message} isOver={isOver} />, [message, isOver]);
+function Entry({ message, isOver, isPast }: ComponentProps<typeof MessageView>) {
+  return useMemo(
+    () => <MessageView message={message} isOver={isOver} isPast={isPast} />,
+    [message, isOver, isPast],
+  );
 }

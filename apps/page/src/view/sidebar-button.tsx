@@ -1,0 +1,30 @@
+// Shows and hides the sidebar. While that is hidden, it tells of conversations that wait for the person.
+import { Icon } from "../cards/icons.tsx";
+import { requestsHere } from "../model/requests.ts";
+import type { State } from "../model/state.ts";
+import { Badge } from "./badge.tsx";
+
+interface Props {
+  state: State;
+  isHidden: boolean;
+  toggle: () => void;
+}
+
+export function SidebarButton({ state, isHidden, toggle }: Props) {
+  const requests = [...state.permissions, ...state.questions];
+  const waitsElsewhere =
+    requests.length > requestsHere(requests, state).length ||
+    [...state.elsewhere.values()].includes("waiting");
+  const isCalled = isHidden && waitsElsewhere;
+  return (
+    <button
+      type="button"
+      class="plain"
+      aria-label={isCalled ? "Another conversation needs you. Show the sidebar" : "Show or hide the sidebar"}
+      onClick={toggle}
+    >
+      <Icon name="sidebar" />
+      <Badge kind={isCalled ? "waiting" : undefined} />
+    </button>
+  );
+}
