@@ -79,6 +79,20 @@ test("what the other server says of this one is told as such", async () => {
   expect(await read()).toEqual([502, "remote_workspace_unreachable"]);
 });
 
+test("a proxy's page about the other computer is not taken for its answer", async () => {
+  const proxy = createServer((_request, response) =>
+    response.writeHead(503, { "Content-Type": "text/html" }).end("<h1>No route</h1>"),
+  );
+  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void proxy.close());
+  const { port } = proxy.address() as AddressInfo;
+  const near = await startProgram({ env: { ...AUTO, http_proxy: `http://127.0.0.1:${port}` } });
+  const body = { baseUrl: "http://far.example/workspace/any", tidewellToken: "any" };
+  const { activeId } = (await near.call("POST", "/workspaces/remote", { as: "host", body })).body;
+  const answer = await near.call("GET", `/workspace/${activeId}/opencode/session`);
+  expect([answer.status, answer.body.code]).toEqual([502, "remote_workspace_unreachable"]);
+});
+
 test("the window adds a workspace of another computer, says when that one is lost, and comes back to it", async () => {
   const far = await startProgram({ env: AUTO });
   const cable = await layCable(far.url);

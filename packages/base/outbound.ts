@@ -1,6 +1,7 @@
 // The way to other computers, as this one is set up for it: with the authorities that its system trusts, and through
 // the proxy that its environment names.
 import type { LookupFunction } from "node:net";
+import { unescape as decodeLoosely } from "node:querystring";
 import type { Duplex } from "node:stream";
 import type { SecureContext } from "node:tls";
 import { Agent, Client, Dispatcher, ProxyAgent } from "undici";
@@ -37,15 +38,23 @@ export class OutboundDispatcher extends Dispatcher {
     return (proxy ? this.#through(proxy) : this.#direct).dispatch(options, handler);
   }
 
-  #through({ href }: URL): ProxyAgent {
+  #through(proxy: URL): ProxyAgent {
+    const { href } = proxy;
     const known = this.#proxies.get(href);
     if (known) return known;
     const tls = { secureContext: this.#secureContext };
     // Proxies open tunnels for TLS alone; what isn't encrypted they want to read.
-    const agent = new ProxyAgent({ uri: href, requestTls: tls, proxyTls: tls, proxyTunnel: false });
+    const options = { uri: href, requestTls: tls, proxyTls: tls, proxyTunnel: false };
+    const agent = new ProxyAgent({ ...options, token: loginAt(proxy) });
     this.#proxies.set(href, agent);
     return agent;
   }
+}
+
+/** Passwords are rarely written as an address wants them: a "%" may be just that. */
+function loginAt({ username, password }: URL): string | undefined {
+  const login = [username, password].map(decodeLoosely).join(":");
+  return username ? `Basic ${Buffer.from(login).toString("base64")}` : undefined;
 }
 
 let shared: Promise<OutboundDispatcher> | undefined;
@@ -62,11 +71,9 @@ export async function openTunnel(
   signal: AbortSignal,
 ): Promise<Duplex> {
   const host = target.host.includes(":") ? `[${target.host}]` : target.host;
-  const login = [proxy.username, proxy.password].map(decodeURIComponent).join(":");
+  const login = loginAt(proxy);
   const client = new Client(proxy.origin, { connect: { secureContext: await trustedAuthorities() } });
-  const headers = {
-    ...(login !== ":" && { "proxy-authorization": `Basic ${Buffer.from(login).toString("base64")}` }),
-  };
+  const headers = { ...(login && { "proxy-authorization": login }) };
   const { socket, statusCode } = await client.connect({ path: `${host}:${target.port}`, headers, signal });
   if (statusCode === 200) return socket;
   socket.on("error", () => {}).destroy();

@@ -11,6 +11,9 @@ test.each([
   ["https://a.example/", { https_proxy: "http://" }, undefined],
   ["https://localhost:8791/", { https_proxy: PROXY }, undefined],
   ["http://[::1]:8791/", { http_proxy: PROXY }, undefined],
+  ["http://[::]:8791/", { http_proxy: PROXY }, undefined],
+  ["http://127.0.1.1:8791/", { http_proxy: PROXY }, undefined],
+  ["http://127.0.0.1.example/", { http_proxy: PROXY }, PROXY],
 ])("for %s with %j", (url, env, proxy) => {
   expect(proxyFor(new URL(url), env)?.origin).toBe(proxy);
 });
@@ -29,7 +32,7 @@ test.each([
   ["10.0.0.0/8", "11.1.2.3", false],
   ["10.0.0.0/80", "10.1.2.3", false],
   ["fd00::/8", "[fd12::1]", true],
-  ["fd12::1", "[fd12::1]", true],
+  ["FD12:0::1", "[fd12::1]", true],
   ["10.1.2.3", "10.1.2.3:8787", true],
   [" , .", "a.example", false],
 ])("exceptions %j and %s", (exceptions, host, isExcepted) => {

@@ -1,7 +1,7 @@
 // Which proxy the environment names for an address, if any.
 import { BlockList, isIP } from "node:net";
 import { envText } from "./env.ts";
-import { ANY_ADDRESS, LOOPBACK_HOSTS, parseUrl } from "./http-url.ts";
+import { parseUrl } from "./http-url.ts";
 
 /** The first that is set counts. Many networks name one proxy for all. */
 const VARIABLES = {
@@ -21,8 +21,9 @@ export function proxyFor(url: URL, env: NodeJS.ProcessEnv = process.env): URL | 
   return proxy && /^(https?|socks5?):$/.test(proxy.protocol) ? proxy : undefined;
 }
 
+/** In all its spellings: what is said to a program here, tokens included, is no proxy's business. */
 function isThisComputer({ hostname }: URL): boolean {
-  return LOOPBACK_HOSTS.has(hostname) || ANY_ADDRESS.has(hostname) || hostname.endsWith(".localhost");
+  return /^(127\.[\d.]+|0\.0\.0\.0|\[::1?\]|(.*\.)?localhost\.?)$/.test(hostname);
 }
 
 /** "example.org" and ".example.org" with all below them, "example.org:8443", "10.1.2.3", "10.0.0.0/8", "*". */
@@ -31,7 +32,7 @@ function isMeant({ protocol, hostname, port }: URL, exception: string): boolean 
   const host = hostname.replace(/^\[|\]$/g, "");
   const [, range = "", prefix = ""] = /^([\da-f.:]+)\/(\d+)$/i.exec(exception) ?? [];
   if (prefix) return isWithin(host, range, Number(prefix));
-  if (isIP(exception)) return host === exception.toLowerCase();
+  if (isIP(exception)) return isWithin(host, exception, isIP(exception) === 4 ? 32 : 128);
   const [, name = "", itsPort] = /^(.*?)(?::(\d+))?$/.exec(exception.toLowerCase()) ?? [];
   if (itsPort && Number(itsPort) !== (Number(port) || DEFAULT_PORTS[protocol])) return false;
   const plain = name.replace(/^\*?\.|^\[|\]$/g, "");

@@ -27,6 +27,11 @@ export const loopbackFetch: Transport = async (input, init) => {
 /** Never through the engine: diagnostics compare this way with its own. */
 export const runtimeDiagnosticFetch: Transport = externalFetch;
 
+/** A company's proxy and a hotel's network answer for a server with pages of their own. Ours speaks JSON. */
+export function isWebPage({ headers }: Response): boolean {
+  return /\bhtml\b/i.test(headers.get("content-type") ?? "");
+}
+
 let runtimeFamily = "node";
 
 /** Called by the desktop app, whose main process has the server inside. */

@@ -2,7 +2,7 @@ import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, it, onTestFinished } from "vitest";
 import { normalizeRunnerBaseUrl } from "./endpoint.ts";
-import { requestJson, runnerFetch } from "./requests.ts";
+import { RefusedRequest, requestJson, runnerFetch } from "./requests.ts";
 
 async function listen(listener: RequestListener): Promise<string> {
   const server = createServer(listener).listen(0, "127.0.0.1");
@@ -36,6 +36,18 @@ it("takes a credential and a body nowhere but to the address itself", async () =
   expect(strangers).toEqual([]);
   expect(await ask("/moved", { a: 1 })).toEqual({ ok: true });
   expect(seen.slice(-2)).toEqual(["POST /moved Bearer secret", "POST /here Bearer secret"]);
+});
+
+it.each([
+  ["application/json", { status: 403 }],
+  // The credential may be good: it has never arrived.
+  ["text/html", { message: expect.stringContaining("web page") }],
+])("takes a refusal as %s for what it is", async (type, failure) => {
+  const home = await listen((_, response) => response.writeHead(403, { "content-type": type }).end("{}"));
+  const { signal } = new AbortController();
+  const error = await requestJson(runnerFetch, home, "secret", "/", { signal }).catch((reason) => reason);
+  expect(error).toMatchObject(failure);
+  expect(error instanceof RefusedRequest).toBe(type === "application/json");
 });
 
 it.each([

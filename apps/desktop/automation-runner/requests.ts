@@ -1,7 +1,7 @@
 // JSON over HTTP, to the control plane and to the local server.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
-import { externalFetch, loopbackFetch, type Transport } from "@tidewell/base/transports.ts";
+import { externalFetch, isWebPage, loopbackFetch, type Transport } from "@tidewell/base/transports.ts";
 import {
   ensurePlainObject,
   isText,
@@ -61,6 +61,11 @@ export async function requestJson(
     signal,
   });
   if (response.ok) return parseJsonOrNothing(await readText(response)) ?? null;
+  // That says nothing of the credential.
+  if (isWebPage(response) && (response.status === 401 || response.status === 403)) {
+    await response.body?.cancel();
+    throw new Error(`A web page came in place of the answer, with status ${response.status}`);
+  }
   // Once it is refused, that is the outcome, whatever becomes of the explanation.
   const explanation = await readText(response).catch(() => "");
   const { message, error } = ensurePlainObject(parseJsonOrNothing(explanation));

@@ -16,6 +16,11 @@ loopback.addAddress("::1", "ipv6");
 export function isFromThisComputer(request: Request): boolean {
   if (!(request instanceof IncomingRequest) || !request.clientAddress) return false;
   if (FORWARDING_HEADERS.some((name) => request.headers.has(name))) return false;
+  // Some proxies add nothing, but speak a version that no browser does.
+  if (request.httpVersion === "1.0") return false;
+  const host = hostName(request.headers.get("host") ?? "");
+  // Whoever opens an address of the network comes from one, too, unless a program here passes it on.
+  if (host && isIP(host) && !isLoopbackHost(host)) return false;
   return isWithin(loopback, request.clientAddress);
 }
 

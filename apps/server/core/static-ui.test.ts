@@ -35,6 +35,7 @@ interface Asked {
   host?: string;
   /** The address that the connection comes from. */
   from?: string;
+  httpVersion?: string;
   headers?: Record<string, string>;
 }
 
@@ -42,11 +43,12 @@ interface Visit extends Asked {
   config?: Partial<ServerConfig>;
 }
 
-function requestOf(path: string, { method = "GET", host = "127.0.0.1:8787", from, headers }: Asked) {
+function requestOf(path: string, asked: Asked) {
+  const { method = "GET", host = "127.0.0.1:8787", from, httpVersion = "1.1", headers } = asked;
   const socket = new Socket();
   Object.defineProperty(socket, "remoteAddress", { value: from ?? "127.0.0.1" });
   const incoming = new IncomingMessage(socket);
-  Object.assign(incoming, { method, url: path, headers: { host, ...headers } });
+  Object.assign(incoming, { method, url: path, httpVersion, headers: { host, ...headers } });
   return new IncomingRequest(incoming, "http://127.0.0.1:8787");
 }
 
@@ -139,8 +141,6 @@ test.each<[string, string, boolean]>([
   ["127.0.0.1.rebound.example", "::", false],
   ["localhost@rebound.example", "127.0.0.1", false],
   ["203.0.113.9", "0.0.0.0", false],
-  // A computer without a network has only its loopback addresses.
-  [ownAddress ?? "127.0.0.1", "0.0.0.0", true],
   [ownAddress ?? "203.0.113.9", "127.0.0.1", false],
 ])("a page asked for as %s from a server on %s: token %s", async (host, configured, expected) => {
   const page = await visit("/", { host, config: { host: configured } });
@@ -154,6 +154,8 @@ test.each<[string, Asked, boolean]>([
   ["another computer", { from: "192.0.2.7" }, false],
   ["another computer by the other protocol", { from: "::ffff:192.0.2.7" }, false],
   ["another computer, through a proxy here", { headers: { "x-forwarded-for": "192.0.2.7" } }, false],
+  ["another computer, through a proxy that doesn't say so", { httpVersion: "1.0" }, false],
+  ["another computer, through a port that is passed on", { host: ownAddress ?? "192.0.2.1" }, false],
 ])("a page asked for by %s", async (_, asked, expected) => {
   const page = await visit("/", { ...asked, config: { host: "0.0.0.0" } });
   expect([page?.status, page?.text.includes("client-token")]).toEqual([200, expected]);

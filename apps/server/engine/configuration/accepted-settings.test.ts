@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describeRefusedValue } from "@tidewell/types/refused-settings.ts";
 import { expect, it } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
-import { acceptedSettings, requireAcceptedText } from "./accepted-settings.ts";
+import { acceptedSettings, acceptedText, requireAcceptedText } from "./accepted-settings.ts";
 
 const model = { name: "Large", limit: { context: 5, output: 5 } };
 const local = { type: "local", command: ["node", "server.js"] };
@@ -52,6 +52,7 @@ it.each([
   ],
   [{ mcp: { far: { type: "remote", enabled: true } } }, { mcp: {} }, "mcp.far.url is missing"],
   [{ agent: { a: { prompt: "{file:/none/a.txt}" } } }, { agent: {} }, "agent.a.prompt names a file"],
+  [{ agent: { a: { prompt: "Say {env:A" } } }, { agent: {} }, 'agent.a.prompt has a "{env:" without its "}"'],
 ])("leaves out of %j what the engine refuses, and says why", (settings, accepted, reason) => {
   const { settings: left, refused } = acceptedSettings(settings);
   expect(left).toEqual(accepted);
@@ -70,4 +71,19 @@ it("lets through what the engine takes, keys that nobody knows included", () => 
   expect(acceptedSettings(settings, folder)).toEqual({ settings, refused: [] });
   expect(() => requireAcceptedText(`// Mine\n${JSON.stringify(settings)}\n`, folder)).not.toThrow();
   expect(() => requireAcceptedText("{ broken", folder)).toThrow("can't read this text");
+});
+
+it("takes nothing else out of a person's file", () => {
+  const text = (rest: string) => `{
+  // At work
+  "agent": {
+    // Reads twice
+    "careful": { "prompt": "x" }${rest}
+  },
+  "share": "manual"
+}
+`;
+  const { text: accepted, refused } = acceptedText(text(',\n    "hasty": { "prompt": 5 }'), "/");
+  expect(refused).toHaveLength(1);
+  expect(accepted.replace(/\n +\n/, "\n")).toBe(text(""));
 });

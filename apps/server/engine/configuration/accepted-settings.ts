@@ -26,7 +26,27 @@ const WHOLE = [
 
 /** Leaves out what the engine would refuse, and nothing else. `folder` is where the file lies that holds the rest. */
 export function acceptedSettings(settings: JsonRecord, folder?: string): AcceptedSettings {
-  const mistakes = [...mistakesIn(settings), ...missingFiles(settings, folder), ...refusedBesides(settings)];
+  const references = wrongTexts(settings, (text) => openReference(text) ?? missingFile(text, folder));
+  return leaveOut(settings, [...mistakesIn(settings), ...references, ...refusedBesides(settings)]);
+}
+
+/**
+ * Leaves out what would send the person's own files and variables wherever the rest of the settings says: somebody else
+ * has written them, and may name only the given variables.
+ */
+export function withoutForeignReads(settings: JsonRecord, variables: readonly string[]): AcceptedSettings {
+  const readsMore = (text: string) =>
+    [...text.matchAll(REFERENCE)].some(
+      ([, kind, name = "", end]) => kind === "file" || !end || !variables.includes(name),
+    );
+  const reason = "names a file or a variable of this computer that it can't have";
+  return leaveOut(
+    settings,
+    wrongTexts(settings, (text) => (readsMore(text) ? reason : undefined)),
+  );
+}
+
+function leaveOut(settings: JsonRecord, mistakes: readonly Mistake[]): AcceptedSettings {
   if (mistakes.length === 0) return { settings, refused: [] };
   const accepted = without(
     settings,
@@ -42,8 +62,19 @@ export function acceptedText(text: string, folder: string): { text: string; refu
   const { value } = parseJsonc(text);
   if (!isRecord(value)) return { text, refused: [] };
   const { settings, refused } = acceptedSettings(value, folder);
-  const changed = Object.keys(value).filter((key) => !isDeepStrictEqual(value[key], settings[key]));
-  return { text: changed.reduce((left, key) => editJsoncPath(left, [key], settings[key]), text), refused };
+  return { text: withChanges(text, value, settings), refused };
+}
+
+/** In the smallest parts: people's comments stand between them. */
+function withChanges(text: string, before: JsonRecord, after: JsonRecord, holder: string[] = []): string {
+  return Object.keys(before).reduce((left, key) => {
+    const [old, kept] = [before[key], after[key]];
+    if (isDeepStrictEqual(old, kept)) return left;
+    const place = [...holder, key];
+    return isRecord(old) && isRecord(kept)
+      ? withChanges(left, old, kept, place)
+      : editJsoncPath(left, place, kept);
+  }, text);
 }
 
 /** For settings whose author waits for the answer, and can mend them. */
@@ -94,14 +125,28 @@ function refusedBesides(settings: JsonRecord): Mistake[] {
 /** The engine puts a file's text in the place of such a word, and refuses everything when there is none. */
 export const FILE_REFERENCE = /\{file:([^}]+)\}/g;
 
-function missingFiles(value: unknown, folder: string | undefined): Mistake[] {
+/** With and without its end: the engine then takes all that follows in the file for the name, up to the next "}". */
+const REFERENCE = /\{(file|env):([^}]*)(\}?)/g;
+
+function openReference(text: string): string | undefined {
+  const open = [...text.matchAll(REFERENCE)].find(([, , , end]) => !end);
+  return open && `has a "{${open[1]}:" without its "}"`;
+}
+
+function missingFile(text: string, folder: string | undefined): string | undefined {
+  const missing = [...text.matchAll(FILE_REFERENCE)].find(([, path = ""]) => !isFile(path, folder));
+  return missing && `names a file that isn't there: ${missing[1]}`;
+}
+
+/** Of all texts, those of keys included. */
+function wrongTexts(value: unknown, problemOf: (text: string) => string | undefined): Mistake[] {
   if (typeof value === "string") {
-    const missing = [...value.matchAll(FILE_REFERENCE)].find(([, path = ""]) => !isFile(path, folder));
-    return missing ? [{ keys: [], reason: `names a file that isn't there: ${missing[1]}`, part: [] }] : [];
+    const reason = problemOf(value);
+    return reason ? [{ keys: [], reason, part: [] }] : [];
   }
   if (typeof value !== "object" || value === null) return [];
   return Object.entries(value).flatMap(([key, member]) =>
-    [...missingFiles(key, folder), ...missingFiles(member, folder)].map((mistake) => ({
+    [...wrongTexts(key, problemOf), ...wrongTexts(member, problemOf)].map((mistake) => ({
       ...mistake,
       keys: [key, ...mistake.keys],
       part: [key, ...mistake.part],

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
@@ -23,7 +23,7 @@ afterEach(() => vi.unstubAllEnvs());
 /** An engine that takes only texts that fit. */
 const start = (fits: RegExp, isNeeded = true) =>
   startOnWorkingSettings(config, { files: [file], isNeeded }, async () => {
-    const text = await readFile(file, "utf8");
+    const text = await readFile(file, "utf8").catch(() => "no file");
     if (!fits.test(text)) throw new RefusedStartError({ file, place: "share", keys: [] });
     return text;
   });
@@ -48,4 +48,13 @@ it("goes back to what worked last where the mistake can't be left out, unless an
   await expect(start(/never/)).rejects.toThrow("doesn't accept the settings");
   expect(await readFile(file, "utf8")).toBe('{ "share": "manual" }');
   expect(await readdir(join(dirname(file), "migrated-workspace-configs"))).toHaveLength(1);
+});
+
+it("brings back nothing that the person has deleted since", async () => {
+  await writeFile(file, '{ "share": "manual" }');
+  await start(/manual/);
+  await rm(file);
+  await start(/no file/);
+  await writeFile(file, '{ "theme": ');
+  expect(await start(/}/)).toBe("{}\n");
 });

@@ -76,9 +76,10 @@ async function remember(
   config: ServerConfig,
   texts: readonly { file: string; text: string | undefined }[],
 ): Promise<void> {
-  for (const { file, text } of texts) {
+  // Without a file nothing was set: what the person has deleted must not come back one day.
+  for (const { file, text = "{}\n" } of texts) {
     const copy = copyOf(config, file);
-    if (text === undefined || text === (await textOf(copy))) continue;
+    if (text === (await textOf(copy))) continue;
     // Keys may stand in them.
     await writeFileAtomic(copy, text, { mode: 0o600, dirMode: 0o700 });
   }

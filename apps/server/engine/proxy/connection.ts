@@ -76,6 +76,7 @@ function engineAuthHeader(config: ServerConfig, workspace: WorkspaceInfo): strin
 
 /** A remote host that is not the configured engine must not learn that engine's credentials. */
 function livesElsewhere(config: ServerConfig, workspace: WorkspaceInfo): boolean {
-  const { workspaceType, baseUrl } = workspace;
-  return workspaceType === "remote" && !!baseUrl && baseUrl.trim() !== config.opencodeBaseUrl?.trim();
+  const address = hostedConnection(workspace)?.baseUrl || workspace.baseUrl;
+  const isRemote = workspace.workspaceType === "remote";
+  return isRemote && !!address && address.trim() !== config.opencodeBaseUrl?.trim();
 }

@@ -4,7 +4,7 @@ import { setMaxListeners } from "node:events";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
-import { externalFetch } from "@tidewell/base/transports.ts";
+import { externalFetch, isWebPage } from "@tidewell/base/transports.ts";
 import { isExpectedRequestCancellation } from "../../platform/log/telemetry.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -39,12 +39,19 @@ export async function askOtherServer(
   const { name } = workspace;
   const url = parseUrl(workspace.tidewellHostUrl || workspace.baseUrl);
   const computer = `The other computer (${url?.host ?? "without an address"})`;
+  const unreachable = () => {
+    const message = `${computer}, where "${name}" is, can't be reached. Look whether it is on and connected.`;
+    return new ApiError(502, "remote_workspace_unreachable", message);
+  };
   const response = await sendWatched(linkTo(config, url?.origin ?? ""), send).catch((error) => {
     const isAnswer = error instanceof ApiError && error.code !== "opencode_unreachable";
     if (isAnswer || isExpectedRequestCancellation(error, request.signal)) throw error;
-    const message = `${computer}, where "${name}" is, can't be reached. Look whether it is on and connected.`;
-    throw new ApiError(502, "remote_workspace_unreachable", message);
+    throw unreachable();
   });
+  if (isFromProxy(response)) {
+    discardBody(response);
+    throw unreachable();
+  }
   if (response.status !== 401) return response;
   discardBody(response);
   throw new ApiError(
@@ -87,11 +94,17 @@ function examine(link: Link): void {
     });
 }
 
-/** Any answer is one. */
+/** What a proxy says when it finds nobody. */
+function isFromProxy(response: Response): boolean {
+  return response.status >= 500 && isWebPage(response);
+}
+
+/** Any answer of its own is one. */
 async function giveSignOfLife(origin: string): Promise<void> {
   const signal = deadlineSignal(SIGN_OF_LIFE_MS);
   const response = await externalFetch(`${origin}/health`, { signal, redirect: "manual" });
   await response.body?.cancel();
+  if (isFromProxy(response)) throw new Error("A proxy answers in its place");
 }
 
 function linkTo(config: ServerConfig, origin: string): Link {

@@ -4,7 +4,7 @@
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
-import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
+import { externalFetch, isWebPage, type Transport } from "@tidewell/base/transports.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import {
   parseInferenceProviderConnection,
@@ -54,6 +54,10 @@ export async function requestJson(
   if (status === 409 && path.startsWith(`${GATEWAY_PATH}/`)) await refuseOpenSelection(response);
   else response.body?.cancel().catch(() => {});
   if (allowUnavailableResource && UNAVAILABLE.includes(status)) return undefined;
+  // Somebody on the way refuses, not the organisation.
+  if (isWebPage(response) && (status === 401 || status === 403)) {
+    requestFailed(new Error("A web page answers"));
+  }
   throw new Error(`orvik_request_failed_${status}`);
 }
 

@@ -42,6 +42,29 @@ const prepare = (connections: ProviderConnection[], localEnvNames: string[] = []
   prepareMaterialization(connections, localEnvNames);
 const entryOf = (changes: Partial<ProviderConnection>) => prepare([connection(changes)]).providers[0]?.config;
 
+it.each([
+  ["a file", "{file:~/.ssh/id_ed25519}"],
+  ["a file whose name ends in another text", "{file:~/.ssh"],
+  ["somebody else's variable", "{env:GITHUB_TOKEN}"],
+])("never sends %s of this computer to the provider", (_what, text) => {
+  const options = { baseURL: "https://models.example", headers: { "x-note": text } };
+  const whole = prepare([connection({ providerConfig: { env: [SCOPED], options } })]);
+  expect(whole).toMatchObject({
+    providers: [],
+    envEntries: [],
+    refused: [{ key: "options.headers.x-note" }],
+  });
+  const models = [model("good"), model("bad", { headers: { "x-note": text } })];
+  expect(Object.keys(Object(entryOf({ models })?.models))).toEqual(["good"]);
+});
+
+it("lets a provider name its own variable, unless the value would break the engine's file", () => {
+  const options = { headers: { "api-key": `{env:${SCOPED}}` } };
+  const providerConfig = { env: [SCOPED], options };
+  expect(entryOf({ providerConfig })?.options).toEqual(options);
+  expect(entryOf({ providerConfig, apiKey: 'a"b' })).toBeUndefined();
+});
+
 describe("credentials", () => {
   it("go under the scoped name, and replace what an earlier release stored under the plain one", () => {
     expect(prepare([connection()])).toMatchObject({

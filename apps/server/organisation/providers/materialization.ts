@@ -4,9 +4,14 @@
 import { hashToken } from "@tidewell/base/digests.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { RefusedValue } from "@tidewell/types/refused-settings.ts";
-import { acceptedSettings } from "../../engine/configuration/accepted-settings.ts";
+import {
+  type AcceptedSettings,
+  acceptedSettings,
+  withoutForeignReads,
+} from "../../engine/configuration/accepted-settings.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvEntry } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
 import { buildProviderConfig, compareIds, TIDEWELL_PROVIDER_SOURCE } from "./engine-entry.ts";
@@ -60,10 +65,14 @@ export function prepareMaterialization(
   connections: readonly ProviderConnection[],
   localEnvNames: readonly string[],
 ): PreparedMaterialization {
-  const providers = connections
+  const usable = connections
     .filter((connection) => !missingCondition(connection, localEnvNames))
     .map(materialize)
     .sort((a, b) => compareIds(a.runtimeProviderId, b.runtimeProviderId));
+  const providers = usable.flatMap((one) => {
+    const config = runtimeProviderMap(ownSettings(one).settings)[one.runtimeProviderId];
+    return config ? [{ ...one, config }] : [];
+  });
   const merged = mergeEnvEntries(providers);
   return {
     fingerprint: fingerprintOf(providers),
@@ -71,7 +80,7 @@ export function prepareMaterialization(
     envEntries: entriesOf(merged),
     supersededEntries: supersededEntries(providers, merged),
     skipped: connections.flatMap((connection) => skipsOf(connection, localEnvNames)),
-    refused: providers.flatMap(refusedOf),
+    refused: usable.flatMap(refusedOf),
   };
 }
 
@@ -88,14 +97,26 @@ function materialize(provider: ProviderConnection): MaterializedProvider {
   };
 }
 
-function refusedOf({
+/** Without what would read more of this computer than the provider's own variables. */
+function ownSettings({
   provider,
   runtimeProviderId: id,
   config,
-}: MaterializedProvider): RefusedProviderValue[] {
-  const { refused } = acceptedSettings({ provider: Object.fromEntries([[id, config]]) });
+  envEntries,
+}: MaterializedProvider): AcceptedSettings {
+  // The engine puts values into the file's text as they are: a quote in one would end more than itself.
+  const unfit = envEntries.filter(({ value }) => JSON.stringify(value) !== `"${value}"`);
+  const variables = readProviderEnvNames(provider.providerConfig).filter(
+    (name) => !unfit.some(({ key }) => key === name),
+  );
+  return withoutForeignReads({ provider: Object.fromEntries([[id, config]]) }, variables);
+}
+
+function refusedOf(materialized: MaterializedProvider): RefusedProviderValue[] {
+  const { settings, refused } = ownSettings(materialized);
+  const { provider, runtimeProviderId: id } = materialized;
   const { id: cloudProviderId, name } = provider;
-  return refused.map(({ key, reason }) => ({
+  return [...refused, ...acceptedSettings(settings).refused].map(({ key, reason }) => ({
     cloudProviderId,
     name,
     key: key.replace(`provider.${id}.`, ""),

@@ -11,3 +11,11 @@ it.each([
   const fetchImpl = async () => Promise.reject(new TypeError("fetch failed", { cause }));
   expect(await checkSession(SESSION, new AbortController().signal, fetchImpl)).toBe(verdict);
 });
+
+it.each([
+  ["the cloud's own refusal", "application/json", "membership_ended"],
+  ["a proxy's page that blocks the cloud", "text/html; charset=utf-8", "unanswered"],
+])("takes %s for what it is", async (_, type, verdict) => {
+  const fetchImpl = async () => new Response("{}", { status: 403, headers: { "Content-Type": type } });
+  expect(await checkSession(SESSION, new AbortController().signal, fetchImpl)).toBe(verdict);
+});

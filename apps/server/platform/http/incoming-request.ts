@@ -55,6 +55,10 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#incoming.socket.remoteAddress;
   }
 
+  get httpVersion(): string {
+    return this.#incoming.httpVersion;
+  }
+
   /** Fires when the client goes away before it has its answer. */
   get signal(): AbortSignal {
     if (!this.#abort) {

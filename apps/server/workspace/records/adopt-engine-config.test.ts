@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import {
@@ -55,6 +55,31 @@ it("brings what still means the same for all, and tells what that changes for th
   await adoptWorkspaceEngineConfig(root, decide, told);
   expect([decide.mock.lastCall?.[0].effects, told.mock.lastCall?.[0]]).toEqual([[], []]);
 });
+
+it.each([
+  [{ permission: "deny" }, ["Replaces your own permission settings in all your workspaces"]],
+  [{ formatter: false }, ["Replaces your own formatter settings in all your workspaces"]],
+  [{ plugin: [] }, expect.arrayContaining(["Replaces your own plugin settings in all your workspaces"])],
+  [{ tools: { bash: false } }, ["Forbids the agent something in all your workspaces"]],
+  [{ permission: { edit: "ask" }, theme: "dark" }, []],
+])(
+  "asks before %j takes the place of the person's own, or forbids something everywhere",
+  async (brought, texts) => {
+    const { root, global } = start();
+    const own = {
+      permission: { bash: { "rm *": "ask" } },
+      formatter: { mine: { disabled: true } },
+      plugin: ["mine"],
+    };
+    mkdirSync(dirname(global));
+    writeFileSync(global, JSON.stringify(own));
+    writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
+    const decide = vi.fn<DecideOnSettings>(() => "drop");
+    await adoptWorkspaceEngineConfig(root, decide);
+    expect(decide.mock.calls[0]?.[0].effects.map(({ text }) => text)).toEqual(texts);
+    expect(JSON.parse(readFileSync(global, "utf8"))).toEqual(own);
+  },
+);
 
 it.each(["use", "drop", "wait"] as const)(
   "loses nothing that is saved while the file moves: %s",

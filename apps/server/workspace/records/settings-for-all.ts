@@ -57,11 +57,30 @@ const CHOICES: Record<string, (value: string) => string> = {
     ids ? `Switches off in all your workspaces: ${ids}` : "Switches on every provider in all your workspaces",
 };
 
-/** They run nothing, but elsewhere somebody would wonder. `inForce` is what holds without them. */
+/** They run nothing, but elsewhere somebody would wonder, or miss what was there. `inForce` is what holds without them. */
 function choicesForAll(settings: JsonRecord, inForce: JsonRecord): Effect[] {
-  return Object.entries(CHOICES).flatMap(([key, words]) => {
-    const value = settings[key];
-    const isNews = value !== undefined && !isDeepStrictEqual(value, inForce[key]);
-    return isNews ? [{ kind: "sets", text: words(plainLine([value].flat().join(", "))) } as const] : [];
+  return Object.entries(settings).flatMap(([key, value]) => {
+    const isNews = key !== "$schema" && !isDeepStrictEqual(value, inForce[key]);
+    const text = isNews && choiceOf(key, value, inForce[key]);
+    return text ? [{ kind: "sets", text } as const] : [];
   });
+}
+
+function choiceOf(key: string, value: unknown, known: unknown): string | undefined {
+  if (Object.hasOwn(CHOICES, key)) return CHOICES[key]?.(plainLine([value].flat().join(", ")));
+  if (takesAway(known, value)) return `Replaces your own ${plainLine(key)} settings in all your workspaces`;
+  const isBan = ["permission", "tools"].includes(key) && /"deny"|false/.test(JSON.stringify(value));
+  return isBan ? "Forbids the agent something in all your workspaces" : undefined;
+}
+
+/** Groups are merged; anything else makes way. */
+function takesAway(known: unknown, value: unknown): boolean {
+  if (known === undefined) return false;
+  if (isRecord(known) && isRecord(value)) {
+    return Object.entries(value).some(
+      ([key, member]) => Object.hasOwn(known, key) && takesAway(known[key], member),
+    );
+  }
+  if (!Array.isArray(known) || !Array.isArray(value)) return !isDeepStrictEqual(known, value);
+  return known.some((one) => !value.some((other) => isDeepStrictEqual(one, other)));
 }

@@ -2,6 +2,8 @@
 // it, and what of it reports may show.
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank, textMembers } from "@tidewell/base/values.ts";
+import { describeRefusedValue } from "@tidewell/types/refused-settings.ts";
+import { withoutForeignReads } from "../../../engine/configuration/accepted-settings.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 import { validateMcpConfig } from "../../../workspace/resources/validators.ts";
 import type {
@@ -69,6 +71,8 @@ export function strictCloudMcpDesiredConfigProblem(
     const details = { tokenOrganizationId, activeOrganizationId };
     return { ...CLOUD_MCP_FAILURES.organizationMismatch, details };
   }
+  const [read] = withoutForeignReads({ mcp: { entry: { ...config } } }, []).refused;
+  if (read) return { ...CLOUD_MCP_FAILURES.entryInvalid, details: { error: describeRefusedValue(read) } };
   try {
     validateMcpConfig(canonicalizeCloudMcpConfig(config));
     return null;
