@@ -61,8 +61,10 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   });
   await symlink("../../../documents", join(home, "deletes/.opencode/node_modules/@x"));
   await symlink("../../documents/new.json", join(home, "writes/.opencode/package.json"));
+  await put(home, { "loses/letters/a.txt": "precious", "loses/.opencode/node_modules/a/package.json": "{}" });
+  await symlink("../../letters", join(home, "loses/.opencode/node_modules/@x"));
   const { env } = await useRealEngine();
-  const folders = ["deletes", "writes", "steers", "above/inner"];
+  const folders = ["deletes", "writes", "loses", "steers", "above/inner"];
   const args = folders.flatMap((name) => ["--workspace", join(home, name)]);
   const server = await startProgram({
     home,
@@ -71,7 +73,7 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   });
   const answers = [];
   for (const id of server.ids) answers.push(await server.call("GET", `/workspace/${id}/opencode/agent`));
-  expect(answers.map(({ status }) => status)).toEqual([409, 409, 200, 200]);
+  expect(answers.map(({ status }) => status)).toEqual([409, 409, 409, 200, 200]);
   expect(answers[0]?.body).toMatchObject({
     code: "workspace_closed",
     message: expect.stringContaining(`leads to ${join(home, "documents")}`),
@@ -89,8 +91,18 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   expect(await readdir(join(home, "documents"))).toEqual(["photos"]);
   expect(await readdir(join(home, "documents/photos"))).toEqual(["a.jpg"]);
 
-  await rm(join(home, "deletes/.opencode/node_modules/@x"));
+  const link = join(home, "deletes/.opencode/node_modules/@x");
+  await rm(link);
   expect((await server.call("GET", `${path}/opencode/agent`)).status).toBe(200);
+
+  // Nor for the sake of one of its conversations, by way of another folder.
+  await expect.poll(() => installed("deletes")).toContain(".package-lock.json");
+  const { id } = (await server.call("POST", `${path}/opencode/session`, { body: {} })).body;
+  await symlink("../../../documents", link);
+  expect((await server.call("POST", `${path}/engine/reload`, { body: {} })).status).toBe(200);
+  const elsewhere = `/workspace/${server.ids.at(-1)}/opencode/session/${id}`;
+  expect((await server.call("PATCH", elsewhere, { body: { title: "Mine" } })).status).toBe(404);
+  expect(await readdir(join(home, "documents/photos"))).toEqual(["a.jpg"]);
 });
 
 test("what a pull brings waits for the person's yes, and no conversation ends for it", async () => {

@@ -1,4 +1,4 @@
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { lookIntoFolder } from "@tidewell/server/workspace/resources/folder-effects.ts";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -47,9 +47,10 @@ it("asks about what has come since, of the shown folder alone, and lets nothing 
   await expect.poll(() => objection(first)).toBeUndefined();
 
   // Neither what was agreed to before, nor a change of it that the person makes, is asked about again.
+  const before = await lookIntoFolder(folder);
   await bringCode(2);
   const { finds } = await lookIntoFolder(folder);
-  await first.guard.noteOwn(folder, finds);
+  await first.guard.noteOwn(folder, finds, before.finds);
   expect(await objection(consent())).toBeUndefined();
   await writeFile(join(folder, ".opencode/tools/0.ts"), "other()");
   messageBox.mockResolvedValueOnce(CANCEL);
@@ -58,16 +59,37 @@ it("asks about what has come since, of the shown folder alone, and lets nothing 
   expect(messageBox).toHaveBeenCalledTimes(3);
 });
 
-it("asks again once a plugin that the settings name by its file has changed", async () => {
-  await mkdir(join(folder, ".opencode"));
-  await writeFile(join(folder, ".opencode/opencode.json"), '{"plugin":["../own.js"]}');
-  await writeFile(join(folder, "own.js"), "");
+it("takes no write of the person's for a yes to what somebody else has put into the same file", async () => {
+  const { guard } = consent();
+  shown = "";
+  const looks = [];
+  for (const model of ["a/b", "c/d"]) {
+    const settings = { model, mcp: { a: { command: ["run"] } } };
+    await writeFile(join(folder, "opencode.json"), JSON.stringify(settings));
+    looks.push((await lookIntoFolder(folder)).finds);
+  }
+  const [before = [], after = []] = looks;
+  await guard.noteOwn(folder, after, before);
+  expect(await guard.objection(folder, after)).toBeDefined();
+});
+
+it("asks again once a plugin that the settings name by its file has changed, wherever they lie by then", async () => {
+  vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
+  const settingsForAll = await temporaryFolder();
+  vi.stubEnv("OPENCODE_CONFIG_DIR", settingsForAll);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await writeFile(join(folder, "opencode.json"), '{"plugin":["./own.js"]}');
   messageBox.mockResolvedValue(OPEN);
-  for (const text of ["", "other()"]) {
+  for (const text of ["", "other()", "another()"]) {
     await writeFile(join(folder, "own.js"), text);
     for (const _again of [1, 2]) expect(await consent().mayOpen(folder)).toBe(true);
+    // As the server moves them.
+    await rm(join(folder, "opencode.json"), { force: true });
+    const plugin = [join(folder, "own.js")];
+    await writeFile(join(settingsForAll, "opencode.json"), JSON.stringify({ plugin }));
+    expect(await objection(consent())).toBeUndefined();
   }
-  expect(messageBox).toHaveBeenCalledTimes(2);
+  expect(messageBox).toHaveBeenCalledTimes(3);
 });
 
 it("goes on opening the folders that an older version kept, with what lies in them now", async () => {
@@ -80,15 +102,21 @@ it("goes on opening the folders that an older version kept, with what lies in th
   expect(JSON.parse(await readFile(filePath, "utf8"))).toMatchObject({ "/other": true });
 });
 
-it("opens no folder from which the engine's install would reach others, whatever was agreed to", async () => {
-  const documents = await temporaryFolder();
+it("opens no folder whose links have the engine's install delete files, whatever was agreed to", async () => {
   await writeFile(filePath, JSON.stringify([folder]));
   const place = join(folder, ".opencode/node_modules/@x");
   await mkdir(dirname(place), { recursive: true });
-  await symlink(documents, place);
   messageBox.mockResolvedValue(OPEN);
-  expect(await consent().mayOpen(folder)).toBe(false);
-  expect(messageBox.mock.lastCall?.[0].detail).toContain(`${place} leads to ${documents}`);
+  // The person's work in the folder itself is as dear as that beside it.
+  for (const documents of [await temporaryFolder(), join(folder, "letters")]) {
+    await symlink(documents, place);
+    expect(await consent().mayOpen(folder)).toBe(false);
+    expect(messageBox.mock.lastCall?.[0].detail).toContain(`${place} leads to ${documents}`);
+    await rm(place);
+  }
+  // A package of this project.
+  await symlink("../../packages/own", join(dirname(place), "own"));
+  expect(await consent().mayOpen(folder)).toBe(true);
 });
 
 it("shows one box at a time", async () => {

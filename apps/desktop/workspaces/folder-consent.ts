@@ -124,7 +124,10 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
         }
         return `“${name}” has something new that can act on your computer. It opens once you have agreed to that.`;
       },
-      noteOwn: (path, finds) => agreed.add(path, finds),
+      async noteOwn(path, finds, before) {
+        // Of a file that both have written nobody can tell whose is what.
+        if ((await agreed.newIn(path, before)).length === 0) await agreed.add(path, finds);
+      },
     } satisfies FolderGuard,
 
     askAboutSettings: (({ path, effects }) => {

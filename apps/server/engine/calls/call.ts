@@ -177,6 +177,7 @@ function scopedUrl(
 }
 
 function sendThrough(fetch: Transport, request: EngineRequest): Promise<Response> {
-  const { url, method, headers, body = null, reader, signal = reader?.signal ?? null } = request;
-  return passGate(request, () => fetch(url, { method, headers: [...headers], body, signal }));
+  return passGate(request, ({ url, method, headers, body = null, reader, signal = reader?.signal ?? null }) =>
+    fetch(url, { method, headers: [...headers], body, signal }),
+  );
 }

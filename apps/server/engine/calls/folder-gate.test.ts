@@ -10,11 +10,16 @@ function setUp() {
   folderLook.set(config, look);
   onTestFinished(guardEngine(config, "http://127.0.0.1:1", { startedIn: "/home" }));
   const send = vi.fn(async () => Response.json("sent"));
+  const sessions = { ses_1: "/a", ses_2: "/b" };
+  const list = vi.fn(async () =>
+    Response.json(Object.entries(sessions).map(([id, directory]) => ({ id, directory }))),
+  );
   const ask = (method: string, path: string, folder?: string, answer: () => Promise<Response> = send) => {
     const headers = new Map(folder === undefined ? [] : [["x-opencode-directory", folder]]);
-    return passGate({ url: `http://127.0.0.1:1${path}`, method, headers }, answer);
+    const request = { url: `http://127.0.0.1:1${path}`, method, headers };
+    return passGate(request, (sent) => (sent === request ? answer() : list()));
   };
-  return { ask, send };
+  return { ask, send, list };
 }
 
 it("looks before each time that an engine loads a folder, and not again while it keeps it", async () => {
@@ -76,4 +81,20 @@ it("sends nothing about a closed folder, nor what names none and so is about the
   await ask("GET", "/global/health");
   await ask("PUT", "/auth/openai");
   expect(send).toHaveBeenCalledTimes(2);
+});
+
+it("sends nothing that would have the engine load a closed folder for the sake of its session", async () => {
+  const { ask, send, list } = setUp();
+  look.mockImplementation(async (folder) => {
+    if (folder === "/b") throw new ClosedFolderError("It is closed", folder);
+  });
+  for (const method of ["GET", "PATCH"]) expect((await ask(method, "/session/ses_2", "/a")).status).toBe(404);
+  expect(send).not.toHaveBeenCalled();
+  list.mockClear();
+  for (const _time of [1, 2]) await ask("GET", "/session/ses_1", "/a");
+  expect(list).toHaveBeenCalledOnce();
+  look.mockReset();
+  await ask("GET", "/session/ses_2", "/a");
+  expect(look.mock.calls).toEqual([["/b"]]);
+  expect(send).toHaveBeenCalledTimes(3);
 });

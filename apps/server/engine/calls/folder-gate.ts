@@ -1,10 +1,12 @@
 // An engine loads what lies in a folder, programs included, as soon as it is asked anything about it. So every request
 // to one passes here, whoever sends it: the first about a folder waits until somebody has looked at what lies there.
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readEnginePath } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
+import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
 /** Fails with a `ClosedFolderError` when the engine must not load what lies there. */
 export type LookIntoFolder = (folder: string) => Promise<void>;
@@ -32,6 +34,8 @@ interface GuardedEngine extends GuardedOptions {
   loaded: Set<string>;
   /** Those of them in which a turn has begun. */
   turned: Set<string>;
+  /** By id, the folder to which a session has proved to belong. */
+  sessions: Map<string, string>;
   looks: Map<string, Promise<void>>;
   /** Counts what may have had it drop a folder. */
   drops: number;
@@ -53,6 +57,7 @@ export function guardEngine(config: ServerConfig, url: string, options: GuardedO
     config,
     loaded: new Set<string>(),
     turned: new Set<string>(),
+    sessions: new Map(),
     looks: new Map(),
     drops: 0,
   };
@@ -76,15 +81,49 @@ export function requireOpenFolder(
 }
 
 /** Costs next to nothing for a folder that the engine has loaded. */
-export function passGate(request: EngineRequest, send: () => Promise<Response>): Promise<Response> {
+export function passGate(request: EngineRequest, send: SendToEngine): Promise<Response> {
   const engine = engines.get(originOf(request.url));
-  if (!engine) return send();
+  if (!engine) return send(request);
   const { method } = request;
   const folder = folderOf(request, engine);
   const path = pathOf(request);
-  if (method !== "GET" && DROPPING.test(path)) return drop(engine, folder, path, send);
-  if (folder === undefined || isKept(engine, folder, method, path)) return send();
-  return load(engine, folder, [method, path], send);
+  const sendIt = () => send(request);
+  if (method !== "GET" && DROPPING.test(path)) return drop(engine, folder, path, sendIt);
+  if (folder === undefined) return sendIt();
+  const pass = () =>
+    isKept(engine, folder, method, path) ? sendIt() : load(engine, folder, [method, path], sendIt);
+  const { sessionId } = readEnginePath(path);
+  if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
+  return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>
+    mayReach ? pass() : Response.json({ name: "NotFoundError" }, { status: 404 }),
+  );
+}
+
+/** A session of another folder is none for whoever asks here, as long as that folder is closed. */
+async function mayReachSession(
+  engine: GuardedEngine,
+  folder: string,
+  sessionId: string,
+  request: EngineRequest,
+  send: SendToEngine,
+): Promise<boolean> {
+  const own = await folderOfSession(sessionId, request, (list) => passGate(list, send)).catch((error) => {
+    if (error instanceof ClosedFolderError) throw error;
+    return undefined;
+  });
+  if (own === undefined) return true;
+  if (own === folder || (await canonicalPath(own)) === (await canonicalPath(folder))) {
+    engine.sessions.set(sessionId, folder);
+    return true;
+  }
+  if (isKept(engine, own, request.method, pathOf(request))) return true;
+  return look(engine, own).then(
+    () => true,
+    (error) => {
+      if (error instanceof ClosedFolderError) return false;
+      throw error;
+    },
+  );
 }
 
 async function load(

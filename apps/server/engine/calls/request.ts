@@ -53,7 +53,7 @@ const DROPPED_HEADERS = new Set<string>([
  * with the signal's reason. The signal then still ends the body. There is no time limit.
  */
 export function requestEngine(request: EngineRequest): Promise<Response> {
-  return passGate(request, () => dispatchRequest(request));
+  return passGate(request, dispatchRequest);
 }
 
 function dispatchRequest(request: EngineRequest): Promise<Response> {

@@ -63,8 +63,8 @@ export interface FolderGuard {
    * that an engine loads it, and answered at once, whatever the person still thinks about.
    */
   objection(path: string, finds: readonly FolderFind[]): Promise<string | undefined>;
-  /** They have put it there themselves, by way of this server. */
-  noteOwn(path: string, finds: readonly FolderFind[]): Promise<void>;
+  /** They have put it there themselves, by way of this server, into a folder that held what was there `before`. */
+  noteOwn(path: string, finds: readonly FolderFind[], before: readonly FolderFind[]): Promise<void>;
 }
 
 /** Something in a folder that acts. */

@@ -3,7 +3,7 @@
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { hashToken } from "@tidewell/base/digests.ts";
@@ -62,9 +62,11 @@ export async function lookIntoFolder(root: string): Promise<FolderContents> {
   const reason = await whyNeverToOpen(root);
   if (reason !== undefined) return { reason, finds: [] };
   const own = resolve(root);
-  const finds = (await withoutHome([own, ...(await foldersAbove(root))])).map(async (folder) =>
+  const folders = await withoutHome([own, ...(await foldersAbove(root))]);
+  const finds = folders.map(async (folder) =>
     folder === own ? findsIn(folder) : (await findsIn(folder, "")).map((find) => findAbove(folder, find)),
   );
+  if (folders.includes(own)) finds.push(codeForAll(own));
   try {
     return { reason, finds: (await Promise.all(finds)).flat() };
   } catch (error) {
@@ -178,18 +180,39 @@ async function findsOfSettings(root: string, path: string, workspace: string): P
   if (all.length === 0) return [];
   const isOwn = path === basename(path);
   const told = isOwn ? all : all.map((effect) => effectIn(plainLine(path), effect));
-  return [findOf(path, [content, await codeNamedIn(content, join(root, path))], told)];
+  const settings = isClear ? content : parseJsonc(String(content)).value;
+  const code = filesOfPlugins(settings, join(root, path));
+  return [findOf(path, content, told), ...(await findsOfCode(code, root))];
 }
 
-/** Of the plugins that are files: a yes to their names is none to whatever they come to hold. */
-function codeNamedIn(settings: unknown, file: string): Promise<unknown[]> {
-  const plugins = textsIn([ensurePlainObject(settings).plugin].flat(2)).filter((name) =>
-    /^(?:\.|\/|file:)/.test(name),
+/** Plugins that lie here work from here on, once settings that name them hold in all workspaces. */
+async function codeForAll(root: string): Promise<FolderFind[]> {
+  if (!globalEngineConfigEnabled()) return [];
+  const path = resolveGlobalOpencodeConfigPath();
+  const code = filesOfPlugins(await readOpencodeConfig(path), path);
+  return findsOfCode(
+    code.filter((file) => liesWithin(root, file)),
+    root,
   );
-  return mapWithConcurrency(plugins, FILES_AT_A_TIME, async (name) => {
-    const path = resolve(dirname(file), name.replace(/^file:(?:\/\/)?/, ""));
-    return readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(() => stateOf(path));
+}
+
+/** A yes to their names is none to whatever they come to hold. */
+function findsOfCode(files: readonly string[], root: string): Promise<FolderFind[]> {
+  return mapWithConcurrency(files, FILES_AT_A_TIME, async (file) => {
+    const content = await readBoundedRegularTextFile(file, { maxBytes: MAX_CONFIG_BYTES }).catch(() =>
+      stateOf(file),
+    );
+    const path = relative(root, file);
+    return findOf(path, content, [loadsCode(path)]);
   });
+}
+
+/** Of the plugins that are files. */
+function filesOfPlugins(settings: unknown, file: string): string[] {
+  const names = textsIn([ensurePlainObject(settings).plugin].flat(2));
+  return names
+    .filter((name) => /^(?:\.|\/|file:)/.test(name))
+    .map((name) => resolve(dirname(file), name.replace(/^file:(?:\/\/)?/, "")));
 }
 
 /** It is not clear when the engine may make more of it than its effects tell: unreadable, or with a hidden placeholder. */

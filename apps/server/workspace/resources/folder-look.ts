@@ -43,6 +43,6 @@ export async function asOwnWrite<T>(
   const { finds } = await lookIntoFolder(folder);
   const known = new Set(before.finds.map(({ print }) => print));
   const own = finds.filter(({ print }) => !known.has(print));
-  if (own.length > 0) await folderGuard.noteOwn(folder, own);
+  if (own.length > 0) await folderGuard.noteOwn(folder, own, before.finds);
   return result;
 }

@@ -19,7 +19,8 @@ export async function installLeadsOut(root: string): Promise<string | undefined>
     const place = await canonicalPath(join(root, path));
     if (!liesWithin(home, place)) return leadsOut(join(root, path), place);
   }
-  const waiting = [await canonicalPath(join(root, PACKAGES_FOLDER))];
+  const packages = await canonicalPath(join(root, PACKAGES_FOLDER));
+  const waiting = [packages];
   const seen = new Set<string>();
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
     if (seen.has(folder)) continue;
@@ -30,9 +31,11 @@ export async function installLeadsOut(root: string): Promise<string | undefined>
       const isLink = entry.isSymbolicLink();
       if (!isLink && !entry.isDirectory()) continue;
       const place = isLink ? await canonicalPath(path) : path;
-      if (!liesWithin(home, place)) return leadsOut(path, place);
       // A package has packages of its own; the others are folders of packages, or of links to their programs.
-      waiting.push(/^[@.]/.test(entry.name) ? place : join(place, "node_modules"));
+      const isPackage = !/^[@.]/.test(entry.name);
+      // A package may lie elsewhere in the folder. Where a link stands for packages, whatever is none is deleted.
+      if (!liesWithin(isLink && !isPackage ? packages : home, place)) return leadsOut(path, place);
+      waiting.push(isPackage ? join(place, "node_modules") : place);
     }
   }
   return undefined;
