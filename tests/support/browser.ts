@@ -59,11 +59,15 @@ async function startBrowser(): Promise<Send> {
   const profile = mkdtempSync(join(profiles, "p-"));
   const child = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, "--no-startup-window"], {
     // Without a locale it opens only ASCII names.
-    env: { ...process.env, HOME: profile, TMPDIR: profile, LC_ALL: "C.UTF-8" },
+    env: {
+      ...process.env,
+      ...{ HOME: profile, TMPDIR: profile, LC_ALL: "C.UTF-8" },
+      // By this the run finds them at its end.
+      TIDEWELL_TEST_PROFILES: profiles,
+    },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: true,
   });
-  // It ends with this process, by its pipes.
   child.unref();
   const [, , , commands, answers] = child.stdio;
   if (!(commands instanceof Writable) || !(answers instanceof Duplex)) throw new Error("No pipes");

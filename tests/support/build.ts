@@ -1,9 +1,15 @@
 // Builds the program once before the tests that run it, unless it is up to date.
 import { execFileSync } from "node:child_process";
 import { rmSync } from "node:fs";
+import { endProcessesOf } from "./processes.ts";
 import { sharedProfiles } from "./shared-profiles.ts";
 
-export default function build(): () => void {
+export default function build(): () => Promise<void> {
   execFileSync(process.execPath, ["scripts/setup.mjs"], { stdio: "inherit" });
-  return () => rmSync(sharedProfiles(process.pid), { recursive: true, force: true, maxRetries: 5 });
+  return async () => {
+    const profiles = sharedProfiles(process.pid);
+    // Their browsers would go on writing there.
+    await endProcessesOf(`TIDEWELL_TEST_PROFILES=${profiles}`);
+    rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });
+  };
 }
