@@ -1,11 +1,14 @@
 // The engine accepts a prompt before its turn begins, and a stop that comes in between finds nothing to end. Such a stop
 // is kept until the turn has begun, and the next prompt waits for it: a stop belongs to its own. The engine also calls
 // the session idle until then, though a dispose would end it.
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
 /** A prompt that has begun no turn by then has failed. */
 const LONGEST_START_MS = 30_000;
+/** The first one in a folder takes some seconds. */
+const USUAL_START_MS = 10_000;
 
 interface StartingTurn {
   sentAt: number;
@@ -13,6 +16,8 @@ interface StartingTurn {
   accepted?: { directory: string | null; begun: Promise<void>; end: () => void };
   /** Once it has been stopped, until nothing of it is left. */
   stop?: Ending;
+  /** Its turn has begun all the same, and is being ended. */
+  isEnding?: boolean;
 }
 
 interface Ending {
@@ -87,9 +92,16 @@ export function noteStop(config: ServerConfig, sessionId: string): void {
   turn.accepted = undefined;
 }
 
-/** Resolves when no stopped turn of the session can begin any more. */
-export async function stoppedTurnEnded(config: ServerConfig, sessionId: string): Promise<void> {
-  await current(config).starting.get(sessionId)?.stop?.ended;
+/**
+ * Resolves when the prompt before has begun its turn, or can't any more because it was stopped. The engine would store
+ * two that are about to begin in any order, and a stop could not tell them apart.
+ */
+export async function lastPromptSettled(config: ServerConfig, sessionId: string): Promise<void> {
+  const { starting, running } = current(config);
+  const turn = starting.get(sessionId);
+  const begun = running.has(sessionId) ? undefined : turn?.accepted?.begun;
+  if (begun) await withDeadline(USUAL_START_MS, () => begun).catch(() => {});
+  await turn?.stop?.ended;
 }
 
 /** Whether the engines' events can tell something about a turn. */
@@ -102,9 +114,19 @@ export function isAnyTurnUnderWay(config: ServerConfig): boolean {
 export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => void) | undefined {
   const { starting } = current(config);
   const turn = starting.get(sessionId);
-  turn?.accepted?.end();
-  starting.delete(sessionId);
-  return turn?.stop?.end;
+  if (!turn || turn.isEnding) return undefined;
+  const { accepted, stop } = turn;
+  accepted?.end();
+  const forget = () => {
+    if (starting.get(sessionId) === turn) starting.delete(sessionId);
+  };
+  if (!stop) return void forget();
+  // Until then the next prompt finds it here, and waits: the end would be its own.
+  turn.isEnding = true;
+  return () => {
+    forget();
+    stop.end();
+  };
 }
 
 export function noteRunning(config: ServerConfig, sessionId: string, isRunning: boolean): void {

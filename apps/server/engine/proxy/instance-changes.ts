@@ -25,12 +25,11 @@ export async function sendChanging(write: Write, send: () => Promise<Response>):
   const isOfAll = plain === "/global/dispose";
   if (isOfAll || plain === "/instance/dispose") {
     const answer = send();
-    const lost = isOfAll ? config.workspaces.filter(isLocal) : [workspace];
-    const forget = () => {
-      for (const one of lost) instanceKeeper(config)?.instanceLost(config, one);
-    };
-    const dispose = () => withDeadline(DISPOSAL_MS, () => answer).finally(forget);
-    duringInstanceDisposal(config, resolveOpencodeDirectory(workspace), dispose).catch(() => {});
+    for (const one of isOfAll ? config.workspaces.filter(isLocal) : [workspace]) {
+      const forget = () => instanceKeeper(config)?.instanceLost(config, one);
+      const dispose = () => withDeadline(DISPOSAL_MS, () => answer).finally(forget);
+      duringInstanceDisposal(config, resolveOpencodeDirectory(one), dispose).catch(() => {});
+    }
     return answer;
   }
   const response = await send();

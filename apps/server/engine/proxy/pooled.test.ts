@@ -285,3 +285,20 @@ test("an engine is not closed under a prompt that it is slow to take, nor under 
   ]);
   await until(() => !engine.isAlive());
 });
+
+test("a message waits until a client has had the instances of all folders thrown away", async () => {
+  engine.sessions.set("s", { id: "s", directory: `${server.folder}/b` });
+  let finish = () => {};
+  engine.on.set("/global/dispose", (_request, response) => {
+    finish = () => sendJson(response, true);
+  });
+  const post = (path: string) => server.request(`/workspace/${path}`, { method: "POST", body: "{}" });
+  const disposal = post("a/opencode/global/dispose");
+  await until(() => engine.seen("/global/dispose").length === 1);
+  const message = post("b/opencode/session/s/prompt_async");
+  await server.request("/workspace/b/opencode/session/status");
+  expect(engine.seen("/session/s/prompt_async")).toEqual([]);
+  finish();
+  await Promise.all([disposal, message]);
+  expect(engine.seen("/session/s/prompt_async")).toHaveLength(1);
+});

@@ -16,7 +16,7 @@ import {
 import { hasInstance } from "../calls/instances.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { abortTurn, withdrawStaleRequests, workingSessions } from "../calls/stale-requests.ts";
-import { noteStop, stoppedTurnEnded } from "../calls/starting-turns.ts";
+import { lastPromptSettled, noteStop } from "../calls/starting-turns.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import { engineTarget, isHosted } from "./connection.ts";
 
@@ -35,7 +35,7 @@ const endings = perConfigState(() => new KeyedChain());
 export async function lastTurnEnded(config: ServerConfig, sessionId: string): Promise<void> {
   if (endings(config).isBusy(sessionId))
     await withDeadline(ACTIVITY_PROBE.timeoutMs, () => endings(config).settled(sessionId)).catch(() => {});
-  await stoppedTurnEnded(config, sessionId);
+  await lastPromptSettled(config, sessionId);
 }
 
 /** What fails around the request does not fail it: a conversation can be deleted also where little else works. */

@@ -5,6 +5,11 @@ import { expect, it, onTestFinished } from "vitest";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN } from "../process/dev-engine.fixture.ts";
+import {
+  clearEngineInstanceReaperForConfig,
+  EngineInstanceReaper,
+  setEngineInstanceReaperForConfig,
+} from "../process/instance-reaper.ts";
 import { createManagedOpencodeServer } from "../process/launcher.ts";
 import { computeEngineConfigFingerprint } from "../process/pool/fingerprint.ts";
 import { clearEnginePoolForConfig } from "../process/pool/for-config.ts";
@@ -96,6 +101,34 @@ it("keeps the MCP entries in whichever engine serves", async () => {
   expect(recorded()).toBe("not-recorded");
   await until(() => recorded() === "connected");
   expect((await client.get("/mcp")).data).toEqual({ tools: { status: "connected" } });
+});
+
+it("has no server started for a folder before its first use", async () => {
+  const { config, workspace, folder, home } = await startEngine();
+  const other = testWorkspace(folder, "other");
+  config.workspaces.push(other);
+  const reaper = new EngineInstanceReaper({
+    engineBaseUrl: () => config.opencodeBaseUrl,
+    activeDirectory: () => workspace.path,
+    directoryBusy: async () => false,
+    dispose: async () => {},
+  });
+  setEngineInstanceReaperForConfig(config, reaper);
+  onTestFinished(() => clearEngineInstanceReaperForConfig(config));
+  const entry = { type: "remote", url: "http://127.0.0.1:9/" };
+  for (const { id } of [workspace, other]) {
+    await writeRuntimeOpencodeConfig(config, id, () => ({ mcp: { [`of-${id}`]: entry } }));
+  }
+  const given = async () => {
+    const calls = await home.log<{ method: string; path: string; body: { name: string } }>("calls");
+    return calls
+      .filter(({ method, path }) => method === "POST" && path === "/mcp")
+      .map(({ body }) => body.name);
+  };
+  await syncAllWorkspacesRuntimeMcpToEngine(config);
+  expect(await given()).toEqual(["of-work"]);
+  await createWorkspaceOpencodeClient(config, other).get("/session");
+  await until(async () => (await given()).includes("of-other"));
 });
 
 it("tells why a new engine could not be started, without the credentials that it printed", async () => {

@@ -90,6 +90,56 @@ test("ends a turn that begins after its stop, and only then hands over the next 
   );
 });
 
+test("hands over a message once the turn of the one before has begun", async () => {
+  const { emit, engine, post } = await start();
+  await post("s/prompt_async");
+  const next = post("s/prompt_async");
+  await post("other/prompt_async");
+  expect(engine.seen("/session/s/prompt_async")).toHaveLength(1);
+  emit("session.status", { sessionID: "s", status: { type: "busy" } });
+  await next;
+  // Behind a running turn they wait in the engine.
+  await post("s/prompt_async");
+  expect(engine.seen("/session/s/prompt_async")).toHaveLength(3);
+});
+
+test("a message that comes while such a turn is being ended waits for that end", async () => {
+  const { engine, emit, writes, post } = await start();
+  await post("s/prompt_async");
+  await post("s/abort");
+  let endTurn = () => {};
+  engine.on.set("/session/s/abort", (_request, response) => {
+    endTurn = () => sendJson(response, true);
+  });
+  emit("session.status", { sessionID: "s", status: { type: "busy" } });
+  await until(() => writes().length === 3);
+  const next = post("s/prompt_async");
+  // The engine tells more than once that a turn runs.
+  emit("session.status", { sessionID: "s", status: { type: "busy" } });
+  await post("other/prompt_async");
+  endTurn();
+  await next;
+  const verbs = ["s/prompt_async", "s/abort", "s/abort", "other/prompt_async", "s/prompt_async"];
+  expect(writes()).toEqual(verbs.map((path) => `/session/${path}`));
+});
+
+test("a stop of a message that never began a turn does not end the compaction after it", async () => {
+  const { emit, engine, writes, post } = await start();
+  const tell = (type: string) => emit("session.status", { sessionID: "s", status: { type } });
+  await post("s/prompt_async");
+  tell("busy");
+  await post("s/prompt_async");
+  await post("s/abort");
+  tell("idle");
+  engine.on.set("/session/s/summarize", (_request, response) => {
+    tell("busy");
+    sendJson(response, true);
+  });
+  await post("s/summarize");
+  await post("other/prompt_async");
+  expect(writes().filter((path) => path.endsWith("abort"))).toHaveLength(1);
+});
+
 test.each<[string, object, boolean]>([
   ["stands behind a turn that was stopped", {}, true],
   ["was refused", { status: 400 }, false],

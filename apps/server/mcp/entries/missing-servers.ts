@@ -2,6 +2,8 @@
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { readEngineJson } from "../../engine/calls/call.ts";
 import { engineTarget } from "../../engine/proxy/connection.ts";
+import { engineHasMcpEntry } from "../../engine/sync/mcp/mcp-evidence.ts";
+import { runtimeMcpEntries } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { listMcp } from "./listing.ts";
 
@@ -15,9 +17,15 @@ export async function missingMcpServers(config: ServerConfig, workspace: Workspa
   );
   const target = engineTarget(config, workspace);
   if (wanted.length === 0 || !target) return [];
-  const statuses = new Map(
-    Object.entries(ensurePlainObject(await readEngineJson(target, "/mcp", { timeoutMs: STATUS_MS }))),
-  );
-  const isThere = (name: string) => ensurePlainObject(statuses.get(name)).status === "connected";
-  return wanted.map(({ name }) => name).filter((name) => !isThere(name));
+  const names = wanted.map(({ name }) => name);
+  const live = await readEngineJson(target, "/mcp", { timeoutMs: STATUS_MS }).catch(() => undefined);
+  if (live === undefined) return names.filter(await notHandedOver(config, workspace));
+  const statuses = new Map(Object.entries(ensurePlainObject(live)));
+  return names.filter((name) => ensurePlainObject(statuses.get(name)).status !== "connected");
+}
+
+/** While a server from the folder's own files is starting, the engine tells of none, and takes no further one. */
+async function notHandedOver(config: ServerConfig, workspace: WorkspaceInfo) {
+  const kept = new Map(await runtimeMcpEntries(config, workspace));
+  return (name: string) => kept.has(name) && !engineHasMcpEntry(config, workspace, name, kept.get(name));
 }

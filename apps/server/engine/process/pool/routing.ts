@@ -76,7 +76,7 @@ interface RequestFacts {
   legacyReply: boolean;
 }
 
-const PROMPT_VERBS = new Set(["message", "prompt", "prompt_async", "command", "shell"]);
+const PROMPT_VERBS = new Set(["message", "prompt", "prompt_async", "command", "shell", "summarize"]);
 
 function classify(method: string, proxyPath: string): RequestFacts {
   const { sessionId, rest, isScoped } = readEnginePath(proxyPath);

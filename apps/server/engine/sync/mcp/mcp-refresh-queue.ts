@@ -6,7 +6,11 @@ import { createServerLogger } from "../../../platform/log/logger.ts";
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "../../../platform/store/engine-config.ts";
+import { hasInstance } from "../../calls/instances.ts";
 import { writeTidewellRuntimeConfigFile } from "../../configuration/runtime-config-file.ts";
+import { engineInstanceReaperForConfig } from "../../process/instance-reaper.ts";
+import { enginePoolForConfig } from "../../process/pool/for-config.ts";
+import { engineTarget } from "../../proxy/connection.ts";
 import { handOverRuntimeMcp, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-state.ts";
 
@@ -62,6 +66,7 @@ export async function syncAllWorkspacesRuntimeMcpToEngine(
   await migrateWorkspaceRuntimeConfigToEngineGlobal(config);
   const refreshes: Promise<void>[] = [];
   for (const workspace of [...config.workspaces]) {
+    if (waitsForItsUse(config, workspace)) continue;
     const refresh = enqueueWorkspaceMcpRefreshSync(config, serverState, workspace, "startup");
     // Another computer may be away.
     if (workspace.workspaceType === "remote") continue;
@@ -69,6 +74,17 @@ export async function syncAllWorkspacesRuntimeMcpToEngine(
     await withDeadline(TURN_MS, () => refresh).catch(() => {});
   }
   await Promise.all(refreshes);
+}
+
+/** For a folder that nobody has open, the engine would take memory and start every server. Its first use brings both. */
+function waitsForItsUse(config: ServerConfig, workspace: WorkspaceInfo): boolean {
+  const reaper = engineInstanceReaperForConfig(config);
+  const target = engineTarget(config, workspace);
+  const isLocal = workspace.workspaceType !== "remote";
+  if (!reaper || !target || !isLocal || workspace === config.workspaces[0]) return false;
+  if (!enginePoolForConfig(config) || hasInstance(target.baseUrl, target.directory)) return false;
+  reaper.noteLost(workspace.id);
+  return true;
 }
 
 /**

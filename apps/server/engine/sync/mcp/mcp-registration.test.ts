@@ -11,7 +11,11 @@ import {
   type RuntimeMcpSyncOptions,
   syncRuntimeMcpToOpencodeEngine,
 } from "./mcp-registration.ts";
-import { invalidateEngineMcpServerState, registerTrustedOpencodeProcess } from "./mcp-state.ts";
+import {
+  invalidateEngineMcpServerState,
+  invalidateEngineMcpWorkspace,
+  registerTrustedOpencodeProcess,
+} from "./mcp-state.ts";
 
 const entry = (url: string) => ({ type: "remote", url });
 
@@ -195,6 +199,27 @@ it("goes on with the engine that takes over in the middle of a delivery", async 
   use(old);
   await sync();
   await until(() => server.posted().includes("tools"));
+});
+
+it("starts a server once in an instance that is rebuilt during a delivery", async () => {
+  const { engine, state, workspace } = server;
+  await server.setEntries({ tools: entry("http://a") });
+  const answer = engine.on.get("/mcp");
+  const held: (() => void)[] = [];
+  engine.on.set("/mcp", (request, response) => {
+    if (request.method === "GET") answer?.(request, response);
+    else held.push(() => (held.length === 1 ? sendJson(response, {}, 500) : answer?.(request, response)));
+  });
+  const before = sync();
+  await until(() => held.length === 1);
+  held[0]?.();
+  invalidateEngineMcpWorkspace(state, workspace.id);
+  const after = sync();
+  await until(() => held.length === 2);
+  held[1]?.();
+  await Promise.all([before, after]);
+  await sync();
+  expect(server.posted()).toEqual(["tools", "tools"]);
 });
 
 it("ends with the server, also in the middle of a delivery, and leaves no timer behind", async () => {

@@ -11,7 +11,7 @@ import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
 import { callEngine, errorBody } from "../../calls/call.ts";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
 import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
-import { accepted, type McpEntryDelivery, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
+import { accepted, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
 import {
   type EngineMcpStanding,
   keepEngineMcpEntries,
@@ -184,8 +184,8 @@ function deliver(
   name: string,
   mcpConfig: unknown,
 ): StartingMcpEntry {
-  const { config, workspace, signal } = pass;
-  const starting = start?.evidence?.starting;
+  const { config, workspace } = pass;
+  const { starting, dropped } = start?.evidence ?? {};
   const earlier = starting?.get(name);
   // Whichever start ends last would stay: what has changed meanwhile is delivered after this one.
   if (earlier) {
@@ -196,8 +196,10 @@ function deliver(
   const onGiven = () => {
     givenAt ??= performance.now();
   };
-  const delivery = { config, workspace, name, mcpConfig, signal, onGiven };
-  const answer = registerWithServingEngine(target, delivery).then(async (registration) => {
+  // Tried once more after the instance was rebuilt, it would replace the server that the new one has been given.
+  const signal = dropped?.signal ?? pass.signal;
+  const delivery = { config, workspace, target, name, mcpConfig, signal, onGiven };
+  const answer = registerRuntimeMcpEntry(delivery).then(async (registration) => {
     const { next } = await inTurn(pass, () => conclude(pass, start, target, registration));
     return next?.answer ?? registration;
   });
@@ -222,6 +224,11 @@ async function conclude(
   const [stored] = await runtimeMcpEntries(config, workspace, [name]);
   // The engine ignores the disconnect of a server that is still starting.
   if (!stored) await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
+  const serving = engineTarget(config, workspace);
+  if (stored && registration.failure && serving && serving.baseUrl !== target.baseUrl) {
+    const standing = state && readEngineMcpStanding(config, state, workspace);
+    return { next: deliver(pass, standing, serving, name, stored[1]) };
+  }
   // A rebuilt instance has been given its own entries.
   if (!stored || !state || !start || state.evidenceByWorkspace.get(workspace.id) !== start.evidence)
     return {};
@@ -243,19 +250,6 @@ async function answersInTime(
   const all = () => Promise.all(entries.map(async ({ name, answer }) => answers.set(name, await answer)));
   await withDeadline(ANSWER_WAIT_MS, all, { signal }).catch(() => {});
   return entries.map((entry) => answers.get(entry.name) ?? accepted(entry));
-}
-
-/** What failed because another engine was taking over is tried with that one. */
-async function registerWithServingEngine(
-  known: EngineTarget,
-  delivery: Omit<McpEntryDelivery, "target">,
-): Promise<EngineMcpEntryRegistration> {
-  const { config, workspace, signal } = delivery;
-  const target = engineTarget(config, workspace) ?? known;
-  const registration = await registerRuntimeMcpEntry({ ...delivery, target });
-  const isReplaced = engineTarget(config, workspace)?.baseUrl !== target.baseUrl;
-  if (!registration.failure || !isReplaced || signal?.aborted) return registration;
-  return registerWithServingEngine(target, delivery);
 }
 
 /**

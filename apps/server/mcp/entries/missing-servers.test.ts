@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { sendJson } from "../../engine/proxy/proxy.fixture.ts";
+import { startMcpTestServer } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
+import { missingMcpServers } from "./missing-servers.ts";
+
+it("names what the engine is known to lack, also while it does not tell", async () => {
+  const { config, workspace, clients, engine, setEntries } = await startMcpTestServer();
+  const entry = { type: "remote", url: "http://a" };
+  await setEntries({ given: entry, late: entry, off: { ...entry, enabled: false } });
+  await syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames: ["given"] });
+  const missing = () => missingMcpServers(config, workspace);
+  expect(await missing()).toEqual(["late"]);
+  clients.set("late", { status: "connected" });
+  expect(await missing()).toEqual([]);
+  engine.on.set("/mcp", (_request, response) => sendJson(response, {}, 503));
+  expect(await missing()).toEqual(["late"]);
+});
