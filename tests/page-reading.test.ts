@@ -6,7 +6,7 @@ import { isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
-const COUNT = 60;
+const COUNT = 50;
 
 async function openLongConversation() {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
@@ -51,7 +51,7 @@ const press = (page: BrowserPage, key: string, init = "") =>
       new KeyboardEvent("keydown", { key: "${key}", bubbles: true, cancelable: true, ${init} }))`,
   );
 
-test("earlier messages come by scrolling, and a look elsewhere loses no place", async () => {
+test("earlier messages come by scrolling, a look elsewhere loses no place, and words are found anywhere", async () => {
   const { page, openLong, openShort } = await openLongConversation();
   await openLong();
   const countOf = () => page.evaluate(`document.querySelectorAll(".prompt").length`);
@@ -64,10 +64,9 @@ test("earlier messages come by scrolling, and a look elsewhere loses no place", 
   await openShort();
   await openLong();
   await until("the place is there again", async () => (await topmost(page)) === "Letter no 10.");
-});
 
-test("words are found in earlier messages too, and keys that go nowhere write a message", async () => {
-  const { page, openLong } = await openLongConversation();
+  await page.reload();
+  await isReady(page);
   await openLong();
   await press(page, "f", "ctrlKey: true");
   await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));

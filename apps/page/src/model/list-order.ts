@@ -32,7 +32,10 @@ export class ListOrder {
       return known ?? updated;
     };
     const times = new Map(conversations.map((one) => [one, timeOf(one)]));
-    return [...conversations].sort((one, other) => (times.get(other) ?? 0) - (times.get(one) ?? 0));
+    // Of the same moment, always in the same order: a row that moves would close its menu.
+    return [...conversations].sort(
+      (one, other) => (times.get(other) ?? 0) - (times.get(one) ?? 0) || (one.id < other.id ? 1 : -1),
+    );
   }
 }
 

@@ -7,6 +7,9 @@ const AT_END_PX = 60;
 /** So far from the beginning the earlier messages are read already. */
 const NEAR_BEGINNING_PX = 800;
 
+/** As long as earlier messages may take to come. */
+const SEARCH_MS = 10_000;
+
 interface Place {
   messageId: string;
   /** From the top of what is shown to the message's end: parts that come back to it stand above. */
@@ -46,6 +49,8 @@ export function useReadingPlace(options: Options): ReadingPlace {
   const content = useRef<HTMLElement>(null);
   const lastTop = useRef(0);
   const place = useRef<Place | undefined>(left.get(conversationId));
+  /** Until then the place is being looked for, and what moves is not the person's doing. */
+  const seeksUntil = useRef(place.current ? performance.now() + SEARCH_MS : 0);
   const [isAway, setAway] = useState(() => {
     isFollowing.current = place.current === undefined;
     return !isFollowing.current;
@@ -57,6 +62,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
   const follow = () => {
     isFollowing.current = true;
     place.current = undefined;
+    seeksUntil.current = 0;
     toEnd();
   };
   const stay = () => {
@@ -69,32 +75,40 @@ export function useReadingPlace(options: Options): ReadingPlace {
     isNew.current = false;
   }, [sent]);
   useLayoutEffect(() => {
-    if (!content.current || !scroller.current) return;
+    const shown = scroller.current;
+    if (!content.current || !shown) return;
     const watcher = new ResizeObserver(() => isFollowing.current && toEnd());
     watcher.observe(content.current);
-    watcher.observe(scroller.current);
+    watcher.observe(shown);
     return () => {
       watcher.disconnect();
-      if (place.current && !isFollowing.current) left.set(conversationId, place.current);
+      // The event of the last movement may still be to come.
+      notePlace(shown);
+      if (place.current) left.set(conversationId, place.current);
       else left.delete(conversationId);
     };
   }, []);
   useLayoutEffect(() => {
     if (!scroller.current || !place.current || isFollowing.current || !beginning) return;
-    if (goTo(scroller.current, place.current)) return;
-    if (showEarlier) showEarlier();
+    if (goTo(scroller.current, place.current)) seeksUntil.current = 0;
+    else if (showEarlier) showEarlier();
     else follow();
   }, [beginning]);
 
+  const notePlace = (shown: HTMLElement) => {
+    if (performance.now() < seeksUntil.current) return;
+    const { scrollHeight, scrollTop, clientHeight } = shown;
+    const isAtEnd = scrollHeight - scrollTop - clientHeight < AT_END_PX;
+    // New text also moves the end away; only scrolling up means that the person has stopped following.
+    isFollowing.current = isAtEnd || (isFollowing.current && scrollTop >= lastTop.current);
+    place.current = isFollowing.current ? undefined : placeIn(shown);
+  };
   const onScroll = () => {
     if (!scroller.current) return;
-    const { scrollHeight, scrollTop, clientHeight } = scroller.current;
-    const isAtEnd = scrollHeight - scrollTop - clientHeight < AT_END_PX;
+    const { scrollTop } = scroller.current;
     const goesUp = scrollTop < lastTop.current;
-    // New text also moves the end away; only scrolling up means that the person has stopped following.
-    isFollowing.current = isAtEnd || (isFollowing.current && !goesUp);
+    notePlace(scroller.current);
     lastTop.current = scrollTop;
-    place.current = isFollowing.current ? undefined : placeIn(scroller.current);
     setAway(!isFollowing.current);
     if (goesUp && !isFollowing.current && scrollTop < NEAR_BEGINNING_PX) showEarlier?.();
   };

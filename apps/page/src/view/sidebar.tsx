@@ -53,6 +53,8 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   const list = useRef<HTMLUListElement>(null);
   const isListed = others.some(({ id }) => id === conversationId);
   useLayoutEffect(() => {
+    // Nothing moves away under the pointer.
+    if (list.current?.matches(":hover")) return;
     list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
   }, [conversationId, isListed]);
   return (
