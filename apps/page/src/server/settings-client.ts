@@ -52,10 +52,13 @@ export function createSettingsClient(
   };
   /** A wrong token is asked for again, not repeated. */
   const checked = async (request: Promise<unknown>) => {
+    const used = typedToken;
     try {
       return await request;
     } catch (error) {
-      if (!(error instanceof Refusal) || error.status !== 401) throw error;
+      const isRefused = error instanceof Refusal && error.status === 401;
+      // The answer may be late, and a better one typed meanwhile.
+      if (!isRefused || typedToken !== used) throw error;
       typedToken = "";
       throw new HostTokenMissing(true);
     }
