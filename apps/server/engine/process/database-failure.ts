@@ -24,7 +24,7 @@ const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: stri
   ],
 ];
 
-export class DatabaseFailure extends Error {
+class DatabaseFailure extends Error {
   readonly code: string;
   readonly path: string;
 
