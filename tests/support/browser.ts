@@ -13,6 +13,7 @@ export interface BrowserPage {
   /** Settles when the old document is gone. */
   reload(): Promise<void>;
   /** As by the user's mouse. */
+  point(x: number, y: number): Promise<void>;
   click(x: number, y: number, clickCount?: number): Promise<void>;
   /** As by the user's keyboard, into whatever has the focus. */
   type(text: string): Promise<void>;
@@ -99,6 +100,9 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
     });
     return result.value;
   };
+  const point = async (x: number, y: number): Promise<void> => {
+    await send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y }, sessionId);
+  };
   return {
     command: (method, params) => send(method, params, sessionId),
     evaluate,
@@ -106,8 +110,9 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
       await evaluate("globalThis.isOld = true; location.reload()");
       await until(() => evaluate("!globalThis.isOld"));
     },
+    point,
     async click(x, y, clickCount = 1) {
-      await send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y }, sessionId);
+      await point(x, y);
       for (const type of ["mousePressed", "mouseReleased"]) {
         const event = { type, x, y, button: "left", clickCount };
         await send("Input.dispatchMouseEvent", event, sessionId);

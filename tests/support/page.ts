@@ -39,7 +39,7 @@ function buttonCalled(name: string): string {
   return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert]") && !button.disabled && ${isCalled})`;
 }
 
-/** Clicks the middle of what the expression gives, once it has stopped moving. */
+/** Clicks the middle of what the expression gives, once it keeps still under the pointer. */
 export async function clickElement(page: BrowserPage, what: string, element: string, clickCount?: number) {
   let before = "";
   const place = await until(`${what} can be clicked`, async () => {
@@ -51,6 +51,7 @@ export async function clickElement(page: BrowserPage, what: string, element: str
     })()`);
     const isStill = JSON.stringify(found) === before;
     before = JSON.stringify(found);
+    if (!isStill && Array.isArray(found)) await page.point(found[0], found[1]);
     return isStill && found;
   });
   if (!Array.isArray(place)) throw new Error(`No place for ${what}`);

@@ -53,8 +53,8 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   const list = useRef<HTMLUListElement>(null);
   const isListed = others.some(({ id }) => id === conversationId);
   useLayoutEffect(() => {
-    // Nothing moves away under the pointer.
-    if (list.current?.matches(":hover")) return;
+    // Nothing moves away from the pointer, from the keys or from its menu, which counts as outside for the pointer.
+    if (list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))")) return;
     list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
   }, [conversationId, isListed]);
   return (
