@@ -268,6 +268,26 @@ test("a conversation that begins late leaves the keys where the person is by the
   expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Title");
 });
 
+test("the list keeps its place below an open menu when a conversation appears on top", async () => {
+  const { program, page } = await openServedPage();
+  const sessions = `/workspace/${program.ids[0]}/opencode/session`;
+  for (let index = 0; index < 40; index++)
+    await program.call("POST", sessions, { body: { title: `Conversation ${index}` } });
+  await shows(page, "Conversation 39");
+  await hold(page, "/prompt_async");
+  await ask(page, "Tulips");
+  await click(page, "More for Conversation 0");
+  await click(page, "Delete …");
+  const place = () =>
+    page.evaluate(
+      `document.querySelector("[aria-label='More for Conversation 0']").getBoundingClientRect().y`,
+    );
+  const before = await place();
+  await page.evaluate("release()");
+  await shows(page, "You wrote: Tulips");
+  expect(await place()).toBe(before);
+});
+
 test("a pasted text that is too long for a message goes along as a file", async () => {
   const { page } = await openServedPage();
   await paste(page, '"A line of a table\\n".repeat(1_000), "text/plain"');
