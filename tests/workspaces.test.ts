@@ -99,7 +99,7 @@ describe("the registry", () => {
 
   test("what server.json does not take has not taken place", async () => {
     const { call, home, id } = await startTestServer();
-    await writeFile(join(home, "server.json"), '{ "workspaces": [');
+    await writeFile(join(home, "server.json"), '{ "workspaces": [], "hostToken": secret }');
     const changes = [
       call("POST", "/workspaces/local", { as: "host", body: { folderPath: join(home, "other") } }),
       call("PATCH", `/workspaces/${id}/display-name`, { as: "host", body: { displayName: "New" } }),
@@ -107,6 +107,7 @@ describe("the registry", () => {
     ];
     for (const { status, body } of await Promise.all(changes)) {
       expect([status, body.code]).toEqual([422, "invalid_json"]);
+      expect(JSON.stringify(body)).not.toContain("secret");
     }
     expect((await call("GET", "/workspaces")).body.items).toMatchObject([{ id, name: "work" }]);
     await writeFile(join(home, "server.json"), "{}");

@@ -11,7 +11,7 @@ export function assertSettingDepth(value: unknown): void {
   throw new ApiError(400, "invalid_payload", message);
 }
 
-function isDeeperThan(value: unknown, levels: number): boolean {
+export function isDeeperThan(value: unknown, levels: number): boolean {
   if (typeof value !== "object" || value === null) return false;
   return levels === 0 || Object.values(value).some((child) => isDeeperThan(child, levels - 1));
 }

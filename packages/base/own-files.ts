@@ -3,6 +3,7 @@ import { access, mkdir, open, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { Writable } from "node:stream";
 import { errorCode } from "./errors.ts";
+import { parseJsonOrNothing } from "./values.ts";
 
 /**
  * Makes a folder, and those around it that are missing. Node's own way never ends where a file system takes no new
@@ -49,9 +50,7 @@ export async function readJsonFile(path: string): Promise<unknown> {
     if (errorCode(error) === "ENOENT") return undefined;
     throw error;
   }
-  try {
-    return JSON.parse(text.replace(/^\uFEFF/, ""));
-  } catch (cause) {
-    throw new Error(`${path} is not valid JSON`, { cause });
-  }
+  const value = parseJsonOrNothing(text);
+  if (value === undefined) throw new Error(`${path} is not valid JSON`);
+  return value;
 }

@@ -20,12 +20,15 @@ export function ranSince(pid: number, time: number): boolean {
 
 /** A process that has ended keeps its id until its parent takes note, which can last seconds or for good. */
 function hasEnded(pid: number): boolean {
-  if (process.platform !== "linux") return false;
+  return process.platform === "linux" && processFields(pid)[0] === "Z";
+}
+
+/** What Linux tells of a process behind its name: state, parent, group, session and more; nothing if it is gone. */
+export function processFields(pid: number): string[] {
   try {
-    // The state follows the name, which may hold brackets itself.
-    const afterName = readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1) ?? "";
-    return afterName.startsWith("Z");
+    // The name may hold brackets and spaces itself.
+    return readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1)?.split(" ") ?? [];
   } catch {
-    return false;
+    return [];
   }
 }

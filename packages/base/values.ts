@@ -22,6 +22,14 @@ export function isText(value: unknown): value is string {
   return typeof value === "string";
 }
 
+export function textOrEmpty(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+export function listOrEmpty(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 /** The texts in a list; none if it is not a list. */
 export function textsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter(isText) : [];
@@ -58,4 +66,11 @@ export function parseJsonOrNothing(text: string): unknown {
   } catch {
     return undefined;
   }
+}
+
+/** Fails without the parser's message, which quotes the text, and with it keys. */
+export function parseJson(text: string): unknown {
+  const value = parseJsonOrNothing(text);
+  if (value === undefined) throw new Error("The text is not valid JSON");
+  return value;
 }

@@ -1,5 +1,5 @@
-import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { readSnapshot, type ThreadSnapshot, text } from "./snapshot.ts";
+import { ensurePlainObject, parseJsonOrNothing, textOrEmpty as text } from "@tidewell/base/values.ts";
+import { readSnapshot, type ThreadSnapshot } from "./snapshot.ts";
 
 export interface HeadlessThreadOptions {
   /** Of the local server, without a slash at its end. */
@@ -71,9 +71,9 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
       redirect: "error",
       signal,
     });
-    if (response.ok) return parse(await response.text());
+    if (response.ok) return parseJsonOrNothing(await response.text());
     // Once the server has refused, that is the outcome, whatever becomes of the explanation.
-    const { message } = ensurePlainObject(parse(await response.text().catch(() => "")));
+    const { message } = ensurePlainObject(parseJsonOrNothing(await response.text().catch(() => "")));
     throw new ThreadRequestError(response.status, text(message) || `Request returned ${response.status}`);
   };
   const abortThread = async (threadId: string) => {
@@ -125,12 +125,4 @@ function promptBody(prompt: string, model: ThreadModel | undefined) {
     variant: model?.variant || undefined,
     parts: [{ type: "text", text: prompt }],
   };
-}
-
-function parse(answer: string): unknown {
-  try {
-    return JSON.parse(answer);
-  } catch {
-    return undefined;
-  }
 }

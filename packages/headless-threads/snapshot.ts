@@ -1,5 +1,5 @@
 // What a thread looks like at one moment, read from the engine's answers.
-import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { ensurePlainObject, listOrEmpty as list, textOrEmpty as text } from "@tidewell/base/values.ts";
 
 export interface ThreadSnapshot {
   /** The engine's own record of the thread. */
@@ -67,14 +67,6 @@ function readPart(part: unknown): ThreadPart {
   const { status, error } = ensurePlainObject(state);
   if (type === "tool") return { type, toolStatus: text(status), toolError: text(error) || undefined };
   return { type: text(type), text: type === "text" ? text(content) : undefined };
-}
-
-export function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
-function list(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 function finite(value: unknown): number | undefined {

@@ -1,6 +1,7 @@
 // Holds the answers of other people's servers to what a client can read without harm: in bytes, and in what costs time
 // or stack for each piece, however short.
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { isDeeperThan } from "@tidewell/base/json-depth.ts";
 import type { McpFetch } from "./exchange.ts";
 
 /** Goes down with every byte that is read. One budget may serve several answers. */
@@ -69,11 +70,6 @@ function limitBody(
 /** For values that go on to others: many a program fails at walking through a deep one. */
 export function assertShallow(value: unknown): void {
   if (isDeeperThan(value, MAX_DEPTH)) throw new AnswerLimitError();
-}
-
-function isDeeperThan(value: unknown, levels: number): boolean {
-  if (typeof value !== "object" || value === null) return false;
-  return levels === 0 || Object.values(value).some((child) => isDeeperThan(child, levels - 1));
 }
 
 const [LF, CR, QUOTE, BACKSLASH, COMMA, BRACKET, BRACE] = [0x0a, 0x0d, 0x22, 0x5c, 0x2c, 0x5b, 0x7b];

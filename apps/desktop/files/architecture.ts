@@ -1,11 +1,13 @@
 // Whether the app was built for the processor that it runs on, and where the right build can be had.
 import { execFileSync } from "node:child_process";
 import { machine } from "node:os";
+import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { type ArchitectureInfo, buildSettings } from "@tidewell/types";
 
 const LOOKUP_MS = 10_000;
+const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 const NAMES: Record<string, string> = {
   aarch64: "arm64",
@@ -108,7 +110,9 @@ async function resolveCorrectArchitectureDownloadUrl(
       const headers = { Accept: "text/yaml, text/plain, */*" };
       const response = await fetcher(`${releaseBase()}/${manifest}`, { headers, signal });
       if (!response.ok) throw new Error(`The manifest was answered with status ${response.status}`);
-      return response.text();
+      const bytes = await readBoundedBody(response.body, MAX_MANIFEST_BYTES);
+      if (!bytes) throw new Error("The manifest is too long");
+      return bytes.toString();
     });
     const file = selectDownloadFile(parseUpdaterManifestFiles(text), arch, release);
     if (!file || /^https?:\/\//i.test(file.url)) return file?.url ?? null;

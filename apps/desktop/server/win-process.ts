@@ -2,7 +2,7 @@
 // at the moment of the kill that it is the recorded one. Everything here holds the thread: for start and end of the app.
 import { execFileSync } from "node:child_process";
 import { processAlive } from "@tidewell/base/process-alive.ts";
-import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { isRecord, parseJsonOrNothing, textOrEmpty } from "@tidewell/base/values.ts";
 import { windowsSystemBinary } from "@tidewell/server/engine/process/process-description.ts";
 
 /** As the process was when the app started it. */
@@ -178,14 +178,13 @@ function run(program: string, args: string[], timeout: number): string {
 
 function toRecord(value: unknown): ProcessDescription | null {
   if (!isRecord(value) || typeof value.pid !== "number" || !isProcessId(value.pid)) return null;
-  const textOf = (text: unknown) => (typeof text === "string" ? text : "");
   const { pid, parentPid, createdAtMs } = value;
   return {
     pid,
     parentPid: typeof parentPid === "number" ? parentPid : 0,
-    name: textOf(value.name),
-    commandLine: textOf(value.commandLine),
-    executablePath: textOf(value.executablePath),
+    name: textOrEmpty(value.name),
+    commandLine: textOrEmpty(value.commandLine),
+    executablePath: textOrEmpty(value.executablePath),
     createdAtMs: typeof createdAtMs === "number" && createdAtMs > 0 ? createdAtMs : null,
   };
 }

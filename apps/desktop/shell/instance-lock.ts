@@ -5,7 +5,7 @@ import { access, chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { errorCode } from "@tidewell/base/errors.ts";
-import { isRecord } from "@tidewell/base/values.ts";
+import { isRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 
 export interface Launch {
   argv: string[];
@@ -109,13 +109,9 @@ function hear(socket: Socket, onLaunch: (launch: Launch) => void): void {
 }
 
 function readLaunch(text: string): Launch | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    if (!isRecord(value) || typeof value.cwd !== "string" || !Array.isArray(value.argv)) return undefined;
-    return { cwd: value.cwd, argv: value.argv.filter((arg) => typeof arg === "string") };
-  } catch {
-    return undefined;
-  }
+  const value = parseJsonOrNothing(text);
+  if (!isRecord(value) || typeof value.cwd !== "string" || !Array.isArray(value.argv)) return undefined;
+  return { cwd: value.cwd, argv: textsIn(value.argv) };
 }
 
 function announce(path: string, launch: Launch): Promise<"heard" | "nobody" | "leaving"> {

@@ -35,6 +35,8 @@ export interface NativeUpdater
     "update-downloaded": unknown;
     error: unknown;
   }> {
+  /** Of its install helper, by which that writes a new version in place instead of moving it there. */
+  readonly directWriteOption: string;
   feedUrl(): string | undefined;
   check(): void;
 }

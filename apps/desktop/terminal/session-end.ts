@@ -1,6 +1,7 @@
 // Ends a shell together with everything that was started in its terminal.
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { sleep } from "@tidewell/base/deadline.ts";
+import { processFields } from "@tidewell/base/process-alive.ts";
 
 /** For programs that put their things in order when their terminal goes. */
 const GRACE_MS = 1_000;
@@ -28,14 +29,8 @@ function sessionMembers(leader: number): number[] {
 }
 
 function sessionOf(pid: number): number | undefined {
-  try {
-    // The name before it may hold brackets and spaces itself. Then: state, parent, group, session.
-    const afterName = readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1) ?? "";
-    const [state, , , session] = afterName.split(" ");
-    return state === "Z" ? undefined : Number(session);
-  } catch {
-    return undefined;
-  }
+  const [state, , , session] = processFields(pid);
+  return state === "Z" ? undefined : Number(session);
 }
 
 function killNow(pid: number): void {

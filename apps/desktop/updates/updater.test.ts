@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { updateTotalBytes } from "./total-bytes.ts";
 import { createTestUpdates } from "./updates.fixture.ts";
 
@@ -105,6 +105,21 @@ describe("on macOS", () => {
     native.check.mockImplementation(() => native.ready());
     expect(await ask(download)).toEqual({ ok: true });
     expect([client.installOnQuit, await ask(install)]).toEqual([true, { ok: true }]);
+  });
+
+  it("has the install helper write in place, and installs also where that can't be set", async () => {
+    const { client, ask, writeDefaults } = await createTestUpdates({ platform: "darwin" });
+    await ask(check);
+    await ask(download);
+    expect(writeDefaults).toHaveBeenCalledOnce();
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+    onTestFinished(() => warn.mockRestore());
+    writeDefaults.mockRejectedValue(new Error("not allowed"));
+    client.quitAndInstall.mockImplementation(() => expect(writeDefaults).toHaveBeenCalledTimes(2));
+    expect(await ask(install)).toEqual({ ok: true });
+    expect(warn).toHaveBeenCalledWith("[updater] defaults write failed", "not allowed");
+    const args = ["write", "com.marblefinch.tidewell.ShipIt", "WriteInPlace", "-bool", "YES"];
+    expect(writeDefaults.mock.calls).toEqual([[args], [args]]);
   });
 
   it("leaves what is ready alone when a check only wants to know", async () => {

@@ -1,5 +1,4 @@
 // Finds, downloads and installs newer versions. Nothing is downloaded unless the page asks for it.
-import { errorMessage } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { UpdateClient, UpdateInfo, UpdateProgress } from "../shell/index.ts";
 import {
@@ -13,6 +12,7 @@ import {
   updaterChannelState,
   writeUpdaterChannel,
 } from "./channels.ts";
+import { enableDirectContentsWrite } from "./direct-write.ts";
 import { updateFailureText } from "./failure-words.ts";
 import { stageNatively } from "./native-staging.ts";
 import { updateTotalBytes } from "./total-bytes.ts";
@@ -25,8 +25,8 @@ export interface UpdaterOptions {
   /** Keeps the installer of the version that runs, for the way back. */
   keepCurrentRelease(): Promise<unknown>;
   tellProgress(progress: UpdateProgress): void;
-  /** Lets the install helper of macOS write into the app's folder; the alternative fails now and then. */
-  enableDirectContentsWrite?: () => Promise<void>;
+  /** Runs the tool of macOS that writes settings. */
+  writeDefaults?: (args: string[]) => Promise<void>;
   nativeStagingTimeoutMs?: number;
 }
 
@@ -204,7 +204,7 @@ export class Updater {
     const client = await this.ensureClient();
     if (!client) return UNAVAILABLE;
     try {
-      await this.#enableDirectContentsWrite();
+      await this.#enableDirectContentsWrite(client);
       client.quitAndInstall();
       return { ok: true };
     } catch (error) {
@@ -230,7 +230,7 @@ export class Updater {
     const client = await this.#options.loadUpdateClient();
     if (!client) return undefined;
     client.installOnQuit = true;
-    await this.#enableDirectContentsWrite();
+    await this.#enableDirectContentsWrite(client);
     client.on("error", (error) => console.warn("[updater] error", error));
     client.on("update-downloaded", () => {
       // On macOS, the system's own updater still has to take it over.
@@ -257,11 +257,8 @@ export class Updater {
     if (!isAvailable) this.#isDownloaded = false;
   }
 
-  async #enableDirectContentsWrite(): Promise<void> {
-    if (!this.#isMac) return;
-    await this.#options
-      .enableDirectContentsWrite?.()
-      .catch((error) => console.warn("[updater] defaults write failed", errorMessage(error)));
+  async #enableDirectContentsWrite({ native }: UpdateClient): Promise<void> {
+    if (this.#isMac && native) await enableDirectContentsWrite(native, this.#options.writeDefaults);
   }
 }
 

@@ -16,6 +16,7 @@ import type { UpdatedApp } from "./channels.ts";
 import { createUpdates, type UpdatesOptions } from "./index.ts";
 
 class Native extends Emitter<{ "update-downloaded": unknown; error: unknown }> implements NativeUpdater {
+  readonly directWriteOption = "WriteInPlace";
   feed = 0;
   feedUrl = () => `http://127.0.0.1:1/${this.feed}`;
   check = vi.fn(() => this.ready());
@@ -78,6 +79,7 @@ export async function createTestUpdates(
   const client = new FakeClient();
   const opened: string[] = [];
   const problem = { text: "" };
+  const writeDefaults = vi.fn(async (_args: string[]) => {});
   const oneFile = new OneFile();
   const open = (changes: Partial<UpdatedApp> = {}) => {
     const handlers = new Map<string, BridgeHandler>();
@@ -104,6 +106,7 @@ export async function createTestUpdates(
         return problem.text;
       },
       tellProgress: () => {},
+      writeDefaults,
       env: {},
       ...options,
     }).requests({ handle: (name, handler) => void handlers.set(name, handler) });
@@ -112,5 +115,5 @@ export async function createTestUpdates(
       // Nobody looks at who asks.
       Reflect.apply(handlers.get(`tidewell:${name}`) ?? (() => {}), undefined, [undefined, ...args]);
   };
-  return { userData, client, oneFile, opened, problem, open, ask: open() };
+  return { userData, client, oneFile, opened, problem, writeDefaults, open, ask: open() };
 }

@@ -2,7 +2,7 @@
 // the sandbox page.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textOrEmpty } from "@tidewell/base/values.ts";
 import { requireClientScope } from "../core/auth.ts";
 import { workspaceIdForDirectory } from "../engine/sync/pool-wiring.ts";
 import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
@@ -144,10 +144,10 @@ function launchContext(value: unknown): McpAppLaunchContext | undefined {
 
 /** A launch names a connection of the organisation, or an App beside the tool that the agent has called. */
 function resolveLaunch(input: LaunchInput, body: JsonRecord): Promise<McpAppDescriptor | null> {
-  const projectedToolName = textOf(body.projectedToolName).trim();
+  const projectedToolName = textOrEmpty(body.projectedToolName).trim();
   if (!isRecord(body.launch)) return resolveMcpAppResource({ ...input, projectedToolName });
   const { connectionId, toolName, resourceUri } = body.launch;
-  const launch = { toolName: textOf(toolName), resourceUri: textOf(resourceUri) };
+  const launch = { toolName: textOrEmpty(toolName), resourceUri: textOrEmpty(resourceUri) };
   return typeof connectionId === "string"
     ? resolveConnectMcpAppResource({ ...input, launch: { connectionId, ...launch } })
     : resolveSameServerMcpAppResource({ ...input, projectedToolName, launch });
@@ -155,8 +155,8 @@ function resolveLaunch(input: LaunchInput, body: JsonRecord): Promise<McpAppDesc
 
 function readToolCall(body: JsonRecord) {
   const { expectedResourceDigest, launchId, sessionId, engine = "v1" } = body;
-  const serverName = textOf(body.serverName).trim();
-  const name = textOf(body.name).trim();
+  const serverName = textOrEmpty(body.serverName).trim();
+  const name = textOrEmpty(body.name).trim();
   if (expectedResourceDigest !== undefined && typeof expectedResourceDigest !== "string") {
     const message = "expectedResourceDigest must be a SHA-256 hex digest.";
     throw new ApiError(400, "invalid_resource_digest", message);
@@ -169,7 +169,7 @@ function readToolCall(body: JsonRecord) {
   }
   return {
     ...{ serverName, name, engine, expectedResourceDigest },
-    resourceUri: textOf(body.resourceUri).trim(),
+    resourceUri: textOrEmpty(body.resourceUri).trim(),
     arguments: ensurePlainObject(body.arguments),
     approved: body.approved === true,
     launchId: typeof launchId === "string" ? launchId : undefined,
@@ -179,10 +179,6 @@ function readToolCall(body: JsonRecord) {
 
 function isEngine(value: unknown): value is EngineKind {
   return value === "v1" || value === "v2";
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 const STATUSES: Record<string, number> = {

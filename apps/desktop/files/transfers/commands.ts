@@ -1,7 +1,7 @@
 // Requests and transfers that the page hands to the desktop.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isText, textMembers } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../../app/components.ts";
 import { type CommandHandlers, textOf } from "../../bridge/command-table.ts";
 import {
@@ -72,8 +72,8 @@ function readUpload(input: Record<string, unknown>): UploadRequest {
     filename: String(filename ?? ""),
     size: Number(size),
     contentType: isText(contentType) ? contentType : undefined,
-    fields: textsOf(fields),
-    headers: textsOf(headers),
+    fields: textMembers(fields),
+    headers: textMembers(headers),
   };
 }
 
@@ -85,11 +85,6 @@ function readDownload({ url, destinationPath, maxBytes, headers }: Record<string
     // A name may end in a blank.
     destinationPath: String(destinationPath ?? ""),
     maxBytes: typeof maxBytes === "number" && maxBytes >= 0 ? maxBytes : undefined,
-    headers: textsOf(headers),
+    headers: textMembers(headers),
   };
-}
-
-function textsOf(value: unknown): Record<string, string> {
-  const entries = Object.entries(ensurePlainObject(value));
-  return Object.fromEntries(entries.filter((entry): entry is [string, string] => isText(entry[1])));
 }

@@ -61,7 +61,7 @@ export async function sanitizeDesktopBootstrapOnDisk(plan: NukePlan): Promise<bo
 async function readBootstrap(path: string): Promise<SanitizedBootstrap | null> {
   try {
     const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES });
-    return sanitizeDesktopBootstrapConfig(parseJsonc(text.replace(/^\uFEFF/, "")).value);
+    return sanitizeDesktopBootstrapConfig(parseJsonc(text).value);
   } catch {
     return null;
   }

@@ -1,6 +1,6 @@
 // What the app hands the process that finishes a fresh start: paths, never a credential.
 import { isAbsolute, posix, win32 } from "node:path";
-import { isRecord, textsIn } from "@tidewell/base/values.ts";
+import { isRecord, textOrEmpty, textsIn } from "@tidewell/base/values.ts";
 import { PROFILE_SCOPED_ENV_KEYS } from "./plan.ts";
 import { type NukeInput, platformOf, withAbsolutePaths } from "./surroundings.ts";
 
@@ -67,13 +67,13 @@ export function validateNukeWorkerPayload(value: unknown): NukeWorkerPayload {
   if (!isRecord(value)) throw new Error("Invalid nuke worker payload.");
   const { nukeInput: input } = value;
   if (!isRecord(input)) throw new Error("Invalid nuke worker nukeInput.");
-  const platform = platformOf(textOf(input.platform));
-  const [homedir, userDataPath] = [textOf(input.homedir), textOf(input.userDataPath)];
+  const platform = platformOf(textOrEmpty(input.platform));
+  const [homedir, userDataPath] = [textOrEmpty(input.homedir), textOrEmpty(input.userDataPath)];
   const rules = platform === "win32" ? win32 : posix;
   if (!rules.isAbsolute(homedir) || !rules.isAbsolute(userDataPath)) {
     throw new Error("Nuke worker paths must be absolute.");
   }
-  const appExecutablePath = textOf(value.appExecutablePath);
+  const appExecutablePath = textOrEmpty(value.appExecutablePath);
   if (!isAbsolute(appExecutablePath)) {
     throw new Error("Nuke worker app executable path must be absolute.");
   }
@@ -82,7 +82,7 @@ export function validateNukeWorkerPayload(value: unknown): NukeWorkerPayload {
     version: 1,
     parentPid: Number(value.parentPid) || 0,
     nukeInput: {
-      env: Object.fromEntries(env.map(([key, text]) => [key, textOf(text)])),
+      env: Object.fromEntries(env.map(([key, text]) => [key, textOrEmpty(text)])),
       homedir,
       platform,
       preserveBootstrap: input.preserveBootstrap !== false,
@@ -91,14 +91,10 @@ export function validateNukeWorkerPayload(value: unknown): NukeWorkerPayload {
     },
     appExecutablePath,
     appArgv: textsIn(value.appArgv),
-    pendingPath: textOf(value.pendingPath),
+    pendingPath: textOrEmpty(value.pendingPath),
     parentWaitDeadlineAt: timeOf(value.parentWaitDeadlineAt),
     deadlineAt: timeOf(value.deadlineAt),
   };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 /** Without a time there is nothing to wait for. */

@@ -1,6 +1,6 @@
 // What an App hears of the tool that shows it.
 import type { ToolPart } from "../server/shapes.ts";
-import { isRecord } from "../server/values.ts";
+import { isRecord, parseJsonOrNothing } from "../server/values.ts";
 import type { ToolRun } from "./app-frame.tsx";
 
 /**
@@ -9,18 +9,10 @@ import type { ToolRun } from "./app-frame.tsx";
  */
 export function runOf({ input, output, forApp }: Pick<ToolPart, "input" | "output" | "forApp">): ToolRun {
   if (forApp) return forApp;
-  const structuredContent = parse(output);
+  const structuredContent = parseJsonOrNothing(output);
   const content = [{ type: "text", text: output }];
   return {
     input,
     result: { content, ...(isRecord(structuredContent) && { structuredContent }) },
   };
-}
-
-function parse(printed: string): unknown {
-  try {
-    return JSON.parse(printed);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,6 @@
 // Questions of the agent, with the answers that it offers and room for another one.
 import { useState } from "preact/hooks";
-import { answersOf, type Memory } from "../model/memory.ts";
+import { answersOf, type Memory, recallJson } from "../model/memory.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Ask, Question } from "../server/shapes.ts";
 import { Card } from "./card.tsx";
@@ -25,7 +25,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
   // Half-written answers are kept while the person looks at another conversation. They go with it: a question can be
   // gone long before.
   const name = answersOf(conversationId);
-  const readKept = (): Record<string, readonly Draft[]> => JSON.parse(memory.recall(name) || "{}");
+  const readKept = () => recallJson<Record<string, readonly Draft[]>>(memory, name) ?? {};
   const [drafts, setDrafts] = useState<readonly Draft[]>(() => readKept()[id] ?? asks.map(() => EMPTY));
   const change = (changed: readonly Draft[]) => {
     setDrafts(changed);

@@ -1,7 +1,7 @@
 // Files that go with the next prompt of a conversation. They stay with it while the person turns to another one, and
 // through a reload once they have arrived.
 import type { Inbox } from "./inbox.ts";
-import type { Memory } from "./memory.ts";
+import { type Memory, recallJson } from "./memory.ts";
 import type { Attachment, Store } from "./state.ts";
 
 const NAME = "attachments";
@@ -15,8 +15,7 @@ export class Attachments {
     this.#store = store;
     this.#memory = memory;
     this.#inbox = inbox;
-    const kept = memory.recall(NAME);
-    if (kept) store.set({ attachments: JSON.parse(kept) });
+    store.set({ attachments: recallJson(memory, NAME) ?? [] });
   }
 
   get #all(): readonly Attachment[] {

@@ -1,6 +1,6 @@
 // What was on the page when it was left, to be read while the engine is still starting. All of it is read anew then.
 import type { Conversation, Message, Workspace } from "../server/shapes.ts";
-import { LAST_STATE, type Memory } from "./memory.ts";
+import { LAST_STATE, type Memory, recallJson } from "./memory.ts";
 import type { State, Store } from "./state.ts";
 
 const MESSAGES = 12;
@@ -20,8 +20,7 @@ interface LastState {
 }
 
 export function showLastState(store: Store, memory: Memory): void {
-  const kept = memory.recall(LAST_STATE);
-  const last: LastState | undefined = kept ? JSON.parse(kept) : undefined;
+  const last = recallJson<LastState>(memory, LAST_STATE);
   if (last?.version === 2) {
     const { version: _, ...state } = last;
     const conversationId = memory.recall(`conversation:${state.workspaceId}`);

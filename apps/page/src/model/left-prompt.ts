@@ -2,7 +2,7 @@
 // next page takes it out, or it would be sent twice.
 import type { EngineClient } from "../server/client.ts";
 import { type Expected, hasArrived } from "./arrival.ts";
-import type { Memory } from "./memory.ts";
+import { type Memory, recallJson } from "./memory.ts";
 import type { Delivery } from "./sent-prompts.ts";
 
 const NAME = "left";
@@ -19,11 +19,10 @@ export function noteLeft(memory: Memory, { draft, expected }: Delivery): void {
 
 /** Answers whether a draft has changed. */
 export async function settleLeft(memory: Memory, engine: EngineClient): Promise<boolean> {
-  const kept = memory.recall(NAME);
-  if (!kept) return false;
+  const left = recallJson<Left>(memory, NAME);
   memory.keep(NAME, "");
-  const { draft, expected }: Left = JSON.parse(kept);
-  if (!expected || !(await hasArrived(engine, expected))) return false;
+  if (!left?.expected || !(await hasArrived(engine, left.expected))) return false;
+  const { draft, expected } = left;
   const { text } = expected;
   const written = memory.recall(draft);
   if (written !== text && !written.startsWith(`${text}\n\n`)) return false;

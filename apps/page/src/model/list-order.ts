@@ -2,7 +2,7 @@
 // with each step of the agent, and the list would never stand still.
 import type { Conversation } from "../server/shapes.ts";
 import { number, record } from "../server/values.ts";
-import type { Memory } from "./memory.ts";
+import { type Memory, recallJson } from "./memory.ts";
 
 const KEPT_AS = "written-at";
 /** Older ones stand where the engine has them. */
@@ -16,7 +16,8 @@ export class ListOrder {
 
   constructor(memory: Memory) {
     this.#memory = memory;
-    this.#written = readTimes(memory.recall(KEPT_AS));
+    const kept = Object.entries(record(recallJson(memory, KEPT_AS)));
+    this.#written = new Map(kept.map(([id, at]) => [id, number(at)]));
   }
 
   noteWritten(conversationId: string): void {
@@ -46,12 +47,4 @@ export class ListOrder {
 export function withoutParts(conversations: readonly Conversation[], openId: string): Conversation[] {
   const ids = new Set(conversations.map(({ id }) => id));
   return conversations.filter(({ id, parentId }) => id === openId || !parentId || !ids.has(parentId));
-}
-
-function readTimes(kept: string): Map<string, number> {
-  try {
-    return new Map(Object.entries(record(JSON.parse(kept || "{}"))).map(([id, at]) => [id, number(at)]));
-  } catch {
-    return new Map();
-  }
 }

@@ -31,6 +31,15 @@ export function createMemory(storage: KeptValues): Memory {
   };
 }
 
+/** What was kept as JSON. A damaged value costs itself, and not the start of the page. */
+export function recallJson<T>(memory: Memory, name: string): T | undefined {
+  try {
+    return JSON.parse(memory.recall(name));
+  } catch {
+    return undefined;
+  }
+}
+
 /** Each conversation has a draft of its own, and so has the one that has not begun. */
 export function draftOf(workspaceId: string, conversationId: string): string {
   return `draft:${workspaceId}:${conversationId}`;

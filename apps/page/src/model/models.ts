@@ -4,7 +4,7 @@ import { isReal, type ModelOffer, PLACEHOLDER_PROVIDER, type Provider } from "..
 import type { ModelChoice } from "../server/shapes.ts";
 import { list, record, text } from "../server/values.ts";
 import { pause } from "./arrival.ts";
-import { LAST_MODEL, type Memory, modelOf } from "./memory.ts";
+import { LAST_MODEL, type Memory, modelOf, recallJson } from "./memory.ts";
 import { isOfOrganisation } from "./provider-names.ts";
 import type { State, Store } from "./state.ts";
 
@@ -106,8 +106,7 @@ export class Models {
   }
 
   #recall(name: string): ModelChoice | undefined {
-    const kept = this.#needs.memory.recall(name);
-    const { providerID, modelID } = record(list(kept ? JSON.parse(kept) : [])[0]);
+    const { providerID, modelID } = record(list(recallJson(this.#needs.memory, name))[0]);
     return text(modelID) ? { providerID: text(providerID), modelID: text(modelID) } : undefined;
   }
 

@@ -3,7 +3,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { EngineClient, Prompt } from "../server/client.ts";
 import { Refusal } from "../server/request.ts";
 import { Dropped, type Expected, handOver, hasArrived, pause } from "./arrival.ts";
-import type { Memory } from "./memory.ts";
+import { type Memory, recallJson } from "./memory.ts";
 import type { WorkspaceFeed } from "./workspace-feed.ts";
 
 const TITLE_LENGTH = 60;
@@ -137,8 +137,7 @@ export class SentPrompts {
 
   /** The newest first, one for each conversation. */
   get #sent(): readonly SentPrompt[] {
-    const kept = this.#memory.recall(KEPT_AS);
-    const sent: unknown = kept ? JSON.parse(kept) : [];
+    const sent: unknown = recallJson(this.#memory, KEPT_AS);
     return Array.isArray(sent) ? sent : [];
   }
 

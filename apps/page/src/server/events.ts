@@ -1,4 +1,5 @@
 // Reads an event stream. It ends with the stream, or when the stream has been silent for too long.
+import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { isGrowing, readFailure } from "./read-message.ts";
 import type { Failure } from "./shapes.ts";
 import { type JsonRecord, record, text } from "./values.ts";
@@ -26,33 +27,23 @@ const SILENCE_LIMIT_MS = 45_000;
 
 export async function* readEvents(response: Response, abort: () => void): AsyncGenerator<EngineEvent> {
   if (!response.body) return;
-  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader();
-  let rest = "";
+  const reader = response.body.getReader();
+  const buffer = new BoundedSseFrameBuffer();
   for (;;) {
     const watchdog = setTimeout(abort, SILENCE_LIMIT_MS);
     const { value, done } = await reader.read().finally(() => clearTimeout(watchdog));
     if (done) return;
-    const frames = `${rest}${value}`.split(/\r?\n\r?\n/);
-    rest = frames.pop() ?? "";
-    for (const frame of frames) yield* parseFrame(frame);
+    const { frames, overflow } = buffer.push(value);
+    for (const frame of frames) yield readEvent(parseSsePayload(frame));
+    if (overflow) return;
   }
 }
 
-function* parseFrame(frame: string): Generator<EngineEvent> {
-  const data = frame
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith("data:"))
-    .map((line) => line.slice(5).trimStart())
-    .join("\n");
-  let event: unknown;
-  try {
-    event = JSON.parse(data);
-  } catch {
-    return;
-  }
+/** One of no type for what can't be read. */
+function readEvent(event: unknown): EngineEvent {
   const { type, properties } = record(event);
   const told = record(properties);
-  yield { type: text(type), conversationId: text(told.sessionID), ...readNews(type, told) };
+  return { type: text(type), conversationId: text(told.sessionID), ...readNews(type, told) };
 }
 
 function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {

@@ -1,6 +1,6 @@
 // One request to the local server, and what can come of it.
 import { describeRefusedSettings, readRefusedSettings } from "@tidewell/types/refused-settings.ts";
-import { isRecord, record, text } from "./values.ts";
+import { isRecord, parseJsonOrNothing, record, text } from "./values.ts";
 import { serverText } from "./words.ts";
 
 export interface ServerAddress {
@@ -103,10 +103,7 @@ function explainSilence(error: unknown): never {
 }
 
 async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
-  const answer = await response
-    .text()
-    .then((body): unknown => JSON.parse(body))
-    .catch(() => undefined);
+  const answer = parseJsonOrNothing(await response.text().catch(() => ""));
   // The engine has its message in `data`.
   const { code, data, message = record(data).message, details } = record(answer);
   // As the engine said it, or inside the server's own refusal.

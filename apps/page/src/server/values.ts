@@ -4,16 +4,11 @@ export {
   ensurePlainObject as record,
   isRecord,
   type JsonRecord,
+  listOrEmpty as list,
+  parseJsonOrNothing,
+  textOrEmpty as text,
   textsIn as texts,
 } from "@tidewell/base/values.ts";
-
-export function list(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
-export function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
 
 export function number(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;

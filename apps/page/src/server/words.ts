@@ -1,5 +1,5 @@
 // What others answer for programs, in words for people.
-import { isRecord, text } from "./values.ts";
+import { isRecord, parseJsonOrNothing, record, text } from "./values.ts";
 
 /** The server's own texts, which other programs rely on. */
 const SERVER = new Map([
@@ -49,11 +49,7 @@ function textOfPage(html: string): string {
 function textInJson(message: string): string {
   const start = message.indexOf("{");
   if (start < 0) return message;
-  try {
-    const answer: unknown = JSON.parse(message.slice(start));
-    const inner = isRecord(answer) && isRecord(answer.error) ? answer.error : answer;
-    return (isRecord(inner) && text(inner.message)) || message;
-  } catch {
-    return message;
-  }
+  const answer = record(parseJsonOrNothing(message.slice(start)));
+  const inner = isRecord(answer.error) ? answer.error : answer;
+  return text(inner.message) || message;
 }

@@ -2,7 +2,7 @@
 // its output, the lines that have changed.
 import { Diff } from "../cards/diff.tsx";
 import type { ToolPart } from "../server/shapes.ts";
-import { isRecord, type JsonRecord, list, record, text } from "../server/values.ts";
+import { isRecord, type JsonRecord, list, parseJsonOrNothing, record, text } from "../server/values.ts";
 import { AgentText } from "./agent-text.tsx";
 import { whyFailed } from "./step-words.ts";
 
@@ -101,14 +101,8 @@ function Plan({ items }: { items: JsonRecord[] }) {
 
 /** Many tools answer with JSON. */
 function Answer({ output }: { output: string }) {
-  if (!output.startsWith("{")) return <Output text={output} />;
-  try {
-    const value: unknown = JSON.parse(output);
-    if (isRecord(value)) return <Values of={value} />;
-  } catch {
-    // It was cut, or only looks like that.
-  }
-  return <Output text={output} />;
+  const value = output.startsWith("{") ? parseJsonOrNothing(output) : undefined;
+  return isRecord(value) ? <Values of={value} /> : <Output text={output} />;
 }
 
 function Values({ of: values }: { of: JsonRecord }) {

@@ -1,8 +1,8 @@
 // The engine's own stream of events from all folders, for readers inside the server.
 import { sleep } from "@tidewell/base/deadline.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import { type EngineAddress, sendCall } from "./call.ts";
 import { chunksOf, discardBody } from "./request.ts";
 

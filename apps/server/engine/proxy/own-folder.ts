@@ -3,9 +3,9 @@
 import { Readable } from "node:stream";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
-import { BoundedSseFrameBuffer, parseSsePayload } from "../../platform/http/sse-frame-buffer.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { chunksOf } from "../calls/request.ts";
 

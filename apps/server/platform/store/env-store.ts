@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import { isRecord } from "@tidewell/base/values.ts";
+import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { tidewellEnvStorePath } from "@tidewell/paths";
 import { perConfig } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
@@ -298,7 +298,9 @@ async function notify(listener: () => unknown): Promise<void> {
 
 function parseStore(text: string | undefined): EnvStore {
   if (text === undefined) return { variables: [], covered: [], lent: [] };
-  const store = parseJson(text);
+  const store = parseJsonOrNothing(text);
+  // Without the parser's message: it quotes the text, and with it values.
+  if (store === undefined) throw new EnvStoreReadError("Environment variable store is invalid JSON");
   if (!isRecord(store) || !Array.isArray(store.variables)) {
     throw new EnvStoreReadError("Environment variable store has an invalid format");
   }
@@ -312,15 +314,6 @@ function parseStore(text: string | undefined): EnvStore {
       return typeof owner === "string" ? parseRecord(item).map((record) => ({ ...record, owner })) : [];
     }),
   };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text.replace(/^\uFEFF/, ""));
-  } catch {
-    // Without the parser's message: it quotes the text, and with it values.
-    throw new EnvStoreReadError("Environment variable store is invalid JSON");
-  }
 }
 
 function readError(cause: unknown): Error {

@@ -3,6 +3,7 @@ import { lstat } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { textOrEmpty } from "@tidewell/base/values.ts";
 
 const MAX_PATH_COMPONENT_BYTES = 255;
 /** No system takes longer paths. */
@@ -43,7 +44,7 @@ const COMPONENT_RULES: [(name: string) => boolean, string][] = [
  * called "workspace" or a name that begins with a blank; only the rest of the text is normalised.
  */
 export async function resolveClientPath(root: string, input: unknown): Promise<string> {
-  const given = textOf(input);
+  const given = textOrEmpty(input);
   if (given.length > MAX_PATH_LENGTH) throw invalidPath("Path is too long");
   const text = sep === "\\" ? given.replaceAll("\\", "/") : given;
   const names = namesIn(withoutStart(text));
@@ -67,7 +68,7 @@ export function normalizeWorkspaceRelativePath(
   input: unknown,
   { allowSubdirs }: { allowSubdirs: boolean },
 ): string {
-  const text = textOf(input);
+  const text = textOrEmpty(input);
   if (text.trim() === "") throw invalidPath("Path is required");
   let path = withoutStart(cleaned(text).trimStart());
   for (const prefix of WORKSPACE_PREFIXES) path = path.replace(prefix, "");
@@ -102,10 +103,6 @@ export function invalidPath(message: string): ApiError {
 
 export function traversal(): ApiError {
   return invalidPath("Path traversal is not allowed");
-}
-
-function textOf(input: unknown): string {
-  return typeof input === "string" ? input : "";
 }
 
 function withoutStart(path: string): string {

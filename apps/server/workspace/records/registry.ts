@@ -3,7 +3,7 @@
 import { dirname, resolve } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText } from "@tidewell/base/files.ts";
-import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank, parseJson } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
 import { inheritWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
@@ -136,7 +136,7 @@ function serverFile({ configPath }: ServerConfig): SharedFile<JsonRecord> | unde
   if (!path) return undefined;
   return new SharedFile({
     path,
-    parse: (text) => ensurePlainObject(text === undefined ? {} : JSON.parse(text.replace(/^\uFEFF/, ""))),
+    parse: (text) => ensurePlainObject(text === undefined ? {} : parseJson(text)),
     render: jsonFileText,
     // It holds access tokens of remote workspaces.
     mode: 0o600,

@@ -5,7 +5,13 @@ import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError, errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { externalFetch } from "@tidewell/base/transports.ts";
-import { isRecord, type JsonRecord, nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
+import {
+  isRecord,
+  type JsonRecord,
+  nonBlank,
+  parseJson,
+  withoutTrailingSlashes,
+} from "@tidewell/base/values.ts";
 import { causesOf } from "../../platform/http/network-failure.ts";
 import { workspaceIdForRemote, workspaceIdForTidewell } from "../../platform/model/workspace-records.ts";
 
@@ -43,7 +49,7 @@ export async function fetchTidewellWorkspaceList({
     if (response.ok) {
       const body = await readBoundedBody(response.body, MAX_LIST_BYTES);
       if (!body) throw new Error(`The answer holds more than ${MAX_LIST_BYTES} bytes`);
-      return JSON.parse(body.toString("utf8"));
+      return parseJson(body.toString("utf8"));
     }
     await response.body?.cancel();
     const status = `${response.status} ${response.statusText || "HTTP error"}`;

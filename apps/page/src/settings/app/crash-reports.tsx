@@ -1,4 +1,5 @@
 // Reports of the app's own faults, which go to its makers while the person is signed in to an organisation.
+import { recallJson } from "../../model/memory.ts";
 import { isRecord, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Group, Problem, Read } from "../parts.tsx";
@@ -26,8 +27,7 @@ export async function endCrashReports(needs: SettingsNeeds): Promise<void> {
 /** Tells the app what holds now; answers whether it can report at all. */
 async function apply({ desktop, memory }: SettingsNeeds): Promise<boolean> {
   if (!desktop) return false;
-  const kept = memory.recall(MEMBER);
-  const { userId, orgId } = record(kept ? JSON.parse(kept) : undefined);
+  const { userId, orgId } = record(recallJson(memory, MEMBER));
   const isWanted = memory.recall(CHOICE) !== "off" && Boolean(text(userId) && text(orgId));
   const answer = isWanted
     ? await desktop.invokeDesktop("desktopCrashReportsSetSession", {

@@ -1,5 +1,5 @@
 // What an organisation hands out for a sign-in, as one document, and what of it the page remembers.
-import type { Memory } from "../../model/memory.ts";
+import { type Memory, recallJson } from "../../model/memory.ts";
 import { isRecord, list, record, text } from "../../server/values.ts";
 
 export interface OfferedPlugin {
@@ -82,8 +82,7 @@ export function forgetHandOver(memory: Memory): void {
 }
 
 export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
-  const kept = memory.recall(ORGANISATION);
-  const { id, name, address, signOuts } = record(kept ? JSON.parse(kept) : undefined);
+  const { id, name, address, signOuts } = record(recallJson(memory, ORGANISATION));
   if (!text(id)) return undefined;
   // Older versions counted none, so that no later one can be told from those before.
   return { id: text(id), name: text(name), address: text(address), signOuts: Number(signOuts ?? Infinity) };
@@ -99,8 +98,7 @@ function offeredIds(resources: unknown): Set<string> | undefined {
 }
 
 export function recallOffers(memory: Memory): OfferedPlugin[] {
-  const kept = memory.recall(OFFERS);
-  return list(kept ? JSON.parse(kept) : []).map(readOffer);
+  return list(recallJson(memory, OFFERS)).map(readOffer);
 }
 
 function readOffer(body: unknown): OfferedPlugin {

@@ -1,5 +1,6 @@
 // Skills and commands: texts of the workspace that tell the agent how to do something. Both are written alike.
 import { useState } from "preact/hooks";
+import { recallJson } from "../../model/memory.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
@@ -84,10 +85,7 @@ function documentsView(kind: Kind) {
     useWatch(documents.reload, false);
     // What is half written is there again when the person comes back.
     const kept = `editor:${base}/${kind.id}`;
-    const [open, setOpen] = useState<Edited | undefined>(() => {
-      const text = memory.recall(kept);
-      return text ? JSON.parse(text) : undefined;
-    });
+    const [open, setOpen] = useState(() => recallJson<Edited>(memory, kept));
     const write = (edited: Edited | undefined) => {
       setOpen(edited);
       memory.keep(kept, edited ? JSON.stringify(edited) : "");

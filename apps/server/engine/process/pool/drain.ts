@@ -3,7 +3,7 @@
 // Only silence has a limit: as long as the engine tells something about a running session, the session goes
 // on, however long it takes. The pool listens itself, since a run goes on without any client watching it.
 import { sleep } from "@tidewell/base/deadline.ts";
-import { parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
+import { parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { followEngineEvents } from "../../calls/events.ts";
 import { abortSession, addressOf, readPendingRequests, readSessionActivity } from "./engine-calls.ts";
 import { eventIdentifiers } from "./events.ts";

@@ -2,9 +2,9 @@
 import { realpath } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { canonicalPath } from "@tidewell/base/contain.ts";
+import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
-import { BoundedSseFrameBuffer, parseSsePayload } from "../../../platform/http/sse-frame-buffer.ts";
 import { chunksOf } from "../../calls/request.ts";
 import { answerData, callEngineV2, type EngineV2Viewer, locationDirectory } from "./engine.ts";
 
