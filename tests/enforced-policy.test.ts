@@ -58,6 +58,7 @@ it("lets nothing through that the organisation forbids", async () => {
   expect(await call("POST", ops, { body: { operations } })).toMatchObject(denied);
 
   const prompt = () => call("POST", `/workspace/${id}/opencode/session/s/message`, { body: { parts: [] } });
+  const removeMessage = () => call("DELETE", `/workspace/${id}/opencode/session/s/message/m`);
   for (const [name, content] of [
     ["opencode.json", '{"permission": {"*": "ask"}}'],
     ["opencode.jsonc", '{"agent": {"own": {"permission": {"bash": {"ls *": "allow"}}}}}'],
@@ -65,6 +66,7 @@ it("lets nothing through that the organisation forbids", async () => {
   ] as const) {
     await writeFile(join(folder, name), content);
     expect(await prompt(), name).toMatchObject(denied);
+    expect(await removeMessage(), name).not.toMatchObject(denied);
     await writeFile(
       join(folder, name),
       name.endsWith(".md") ? "" : '{"permission": {"bash": "deny", "edit": "allow"}}',

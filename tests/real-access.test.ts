@@ -5,6 +5,7 @@ import { Agent, request } from "node:http";
 import { dirname, join } from "node:path";
 import { stringify } from "node:querystring";
 import { expect, onTestFinished, test } from "vitest";
+import { promptedSession } from "../apps/server/engine/calls/turn-routes.ts";
 import { lookIntoFolder } from "../apps/server/workspace/resources/folder-effects.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
@@ -25,6 +26,12 @@ const SPELLINGS: ((path: string) => string)[] = [
 
 /** These say nothing until something happens. */
 const WAITS = /\{sessionID\}\/event$|\/next$/;
+
+/** Whatever else can be posted to a conversation begins a turn, and stands in the server's list of those. */
+const WITHOUT_TURN = [
+  ...["abort", "agent", "background", "fork", "interrupt", "model", "permission"],
+  ...["permissions", "question", "revert", "share", "unrevert", "wait"],
+];
 
 interface Caller {
   name: string;
@@ -62,6 +69,7 @@ test("no key and no foreign conversation comes out, and no foreign folder's code
   const probe = createProbe(stranger);
   const routes = await routesOf(server, here);
   expect(routes.length).toBeGreaterThan(150);
+  expect(writesWithoutTurn(routes)).toEqual(WITHOUT_TURN);
   for (const { method, template } of routes) {
     const [theirs = "", ours = ""] = [foreign, mine].map(({ id }) => fill(template, id, foreign.messageId));
     const lured = method === "GET" ? lures.map((lure) => ours + lure) : [];
@@ -229,6 +237,14 @@ function createProbe(directory: string) {
       sent.on("error", () => done()).end(method === "POST" ? "{}" : undefined);
     });
   return { seen, send };
+}
+
+function writesWithoutTurn(routes: Awaited<ReturnType<typeof routesOf>>): string[] {
+  const names = routes.flatMap(({ method, template }) => {
+    const [, name] = /\/session\/\{sessionID\}\/(\w+)/.exec(template) ?? [];
+    return method === "POST" && name && !promptedSession(method, template) ? [name] : [];
+  });
+  return [...new Set(names)].sort();
 }
 
 async function routesOf(server: RunningProgram, mount: string) {

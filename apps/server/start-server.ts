@@ -4,6 +4,7 @@ import { sleep } from "@tidewell/base/deadline.ts";
 import type { ServiceList } from "@tidewell/base/service-list.ts";
 import { createDispatcher, type Dispatcher, type EngineMounts } from "./core/dispatch.ts";
 import type { RequestScope } from "./core/request-scope.ts";
+import { promptedSession } from "./engine/calls/turn-routes.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
 import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
@@ -13,7 +14,6 @@ import { reconcileLocalManagedMcpRuntimeEntries } from "./mcp/managed/gateway.ts
 import { managedMcpLoopback } from "./mcp/managed/loopback-listener.ts";
 import { endCutOffStarts } from "./mcp/managed/sign-in.ts";
 import { tokenExchanges } from "./mcp/managed/token-exchanges.ts";
-import { beginsTurn } from "./organisation/policy/request-checks.ts";
 import { managedDesktopPolicy } from "./organisation/policy/service.ts";
 import { type ListenerHandle, serve } from "./platform/http/listener.ts";
 import { captureServerException } from "./platform/log/telemetry.ts";
@@ -143,7 +143,7 @@ function createEngineMounts(services: ServerServices): EngineMounts {
       await policy.assertRequest(request, path, true);
       if (workspaceId === undefined) return;
       await settleNewSettings(config, workspaceId);
-      if (!beginsTurn(request.method, path)) return;
+      if (!promptedSession(request.method, path)) return;
       await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
     },
   });

@@ -17,7 +17,7 @@ export interface EngineEventFollower {
   fetch?: Transport;
 }
 
-/** Never fails. */
+/** Never fails. Whoever acts on certain events is a reader of `sync/engine-follower.ts` instead. */
 export async function followEngineEvents(follower: EngineEventFollower): Promise<void> {
   const { reconnectMs, signal } = follower;
   while (!signal.aborted) {

@@ -30,9 +30,10 @@ it("looks before each time that an engine loads a folder, and not again while it
   expect(look.mock.calls).toEqual([["/a"], ["/ä"]]);
   await ask("GET", "/Api/permission/request?x=/y", "/a");
   expect(look).toHaveBeenCalledTimes(3);
-  // It loads more with the first turn.
+  // It loads more with the first turn, which not every write begins.
+  await ask("POST", "/session/ses_1/fork", "/a");
   for (const _turn of [1, 2]) await ask("POST", "/session/ses_1/prompt_async", "/a");
-  expect(look).toHaveBeenCalledTimes(4);
+  expect(look).toHaveBeenCalledTimes(5);
   for (const [method, path] of [
     ["POST", "/instance/dispose"],
     ["POST", "/Instance/%64ispose/"],

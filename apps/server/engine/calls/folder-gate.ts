@@ -7,6 +7,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { readEnginePath } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
+import { promptedSession } from "./turn-routes.ts";
 
 /** Fails with a `ClosedFolderError` when the engine must not load what lies there. */
 export type LookIntoFolder = (folder: string) => Promise<void>;
@@ -137,7 +138,7 @@ async function load(
   const response = await send();
   // The answer may have taken long.
   if (!response.ok || engine.drops !== drops) return response;
-  if (beginsTurn(method, path)) engine.turned.add(folder);
+  if (promptedSession(method, path)) engine.turned.add(folder);
   if (engine.isSecond || LOADING.test(path)) engine.loaded.add(folder);
   return response;
 }
@@ -146,10 +147,11 @@ async function load(
 function isKept(engine: GuardedEngine, folder: string, method: string, path: string): boolean {
   if (engine.isSecond) return engine.loaded.has(folder);
   if (path.startsWith("/api/")) return false;
-  return (beginsTurn(method, path) ? engine.turned : engine.loaded).has(folder);
+  return (mayBeginTurn(method, path) ? engine.turned : engine.loaded).has(folder);
 }
 
-function beginsTurn(method: string, path: string): boolean {
+/** Wider than the list of those that do: one that nobody knows yet must not have a closed folder loaded. */
+function mayBeginTurn(method: string, path: string): boolean {
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(path);
 }
 

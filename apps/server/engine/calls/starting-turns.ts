@@ -104,12 +104,6 @@ export async function lastPromptSettled(config: ServerConfig, sessionId: string)
   await turn?.stop?.ended;
 }
 
-/** Whether the engines' events can tell something about a turn. */
-export function isAnyTurnUnderWay(config: ServerConfig): boolean {
-  const { starting, running } = turnsOf(config);
-  return starting.size + running.size > 0;
-}
-
 /** Also for one that has failed to. Where it has been stopped already, answers what to call once it has ended. */
 export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => void) | undefined {
   const { starting } = current(config);

@@ -15,12 +15,12 @@ import {
 import { hasInstance, noteInstance } from "../calls/instances.ts";
 import { discardBody, type EngineRequest, whenRead } from "../calls/request.ts";
 import { notePrompt, notePromptSent, turnBegun } from "../calls/starting-turns.ts";
+import { promptedSession } from "../calls/turn-routes.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import { instanceDisposal } from "../process/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import { promptedSession } from "../process/pool/routing.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import { proxyEngineAggregateRead } from "./aggregate.ts";
 import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";

@@ -40,6 +40,14 @@ const fillDisk = () =>
     }
   });
 
+test("remembers what is answered before it is done; of all else the client sees how it ends", async () => {
+  const { write } = await startRecovery(config, engine);
+  const later = ["prompt_async", "prompt", "command"];
+  for (const route of [...later, "message", "shell", "init", "summarize"]) await write(route, route);
+  await write("longer", "prompt_async/more");
+  expect(readJournal().map(({ sessionId }) => sessionId)).toEqual(later);
+});
+
 describe("after a restart", () => {
   test("two of many interrupted tasks go on, 2 s apart, and the next ones as soon as there is room", async () => {
     const interrupted = [..."abcdefghijkl"];

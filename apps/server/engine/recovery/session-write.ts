@@ -1,6 +1,7 @@
 // What a client's write asks of a session.
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { readEnginePath } from "../calls/path.ts";
+import { requestedTurn } from "../calls/turn-routes.ts";
 
 export interface SessionWrite {
   sessionId: string;
@@ -8,7 +9,6 @@ export interface SessionWrite {
   kind: "prompt" | "abort" | "answer" | "edit" | "other";
 }
 
-const PROMPTS = new Set(["prompt_async", "prompt", "command"]);
 const ANSWERS = new Set(["permission", "permissions", "question", "form"]);
 const WRITES = new Set(["POST", "PUT", "PATCH", "DELETE"]);
 
@@ -21,6 +21,7 @@ export function parseSessionWrite(
   if (!WRITES.has(method)) return undefined;
   const { isScoped, isExperimental, sessionId, rest } = readEnginePath(path);
   if (sessionId === undefined || isExperimental || isScoped !== (engine === "v2")) return undefined;
+  if (requestedTurn(method, path)?.isResumed) return { sessionId, kind: "prompt" };
   const [action, ...more] = rest;
   return { sessionId, kind: kindOf(method, action, more.length > 0) };
 }
@@ -28,7 +29,5 @@ export function parseSessionWrite(
 function kindOf(method: string, action: string | undefined, hasMore: boolean): SessionWrite["kind"] {
   if (action === undefined) return method === "PATCH" ? "edit" : "other";
   if (hasMore) return ANSWERS.has(action) ? "answer" : "other";
-  if (method !== "POST") return "other";
-  if (action === "abort") return "abort";
-  return PROMPTS.has(action) ? "prompt" : "other";
+  return method === "POST" && action === "abort" ? "abort" : "other";
 }

@@ -15,6 +15,7 @@ import { setEngineUseListener } from "../proxy/engine-use.ts";
 import { noteEnginesEnded } from "../recovery/index.ts";
 import { engineHasActiveSessions } from "./activity.ts";
 import { deliverCredentials } from "./credential-delivery.ts";
+import { EngineFollower } from "./engine-follower.ts";
 import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
 import { watchFailedTools } from "./mcp/mcp-live-status.ts";
 import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
@@ -25,7 +26,8 @@ import {
 } from "./mcp/mcp-state.ts";
 import { reloadOpencodeEngineInPlace } from "./reload.ts";
 import { watchRequests } from "./request-watch.ts";
-import { startThreadApprovalReplayer } from "./thread-approvals.ts";
+import { keepThreadApprovals } from "./thread-approvals.ts";
+import { watchTurns } from "./turn-watch.ts";
 
 export interface EnginePoolInput extends AdoptedEngine {
   config: ServerConfig;
@@ -50,7 +52,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
       reloadInPlace: (owner, workspace, options) =>
         reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
       async postRefreshSync(owner, workspace) {
-        replayer.update();
+        follower.update();
         // The server is being stopped.
         const state = activeEngineMcpServerState(owner);
         if (!state || stopped.signal.aborted) return;
@@ -73,21 +75,18 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
   setEngineUseListener(config, touchEngineWorkspaceInstance);
 
   const idForDirectory = (directory: string) => workspaceIdForDirectory(config, directory);
-  const readFailures = watchFailedTools(config, idForDirectory);
-  const replayer = startThreadApprovalReplayer({
-    config,
-    connections: () => pool.connections(),
-    workspaceIdForDirectory: idForDirectory,
-    alsoRead(connection, signal) {
-      const readRequests = watchRequests(config, connection, signal);
-      return (frame) => {
-        readRequests(frame);
-        readFailures(frame);
-      };
-    },
+  const follower = new EngineFollower({
+    engines: () => pool.connections(),
+    readers: (engine, signal) => [
+      ...watchRequests(config, engine, signal),
+      ...watchTurns(config, engine, signal),
+      ...keepThreadApprovals({ config, workspaceIdForDirectory: idForDirectory, logger }, engine, signal),
+      watchFailedTools(config, idForDirectory),
+    ],
     logger,
   });
-  stopped.signal.addEventListener("abort", () => replayer.stop(), { once: true });
+  follower.update();
+  stopped.signal.addEventListener("abort", () => follower.stop(), { once: true });
   return pool;
 }
 

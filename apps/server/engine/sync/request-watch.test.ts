@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { EnginePool } from "../process/pool/engine-pool.ts";
 import { FakeEngine, sendJson, startProxyServer, until } from "../proxy/proxy.fixture.ts";
+import { frameReader } from "./engine-follower.ts";
 import { watchRequests } from "./request-watch.ts";
+import { watchTurns } from "./turn-watch.ts";
 
 /** An engine that can't list its permission requests, with a turn running in the session "busy". */
 async function start() {
@@ -14,7 +16,9 @@ async function start() {
   const [connection] = server.pool?.connections() ?? [];
   if (!connection) throw new Error("The pool has no engine");
   const following = new AbortController();
-  const read = watchRequests(server.config, connection, following.signal);
+  const read = frameReader(
+    [watchRequests, watchTurns].flatMap((watch) => watch(server.config, connection, following.signal)),
+  );
   return {
     engine,
     server,
@@ -56,15 +60,18 @@ test("lists what waits in a folder in the engine's place, and never makes up an 
 
 test("refuses what is asked after a turn's end or left by it, and nothing of a running turn", async () => {
   const { emit, states, writes, engine } = await start();
+  emit("question.asked", { id: "answered", sessionID: "busy" });
+  emit("question.replied", { requestID: "answered" });
   emit("question.asked", { id: "left", sessionID: "busy" });
-  await until(() => engine.seen("/session/status").length === 1);
+  await until(() => engine.seen("/session/status").length === 2);
   emit("permission.asked", { id: "late", sessionID: "stopped" });
   await until(() => writes().length > 0);
   expect(writes()).toEqual(["/permission/late/reply"]);
   expect(engine.seen("/permission/late/reply")[0]?.body).toBe('{"reply":"reject"}');
   delete states.busy;
   emit("session.idle", { sessionID: "busy" });
-  await until(() => writes().includes("/question/left/reject"));
+  await until(() => writes().length > 1);
+  expect(writes()).toEqual(["/permission/late/reply", "/question/left/reject"]);
 });
 
 test("ends a turn that begins after its stop, and only then hands over the next message", async () => {

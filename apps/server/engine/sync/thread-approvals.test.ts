@@ -1,10 +1,12 @@
+import { sleep } from "@tidewell/base/deadline.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { FakeEngine, until } from "../proxy/proxy.fixture.ts";
+import { EngineFollower } from "./engine-follower.ts";
 import { listThreadApprovals } from "./thread-approval-store.ts";
-import { startThreadApprovalReplayer } from "./thread-approvals.ts";
+import { keepThreadApprovals } from "./thread-approvals.ts";
 
-async function startReplayer() {
+async function startFollower() {
   const { config } = testHome();
   const start = async (name: string) => {
     const started = await FakeEngine.start(name);
@@ -13,9 +15,12 @@ async function startReplayer() {
   };
   let engine = await start("first");
   const running = [engine];
-  const replayer = startThreadApprovalReplayer({
-    config,
-    connections: () =>
+  const workspaceIdForDirectory = async (directory: string) => {
+    await sleep(1);
+    return directory === "/work" ? "ws" : null;
+  };
+  const follower = new EngineFollower({
+    engines: () =>
       running.map(({ url, username, password }) => ({
         generationId: password,
         role: "primary",
@@ -23,16 +28,18 @@ async function startReplayer() {
         username,
         password,
       })),
-    workspaceIdForDirectory: (directory) => (directory === "/work" ? "ws" : null),
+    readers: (connection, signal) =>
+      keepThreadApprovals({ config, workspaceIdForDirectory }, connection, signal),
     reconnectMs: 1,
   });
-  onTestFinished(() => replayer.stop());
+  follower.update();
+  onTestFinished(() => follower.stop());
   await until(() => engine.streams.size === 1);
 
   const emit = (type: string, properties: object, directory = "/work") =>
     engine.emit({ directory, payload: { type, properties } });
   return {
-    replayer,
+    follower,
     ask: (id: string, sessionID: string, command: string, directory?: string) => {
       const always = [`${command.split(" ")[0]} *`];
       const patterns = command ? [command] : [];
@@ -53,7 +60,7 @@ async function startReplayer() {
 }
 
 test("gives an 'always' answer again, in the thread it was given in and for what it covers", async () => {
-  const { ask, reply, grants, answered, lastAnswer } = await startReplayer();
+  const { ask, reply, grants, answered, lastAnswer } = await startFollower();
   ask("once", "a", "rm x");
   reply("once", "once");
   ask("first", "a", "printf 1");
@@ -72,10 +79,10 @@ test("gives an 'always' answer again, in the thread it was given in and for what
 });
 
 test("follows every engine that conversations run on, and none any more when stopped", async () => {
-  const { replayer, ask, reply, answered, addEngine, retire, followed, grants } = await startReplayer();
+  const { follower, ask, reply, answered, addEngine, retire, followed, grants } = await startFollower();
   ask("first", "a", "printf 1");
   await addEngine();
-  replayer.update();
+  follower.update();
   await until(() => followed().join() === "1,1");
   // Asked on the old engine, answered there while the next one serves already.
   const old = retire();
@@ -84,11 +91,11 @@ test("follows every engine that conversations run on, and none any more when sto
     payload: { type: "permission.replied", properties: { requestID: "first", reply: "always" } },
   });
   await until(async () => (await grants("a")).length > 0);
-  replayer.update();
+  follower.update();
   await until(() => old?.streams.size === 0);
   ask("again", "a", "printf 2");
   await until(() => answered().length > 0);
   reply("again", "always");
-  replayer.stop();
+  follower.stop();
   await until(() => followed().join() === "0");
 });

@@ -87,23 +87,6 @@ export async function engineRequestChecks(request: Request, path: string): Promi
   return checks;
 }
 
-const TURNS = new Set([
-  "message",
-  "prompt",
-  "prompt_async",
-  "command",
-  "shell",
-  "generate",
-  "init",
-  "summarize",
-]);
-
-/** Whether the agent begins to work on it. */
-export function beginsTurn(method: string, path: string): boolean {
-  const { sessionId, rest } = readEnginePath(path);
-  return !isReading(method) && sessionId !== undefined && TURNS.has(rest[0] ?? "");
-}
-
 /** "/auth/<id>…" and "/provider/<id>/oauth/authorize" or "…/callback". */
 function namedProvider(names: readonly string[]): JsonRecord {
   const [, providerID] = names;

@@ -6,6 +6,7 @@ import { equalSecrets } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
+import { promptedSession } from "../../engine/calls/turn-routes.ts";
 import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -19,7 +20,7 @@ import type { PolicyAction } from "./actions.ts";
 import { isAssignedModel } from "./assigned-models.ts";
 import { readOrvikJson } from "./control-plane-read.ts";
 import { findForbiddenGrant } from "./engine-grants.ts";
-import { beginsTurn, engineRequestChecks, requestedFolders, serverRequestChecks } from "./request-checks.ts";
+import { engineRequestChecks, requestedFolders, serverRequestChecks } from "./request-checks.ts";
 import { ENGINE_PROVIDER, policyDenial } from "./rules.ts";
 
 export class ManagedDesktopPolicy {
@@ -83,7 +84,7 @@ export class ManagedDesktopPolicy {
         this.#assertIdentity(epoch);
         await this.assert(action, input);
       }
-      if (engine && beginsTurn(request.method, path)) await this.#assertNoGrants(request, epoch);
+      if (engine && promptedSession(request.method, path)) await this.#assertNoGrants(request, epoch);
     } finally {
       this.#assertIdentity(epoch);
     }

@@ -171,16 +171,19 @@ it.each([
   expect(aborts()).toEqual([]);
 });
 
-it("does not close an engine on a prompt that it has not answered, however long it takes", async () => {
-  const { answer } = fixture.prompt("run");
-  old.setBusy("/a");
-  await pass(POLL_MS * 3);
-  expect([old.alive, fixture.prompt("run").role]).toEqual([true, "draining"]);
-  old.setBusy("/a", "run");
-  answer();
-  await pass(POLL_MS);
-  expect(old.alive).toBe(true);
-});
+it.each(["prompt_async", "init"])(
+  "does not close an engine on a turn (%s) that it has not answered, however long it takes",
+  async (route) => {
+    const { answer } = fixture.prompt("run", route);
+    old.setBusy("/a");
+    await pass(POLL_MS * 3);
+    expect([old.alive, fixture.prompt("run").role]).toEqual([true, "draining"]);
+    old.setBusy("/a", "run");
+    answer();
+    await pass(POLL_MS);
+    expect(old.alive).toBe(true);
+  },
+);
 
 it("gives other requests 30 seconds to be answered, and new work to the next engine meanwhile", async () => {
   const { pool } = fixture;

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { promptedSession } from "../../calls/turn-routes.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
 import { portOf } from "../registry.ts";
 import { Drains, extendDrain } from "./drain.ts";
@@ -20,7 +21,7 @@ import { RefusedFolders } from "./refused-folders.ts";
 import { Renewal } from "./renewal.ts";
 import { beginRequest } from "./requests.ts";
 import { Rollovers } from "./rollover.ts";
-import { letGoOfEndedTurn, promptedSession, routeRequest } from "./routing.ts";
+import { letGoOfEndedTurn, routeRequest } from "./routing.ts";
 import {
   connectionFor,
   createPoolState,

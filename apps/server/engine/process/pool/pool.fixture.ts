@@ -185,9 +185,9 @@ export async function startPool(
     runtimeConfigPath,
     writeConfig,
     workspace,
-    /** Sends a prompt as the proxy does; the engine has answered it when the result is called. */
-    prompt: (sessionId: string) => {
-      const path = `/session/${sessionId}/prompt_async`;
+    /** Begins a turn as the proxy does; the engine has answered it when the result is called. */
+    prompt: (sessionId: string, route = "prompt_async") => {
+      const path = `/session/${sessionId}/${route}`;
       const target = pool.routeRequest("POST", path)?.target;
       if (!target) throw new Error("There is no primary");
       return { role: target.role, answer: pool.beginRequest(target, "POST", path) };

@@ -1,5 +1,6 @@
 // Which engine process a proxied request goes to.
 import { readEnginePath } from "../../calls/path.ts";
+import { promptedSession } from "../../calls/turn-routes.ts";
 import { readSessionActivity } from "./engine-calls.ts";
 import { promptedSince } from "./requests.ts";
 import {
@@ -22,12 +23,6 @@ export function routeRequest(pool: PoolState, method: string, proxyPath: string)
     ? [primary, drainingOf(pool)].find((other) => other !== target)
     : undefined;
   return { target: connectionFor(target), fallback: fallback ? connectionFor(fallback) : null };
-}
-
-/** The session in which a request begins a turn. */
-export function promptedSession(method: string, proxyPath: string): string | undefined {
-  const { prompts, sessionId } = classify(method, proxyPath);
-  return prompts ? sessionId : undefined;
 }
 
 /**
@@ -76,8 +71,6 @@ interface RequestFacts {
   legacyReply: boolean;
 }
 
-const PROMPT_VERBS = new Set(["message", "prompt", "prompt_async", "command", "shell", "summarize"]);
-
 function classify(method: string, proxyPath: string): RequestFacts {
   const { sessionId, rest, isScoped } = readEnginePath(proxyPath);
   const requestId = repliedRequest(rest);
@@ -88,7 +81,7 @@ function classify(method: string, proxyPath: string): RequestFacts {
   return {
     sessionId,
     requestId: isScoped ? requestId : undefined,
-    prompts: method === "POST" && PROMPT_VERBS.has(rest[0] ?? ""),
+    prompts: promptedSession(method, proxyPath) !== undefined,
     legacyReply: false,
   };
 }

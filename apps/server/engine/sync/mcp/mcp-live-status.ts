@@ -3,8 +3,8 @@
 import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, readEngineJson } from "../../calls/call.ts";
-import { parseEngineEvent } from "../../calls/events.ts";
 import { engineTarget } from "../../proxy/connection.ts";
+import type { EventReader } from "../engine-follower.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "./mcp-evidence.ts";
 import { runtimeMcpEntries } from "./mcp-registration.ts";
 import { projectedNamePiece } from "./tool-name-piece.ts";
@@ -22,11 +22,10 @@ export async function refreshMcpEvidence(config: ServerConfig, workspace: Worksp
   }
 }
 
-/** Answers a reader of an engine's frames. */
 export function watchFailedTools(
   config: ServerConfig,
   workspaceIdForDirectory: (directory: string) => Promise<string | null>,
-): (frame: string) => void {
+): EventReader {
   const examine = async (directory: string, tool: string, error: string) => {
     const id = await workspaceIdForDirectory(directory);
     const workspace = config.workspaces.find((one) => one.id === id);
@@ -37,13 +36,15 @@ export function watchFailedTools(
     if (error === "Unauthorized" && hasEngineSignIn(mcpConfig)) await connectMcpAnew(config, workspace, name);
     else await refreshMcpEvidence(config, workspace);
   };
-  return (frame) => {
-    if (!frame.includes('"status":"error"') || !frame.includes("message.part.updated")) return;
-    const event = parseEngineEvent(frame);
-    const { type, tool, state } = ensurePlainObject(event?.properties.part);
-    const { status, error } = ensurePlainObject(state);
-    if (!event || type !== "tool" || status !== "error") return;
-    examine(event.directory, asText(tool), asText(error)).catch(() => {});
+  return {
+    types: ["message.part.updated"],
+    matters: (frame) => frame.includes('"status":"error"'),
+    take({ directory, properties }) {
+      const { type, tool, state } = ensurePlainObject(properties.part);
+      const { status, error } = ensurePlainObject(state);
+      if (type !== "tool" || status !== "error") return;
+      examine(directory, asText(tool), asText(error)).catch(() => {});
+    },
   };
 }
 

@@ -12,6 +12,7 @@ import {
 } from "../../calls/headers.ts";
 import { engineOwnPath, readEnginePath } from "../../calls/path.ts";
 import { type EngineRequest, requestEngine } from "../../calls/request.ts";
+import { requestedTurn } from "../../calls/turn-routes.ts";
 import { engineSignal } from "../../proxy/forward.ts";
 import { engineRequestBody, isEngineRead } from "../../proxy/gate.ts";
 import { placedSession, placesSession } from "../../proxy/own-folder.ts";
@@ -24,7 +25,6 @@ import { publicAnswer } from "./answers.ts";
 import { answerData, callEngineV2, locationDirectory, scopeToLocation } from "./engine.ts";
 
 const SESSION_LOOKUP_TIMEOUT_MS = 10_000;
-const TURNS = new Set(["prompt", "command", "generate"]);
 
 export interface ProxyV2Input {
   config: ServerConfig;
@@ -51,11 +51,11 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   const refusal = await refuseForeignSession(input);
   if (refusal) return refusal;
   assertInstructionsUntouched(method, path);
-  const begins = beginsTurn(input);
-  if (begins) await prepareTurn(connection, workspace.path, begins.sessionId, input.syncCloudSkills);
+  const turn = requestedTurn(method, input.proxyPath);
+  if (turn?.isPrepared) await prepareTurn(connection, workspace.path, turn.sessionId, input.syncCloudSkills);
   const outgoing = await engineRequest(input, path);
   // As with the first generation: a message that its client has given up is offered to the person again.
-  if (begins) throwIfClientLeft(request);
+  if (turn) throwIfClientLeft(request);
 
   const response = await requestEngine({ ...outgoing, signal });
   if (method !== "GET" || !response.ok) return response;
@@ -100,12 +100,6 @@ async function refuseForeignSession(input: ProxyV2Input): Promise<Response | und
 function assertInstructionsUntouched(method: string, path: string): void {
   if (isEngineRead(method) || !path.endsWith(`/instructions/entries/${TIDEWELL_V2_INSTRUCTION_KEY}`)) return;
   throw new ApiError(403, "engine_instructions_managed", "TideWell instructions are managed by the server");
-}
-
-function beginsTurn({ request, proxyPath }: ProxyV2Input): { sessionId: string } | undefined {
-  const { sessionId, rest } = readEnginePath(proxyPath);
-  const isTurn = request.method === "POST" && sessionId !== undefined && TURNS.has(rest.join("/"));
-  return isTurn ? { sessionId } : undefined;
 }
 
 async function engineRequest(input: ProxyV2Input, path: string): Promise<EngineRequest> {

@@ -155,6 +155,21 @@ describe("a prompt", () => {
   });
 });
 
+it("renews the instructions before a command and a generated answer too, and before nothing else", async () => {
+  for (const route of ["command", "generate", "prompt/x", "shell"]) {
+    await (await post(`/api/session/${ours}/${route}`)).text();
+  }
+  const writes = (await calls()).filter(({ method }) => method !== "GET");
+  expect(writes.map(({ path }) => path.split(`/${ours}/`).at(-1))).toEqual([
+    "instructions/entries/tidewell.context",
+    "command",
+    "instructions/entries/tidewell.context",
+    "generate",
+    "prompt/x",
+    "shell",
+  ]);
+});
+
 it("lets nobody but a prompt wait for an MCP connection that hangs", async () => {
   const hanging = "/api/experimental/mcp/hanging";
   await script("hold", { path: hanging });

@@ -1,0 +1,47 @@
+// Knows by an engine's events which turns have begun there, and ends one that begins although it was stopped.
+import { ensurePlainObject } from "@tidewell/base/values.ts";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
+import { abortTurn } from "../calls/stale-requests.ts";
+import { noteRunning, noteTurnBegun } from "../calls/starting-turns.ts";
+import type { EngineConnection } from "../process/pool/types.ts";
+import type { EventReader } from "./engine-follower.ts";
+
+export function watchTurns(
+  config: ServerConfig,
+  connection: EngineConnection,
+  signal: AbortSignal,
+): EventReader[] {
+  /** Sessions that were last seen at work there. */
+  const running = new Set<string>();
+  signal.addEventListener("abort", () => {
+    for (const id of running) noteRunning(config, id, false);
+  });
+  return [
+    {
+      types: ["session.status"],
+      take({ directory, properties: { sessionID, status } }) {
+        if (typeof sessionID !== "string") return;
+        const { type: state } = ensurePlainObject(status);
+        noteRunning(config, sessionID, state !== "idle");
+        if (state === "idle") return void running.delete(sessionID);
+        running.add(sessionID);
+        const onStopped = state === "busy" && noteTurnBegun(config, sessionID);
+        if (!onStopped) return;
+        const stopped = abortTurn(engineAddress(connection, directory), sessionID, {
+          ...ACTIVITY_PROBE,
+          signal,
+        });
+        void stopped.catch(() => {}).then(onStopped);
+      },
+    },
+    {
+      types: ["session.error"],
+      take({ properties: { sessionID, error } }) {
+        // An abort is the end of the turn before.
+        const hasFailed = ensurePlainObject(error).name !== "MessageAbortedError";
+        if (typeof sessionID === "string" && hasFailed) noteTurnBegun(config, sessionID)?.();
+      },
+    },
+  ];
+}
