@@ -3,7 +3,7 @@
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
-import { parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { parseJson, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import {
   type RefusedSettings,
   readRefusedSettings,
@@ -127,7 +127,7 @@ export function jsonOfAnswer({ ok, status, text }: EngineAnswer, path: string): 
   if (refused) throw new RefusedSettingsError(refused);
   if (!ok) throw new Error(`The engine answered ${path} with status ${status}`);
   if (text === null) throw new Error(`The engine's answer to ${path} cannot be read`);
-  return JSON.parse(text);
+  return parseJson(text);
 }
 
 /** What an engine gave as the reason of a refusal: its JSON value, else its text. It may repeat a credential. */

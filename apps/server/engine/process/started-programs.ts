@@ -1,6 +1,7 @@
 // What an engine has started and doesn't end with itself: the agent's commands, each in a session of its own, and MCP
 // servers that were still starting. What a command has left in the background belongs to nobody any more.
 import { readdirSync, readFileSync } from "node:fs";
+import { processFields } from "@tidewell/base/process-alive.ts";
 
 export interface StartedProgram {
   pid: number;
@@ -23,7 +24,7 @@ export function agentCommandsOf(engine: number): StartedProgram[] {
   }
   const below = (parent: number): StartedProgram[] =>
     (byParent.get(parent) ?? []).flatMap((program) => [program, ...below(program.pid)]);
-  return below(engine).filter(({ pid }) => `\0${read(pid, "environ")}`.includes(MARK));
+  return below(engine).filter(({ pid }) => `\0${environmentOf(pid)}`.includes(MARK));
 }
 
 export function endPrograms(programs: readonly StartedProgram[]): void {
@@ -44,15 +45,14 @@ function end(pid: number): void {
 }
 
 function readStat(pid: number): { parent: number; startedAt: string } | undefined {
-  // The name may hold brackets and spaces itself; what follows it begins with state and parent.
-  const fields = read(pid, "stat").split(") ").at(-1)?.split(" ") ?? [];
+  const fields = processFields(pid);
   const [, parent] = fields;
   return parent === undefined ? undefined : { parent: Number(parent), startedAt: fields[19] ?? "" };
 }
 
-function read(pid: number, file: "stat" | "environ"): string {
+function environmentOf(pid: number): string {
   try {
-    return readFileSync(`/proc/${pid}/${file}`, "latin1");
+    return readFileSync(`/proc/${pid}/environ`, "latin1");
   } catch {
     return "";
   }
