@@ -5,11 +5,21 @@ set -eu
 file=$(readlink -f -- "$0")
 cache=${XDG_CACHE_HOME:-$HOME/.cache}/velmora/unpacked
 app=$cache/@ID@
+purpose=${1:-}
 
 fail() {
   echo "$1" >&2
-  [ -z "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ] || zenity --error --title=Velmora --text="$1" 2>/dev/null || true
+  # The app that gets an update ready shows the reason itself.
+  if [ "$purpose" != --unpack ] && [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
+    zenity --error --no-markup --title=Velmora --text="$1" 2>/dev/null ||
+      [ $? -ne 127 ] || notify-send Velmora "$1" || true
+  fi
   exit 1
+}
+
+# How much the app's files hold.
+size() {
+  du -sb -- "$app/resources" 2>/dev/null
 }
 
 unpack() {
@@ -28,11 +38,24 @@ mkdir -p -m 700 -- "$cache" || fail "Velmora can't unpack itself into $cache."
 # One start after another, from here until it is sure of its folder. Some network drives know no locks.
 exec 8<"$cache"
 flock 8 || true
-if [ ! -d "$app" ] && ! unpack; then
-  rm -rf -- "$app.new"
-  fail "Velmora can't unpack itself into $cache. Is the disk full?"
+# Tools that clean up take single files out of caches.
+if [ -d "$app" ] && [ "$(size)" != "$(cat -- "$app/size" 2>/dev/null)" ]; then
+  flock -nx "$app" rm -rf -- "$app" || true
 fi
-[ "${1:-}" != --unpack ] || exit 0
+if [ ! -d "$app" ]; then
+  if ! unpack || ! size >"$app/size"; then
+    rm -rf -- "$app.new" "$app"
+    advice="Make room if the disk is full"
+    # An update was checked before.
+    [ "$purpose" = --unpack ] || advice="$advice, else get $file anew: it is damaged"
+    fail "Velmora can't unpack itself into $cache. $advice."
+  fi
+  if ! "$app/resources/node" --version </dev/null >/dev/null 2>&1; then
+    rm -rf -- "$app"
+    fail "$file is not made for this computer: its processor or its system is another one."
+  fi
+fi
+[ "$purpose" != --unpack ] || exit 0
 exec 9<"$app"
 flock -s 9 || true
 exec 8<&-

@@ -182,13 +182,20 @@ test("a damaged file of conversations is put aside with a click, and the work go
   const print = [["err", "Error: Unexpected error\n\nfile is not a database"]];
   const desktop = await startDesktop({
     engineStarts: [{ exit: 1, times: 1, print }],
-    files: { [`${data}/opencode.db`]: "damaged", [`${data}/opencode.db-wal`]: "its journal" },
+    files: {
+      [`${data}/opencode.db`]: "damaged",
+      [`${data}/opencode.db-wal`]: "its journal",
+      "profile/tidewell-workspaces.json": '{"workspaces": [{',
+    },
   });
   const page = await desktop.page();
   await shows(page, `${join(desktop.home, data)}/opencode.db, is damaged.`);
   await click(page, "Put it aside and begin anew");
   await readyPage(desktop);
   await shows(page, "The damaged file now lies at");
+  await until(async () =>
+    JSON.stringify(await desktop.shown()).includes("list of your workspaces was damaged"),
+  );
   const names = (await readdir(join(desktop.home, data))).filter((name) => name.startsWith("opencode.db"));
   expect(names).toEqual([
     expect.stringMatching(/^opencode\.db\.tidewell-backup-\d+$/),
@@ -199,7 +206,8 @@ test("a damaged file of conversations is put aside with a click, and the work go
 test("a profile folder that can't be used fails the start in order", async () => {
   const desktop = await startDesktop({ env: { TIDEWELL_DESKTOP_USERDATA: resolve("package.json") } });
   expect(await desktop.exit).toBe(1);
-  expect(desktop.output.text).toContain("[desktop] startup failed");
+  const trouble = `needs ${resolve("package.json")} and can't use it. It is not a folder`;
+  expect(desktop.output.text).toContain(trouble);
 });
 
 test("a throw-away profile leaves nothing behind, and nothing of it in the home", async () => {

@@ -1,7 +1,7 @@
 // The one file that holds an installed app, with a small script in place of the app.
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFile, mkdir, readdir, readFile, truncate, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rm, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "./support/server.ts";
@@ -9,10 +9,10 @@ import { temporaryFolder } from "./support/server.ts";
 /** Says where it runs and what it was given, and then stays until its input ends. */
 const APP = `#!/bin/sh\necho "$APPIMAGE|$*"\nexec cat`;
 
-async function pack(home: string, version: string): Promise<string> {
+async function pack(home: string, version: string, program = APP): Promise<string> {
   const folder = join(home, version);
   await mkdir(join(folder, "resources"), { recursive: true });
-  await writeFile(join(folder, "resources/node"), APP, { mode: 0o755 });
+  await writeFile(join(folder, "resources/node"), program, { mode: 0o755 });
   await writeFile(join(folder, "resources/version"), version);
   const file = join(home, `app ${version}`);
   execFileSync(process.execPath, ["scripts/one-file.mjs", folder, file]);
@@ -66,5 +66,25 @@ test("a damaged file unpacks nothing, and says so", async () => {
   await truncate(file, length - 20);
   await appendFile(file, Buffer.alloc(20));
   expect(await end(run(home, file))).toBe(1);
+  expect(await readdir(join(home, ".cache/velmora/unpacked"))).toEqual([]);
+});
+
+test("unpacks itself again when files were taken out of the cache", async () => {
+  const home = await temporaryFolder();
+  const file = await pack(home, "1");
+  expect(await end(run(home, file))).toBe(0);
+  const [folder = ""] = await readdir(join(home, ".cache/velmora/unpacked"));
+  const resources = join(home, ".cache/velmora/unpacked", folder, "resources");
+  await truncate(join(resources, "version"));
+  expect(await end(run(home, file))).toBe(0);
+  expect(await readFile(join(resources, "version"), "utf8")).toBe("1");
+  await rm(join(resources, "node"));
+  expect(await end(run(home, file))).toBe(0);
+});
+
+test("a version for another computer is no update", async () => {
+  const home = await temporaryFolder();
+  const file = await pack(home, "1", "\x7fELF of another processor");
+  expect(await end(run(home, file, "--unpack"))).toBe(1);
   expect(await readdir(join(home, ".cache/velmora/unpacked"))).toEqual([]);
 });

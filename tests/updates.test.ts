@@ -104,18 +104,24 @@ test("a version that can't even load gives way to the one that was kept", async 
   const kept = `#!/bin/sh\necho started > "${home}/sign"\n`;
   const sha512 = createHash("sha512").update(kept).digest("base64");
   const dialog = join(home, "bin/zenity");
+  const cache = join(home, "profile/app-recovery-cache");
+  const describe = (version: string) => JSON.stringify({ version, fileName: "old.AppImage", sha512 });
+  const { version } = JSON.parse(await readFile(join(out, "resources/package.json"), "utf8"));
   for (const [path, text] of [
-    [join(home, "profile/app-recovery-cache/old.AppImage"), kept],
-    [
-      join(home, "profile/app-recovery-cache/metadata.json"),
-      JSON.stringify({ version: "0.9.0", fileName: "old.AppImage", sha512 }),
-    ],
+    [join(cache, "old.AppImage"), kept],
+    [join(cache, "metadata.json"), describe(version)],
     [dialog, "#!/bin/sh\n"],
   ] as const) {
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, text, { mode: 0o755 });
   }
   const env = { PATH: `${dirname(dialog)}:${process.env.PATH}` };
+  // What is kept is no other version.
+  const first = await startDesktop({ home, launcher: installed, env });
+  expect(await first.exit).toBe(1);
+  expect(first.output.text).toContain(`Get the app anew, and put it in the place of ${installed}.`);
+
+  await writeFile(join(cache, "metadata.json"), describe("0.9.0"));
   const desktop = await startDesktop({ home, launcher: installed, env });
   await desktop.exit;
   expect(desktop.output.text).toContain("Version 0.9.0, which was here before it, can be put back.");

@@ -10,6 +10,6 @@ if (beginning) {
     const { runDesktop } = await import("./run-desktop.ts");
     await runDesktop(beginning);
   } catch (error) {
-    offerPreviousVersion(beginning.app, error);
+    await offerPreviousVersion(beginning.app, error);
   }
 }

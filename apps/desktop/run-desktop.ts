@@ -1,5 +1,7 @@
 // The life of the app: one instance for each profile, its start, what the system tells it, its end.
 import { errorCode } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
+import { nearestThere } from "@tidewell/server/core/disk-failure.ts";
 import { bringForward } from "./app/main-window.ts";
 import { createRendererCrashRecovery, runDetachedTask } from "./app/process-resilience.ts";
 import type { Beginning } from "./begin.ts";
@@ -11,15 +13,16 @@ const STARTUP_FAILURE =
   "Velmora hit an unexpected startup error. Quit and reopen the app. If it continues, switch to a Stable build and " +
   "share the diagnostics with support.";
 
-/** What the system says of a folder that can't be written to. */
-const FOLDER_FAULTS = new Map([
+/** What the system says of a file or folder that can't be used. */
+const FAULTS = new Map([
   ["ENOSPC", "The disk is full: make room"],
   ["EDQUOT", "Your share of the disk is full: make room"],
   ["EROFS", "The disk can only be read: make it writable"],
-  ["EACCES", "You may not write there: change the permissions of the folder"],
-  ["EPERM", "You may not write there: change the permissions of the folder"],
+  ["EACCES", "You may not read or write there: change the permissions"],
+  ["EPERM", "You may not read or write there: change the permissions"],
   ["ENOTDIR", "It is not a folder: move away what stands there"],
   ["EEXIST", "It is not a folder: move away what stands there"],
+  ["EISDIR", "It is a folder in the place of a file: move it away"],
 ]);
 
 export async function runDesktop(beginning: Beginning): Promise<void> {
@@ -92,7 +95,7 @@ async function failToStart(components: Components, error: unknown): Promise<void
 /** Nothing for a failure that the person can do nothing about. */
 function explain(error: unknown, { app, identity }: Components): string | undefined {
   if (error instanceof ChromiumMissing) return error.message;
-  const fault = FOLDER_FAULTS.get(errorCode(error) ?? "");
-  const folder = app.path("userData");
-  return fault && `${identity.appName} can't keep its files in ${folder}. ${fault}, and start it again.`;
+  const fault = FAULTS.get(errorCode(error) ?? "");
+  const place = nearestThere(nonBlank(ensurePlainObject(error).path) ?? app.path("userData"));
+  return fault && `${identity.appName} needs ${place} and can't use it. ${fault}, and start the app again.`;
 }

@@ -40,6 +40,8 @@ export async function startUp(components: Components, shellIsReady: Promise<void
   runDetachedTask("initialize updater", () => updates.ensureUpdateClient());
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
+  const damaged = workspaceStore.damagedList();
+  if (damaged) runDetachedTask("tell of the damaged list", () => tellOfDamagedList(components, damaged));
   maintenance.promptForIntegration();
 }
 
@@ -107,6 +109,15 @@ async function showWorkspaceWarning({ desk }: Components, { error }: { error: st
     type: "warning",
     message: "Velmora could not prepare its default folder",
     detail: `Velmora is open without a workspace. Choose one with "Open a folder".\n\n${error}`,
+    buttons: ["Continue"],
+  });
+}
+
+async function tellOfDamagedList({ desk }: Components, backup: string): Promise<void> {
+  await desk.messageBox({
+    type: "warning",
+    message: "The list of your workspaces was damaged",
+    detail: `What is missing now can be opened again, with its conversations. The damaged list lies at ${backup}.`,
     buttons: ["Continue"],
   });
 }

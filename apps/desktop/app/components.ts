@@ -29,6 +29,8 @@ export interface WorkspaceStore {
   defaultWorkspaceTidewellConfig(workspacePath: string, preset?: string): DesktopWorkspaceConfig;
   exportConfig(input: Record<string, unknown>): Promise<unknown>;
   importConfig(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
+  /** Where the list of workspaces now lies that could not be read since the start. */
+  damagedList(): string | undefined;
   listLocalWorkspacePaths(): Promise<string[]>;
   listRemoteWorkspaceUrlPrefixes(): Promise<string[]>;
   migrateLegacyDesktopWorkspaceStateIfNeeded(): Promise<boolean>;

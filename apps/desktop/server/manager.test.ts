@@ -158,6 +158,13 @@ it("is idle after a failed start, and works at the next", async () => {
   await expect(manager.engineStart(join(home, "a"))).rejects.toThrow();
   expect(await manager.engineInfo()).toMatchObject({ running: false });
   expect(await manager.tidewellServerInfo()).toMatchObject({ running: false });
+  // A broken version.
+  vi.spyOn(EnvService, "readForInjection").mockRejectedValueOnce(
+    new TypeError("pool.adopt is not a function"),
+  );
+  await expect(manager.engineStart(join(home, "a"))).rejects.toThrow(
+    "server has a fault and can't start: pool",
+  );
   expect(await manager.engineStart(join(home, "a"))).toMatchObject({ running: true });
 });
 

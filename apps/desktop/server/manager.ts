@@ -254,7 +254,8 @@ class InProcessRuntime implements RuntimeManager {
       })
       .catch(async (error) => {
         this.#damagedFile.note(error);
-        throw new Error(describeStartFailure(error, await resolveServerConfig(options)));
+        const words = describeStartFailure(error, await resolveServerConfig(options));
+        throw new Error(isOwnFault(error) ? `Velmora's server has a fault and can't start: ${words}` : words);
       });
     this.#damagedFile.note();
     this.#endedLeftEngines = false;
@@ -278,6 +279,12 @@ class InProcessRuntime implements RuntimeManager {
       this.#running = undefined;
     }
   }
+}
+
+/** Of a version that is broken: what a file or an address brings about has a code or a cause. */
+function isOwnFault(failure: unknown): boolean {
+  const isMistake = failure instanceof TypeError || failure instanceof ReferenceError;
+  return isMistake && errorCode(failure) === undefined && failure.cause === undefined;
 }
 
 async function prepareFolder(

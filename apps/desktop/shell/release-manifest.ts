@@ -11,16 +11,18 @@ export interface Release extends UpdateInfo {
 }
 
 const EXTENSION = ".AppImage";
+/** In the names of files for other processors. */
+const OTHERS: Record<string, RegExp> = { x64: /arm64|aarch64/, arm64: /x86_64|x64|amd64/ };
 
 /** Whatever a release host says is checked before anything is done with it. */
-export function readReleaseManifest(text: string, feedUrl: string): Release {
+export function readReleaseManifest(text: string, feedUrl: string, arch: string): Release {
   const manifest = ensurePlainObject(parse(text, { maxAliasCount: 0 }));
   const { version, releaseDate, releaseNotes, files } = manifest;
   if (!isText(version)) throw new Error("The release manifest names no version.");
   const listed = (Array.isArray(files) ? files : [])
     .map(ensurePlainObject)
     .flatMap(({ url, ...file }) => (isText(url) ? [{ ...file, url }] : []));
-  const own = listed.find(({ url }) => url.endsWith(EXTENSION));
+  const own = listed.find(({ url }) => url.endsWith(EXTENSION) && !OTHERS[arch]?.test(url));
   const { url = "", sha512, size }: Record<string, unknown> & { url?: string } = own ?? {};
   if (!isText(sha512) || !/^[\w.-]+$/.test(url)) {
     throw new Error("The release manifest has no usable file for this system.");

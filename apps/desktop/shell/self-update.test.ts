@@ -160,6 +160,11 @@ it.each([
   ["an older version", { ".yml": manifest().replace("1.0.1", "0.9.0") }, "not meant for this copy"],
   ["a name with a path", { ".yml": manifest({ url: "../app.AppImage" }) }, "no usable file"],
   ["a file elsewhere", { ".yml": manifest({ url: "https://x.test/app.AppImage" }) }, "no usable file"],
+  [
+    "a file for another processor",
+    { ".yml": manifest({ url: "app-arm64-1.0.1.AppImage" }) },
+    "no usable file",
+  ],
   ["2 GB", { ".yml": manifest({ size: 2e9 }) }, "impossible size"],
   ["a manifest without an end", { ".yml": endless }, "too long"],
 ])("refuses %s and leaves nothing behind", async (_, answers, reason) => {

@@ -38,7 +38,7 @@ export interface SelfUpdateOptions {
   arch?: string;
 }
 
-const CHECK_LIMIT_MS = 30_000;
+const CHECK_LIMIT_MS = 10_000;
 const MAX_MANIFEST_BYTES = 1024 * 1024;
 const PROGRESS_MS = 100;
 const REPLACED = "The program was replaced meanwhile.";
@@ -112,7 +112,7 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient, On
     if (!text) throw new Error(`${address} is too long`);
     // Loaded on demand, to keep the app's start short.
     const { readReleaseManifest } = await import("./release-manifest.ts");
-    const { file, ...info } = readReleaseManifest(text.toString(), url);
+    const { file, ...info } = readReleaseManifest(text.toString(), url, arch);
     this.#release = { file, ...info };
     return info;
   }

@@ -2,49 +2,87 @@
 // works all the same: Node, the first steps of the app, and the system's dialogs.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chmodSync, copyFileSync, readFileSync, renameSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { asText, ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { readInstallation } from "../app/installation.ts";
 import type { App } from "../shell/index.ts";
+import { updateFailureText } from "./failure-words.ts";
 
 interface Kept {
   path: string;
   version: string;
+  program: Buffer;
 }
 
-export function offerPreviousVersion(app: App, failure: unknown): void {
+export async function offerPreviousVersion(app: App, failure: unknown): Promise<void> {
   console.error(failure);
-  const { launcher, isOneFile } = readInstallation();
-  const kept = findKept(join(app.path("userData"), "app-recovery-cache"));
-  if (launcher && isOneFile && kept && isWanted(kept, launcher, app.appName)) {
-    const next = `${launcher}.previous`;
-    copyFileSync(kept.path, next);
-    chmodSync(next, 0o755);
-    renameSync(next, launcher);
-    app.relaunch();
-    app.quit();
-  } else {
-    app.exit(1);
+  const { launcher, isOneFile, version } = readInstallation();
+  if (!launcher) return app.exit(1);
+  const cache = join(app.path("userData"), "app-recovery-cache");
+  // A replacement that was cut short has left the old one aside.
+  const kept = isOneFile ? (findKept(cache) ?? findKept(`${cache}.backup`)) : undefined;
+  const trouble = `${app.appName} ${version} can't start. Your work stays.`;
+  // An update that was only downloaded has left this very version.
+  if (!kept || kept.version === version) {
+    await ask(app, trouble, `Get the app anew, and put it in the place of ${launcher}.`);
+    return app.exit(1);
   }
+  const byHand = `cp "${kept.path}" "${launcher}"`;
+  console.error(`\n  ${byHand}\n`);
+  const offer = `Version ${kept.version}, which was here before it, can be put back.`;
+  if (!(await ask(app, trouble, offer, "Restore previous version"))) return app.exit(1);
+  try {
+    putBack(kept, launcher);
+  } catch (error) {
+    const advice = `Once that is mended, this puts version ${kept.version} back, in a terminal:\n${byHand}`;
+    await ask(app, updateFailureText(error), advice);
+    return app.exit(1);
+  }
+  app.relaunch();
+  app.quit();
 }
 
-/** Without a dialog there is still the command to be copied. */
-function isWanted({ path, version }: Kept, launcher: string, appName: string): boolean {
-  const text = `This version of ${appName} can't start. Version ${version}, which was here before it, can be put back. Your work stays.`;
-  console.error(`${text}\n\n  cp "${path}" "${launcher}"\n`);
-  const buttons = ["--ok-label=Restore previous version", "--cancel-label=Quit"];
-  return spawnSync("zenity", ["--question", `--title=${appName}`, `--text=${text}`, ...buttons]).status === 0;
+/** Whether the person has chosen what is offered beside "Quit". */
+async function ask(app: App, message: string, detail: string, offer?: string): Promise<boolean> {
+  const text = `${message}\n\n${detail}`;
+  console.error(text);
+  const labels = offer ? [`--ok-label=${offer}`, "--cancel-label=Quit"] : ["--ok-label=Quit"];
+  const options = [offer ? "--question" : "--error", "--no-markup", `--title=${app.appName}`, ...labels];
+  const { error, status } = spawnSync("zenity", [...options, `--text=${text}`]);
+  if (!error) return offer !== undefined && status === 0;
+  try {
+    const { createDesk } = await import("../shell/index.ts");
+    const buttons = offer ? [offer, "Quit"] : ["Quit"];
+    const answer = await createDesk(app).messageBox({ type: "error", message, detail, buttons });
+    return buttons[answer] === offer;
+  } catch (problem) {
+    console.error(problem);
+    return false;
+  }
 }
 
 /** Only with the bytes that were kept. */
 function findKept(folder: string): Kept | undefined {
   try {
     const stored = ensurePlainObject(parseJsonOrNothing(readFileSync(join(folder, "metadata.json"), "utf8")));
-    const path = join(folder, asText(stored.fileName));
-    const digest = createHash("sha512").update(readFileSync(path)).digest("base64");
-    return digest === stored.sha512 ? { path, version: asText(stored.version) } : undefined;
+    const path = join(folder, basename(asText(stored.fileName)));
+    const program = readFileSync(path);
+    const digest = createHash("sha512").update(program).digest("base64");
+    return digest === stored.sha512 ? { path, version: asText(stored.version), program } : undefined;
   } catch {
     return undefined;
+  }
+}
+
+function putBack({ program }: Kept, launcher: string): void {
+  const next = `${launcher}.tmp`;
+  try {
+    rmSync(next, { force: true });
+    writeFileSync(next, program, { flag: "wx", mode: 0o755, flush: true });
+    renameSync(next, launcher);
+  } catch (error) {
+    rmSync(next, { force: true });
+    throw error;
   }
 }

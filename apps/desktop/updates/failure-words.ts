@@ -2,6 +2,7 @@
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { diskFailure } from "@tidewell/server/core/disk-failure.ts";
 
+const WRONG_TIME = /CERT_(NOT_YET_VALID|HAS_EXPIRED)/;
 const UNTRUSTED = /CERT|SIGNATURE/;
 
 export function updateFailureText(failure: unknown): string {
@@ -13,7 +14,11 @@ export function updateFailureText(failure: unknown): string {
   // What goes wrong on the way has a type of its own, with the reason inside; a cut answer is "terminated".
   if (!(failure instanceof TypeError) || failure.cause === undefined) return errorMessage(failure);
   if (failure.message === "terminated") return "The download was cut off. Try again.";
-  return UNTRUSTED.test(errorCode(failure.cause) ?? "")
+  const code = errorCode(failure.cause) ?? "";
+  if (WRONG_TIME.test(code)) {
+    return "The certificate of the host of the releases doesn't hold at this computer's date. Look whether that is right.";
+  }
+  return UNTRUSTED.test(code)
     ? "This computer doesn't trust the certificate of the host of the releases. Ask whoever runs your network."
     : "The host of the releases can't be reached. Look whether this computer is online, and try again.";
 }

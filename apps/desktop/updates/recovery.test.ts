@@ -142,9 +142,12 @@ it("gets another version for Linux from that version's own place", async () => {
   expect(client.downloads.at(-1)).toBe("1.0.3");
 
   oneFile.reason = "Nothing can be written there.";
+  expect(await ask("recovery:use", "1.0.0")).toEqual({ ok: false, reason: oneFile.reason });
   expect(await ask(list)).toEqual({ ok: true, reason: oneFile.reason, releases: [] });
   expect(await ask("updater:check")).toMatchObject({ available: true, obstacle: oneFile.reason });
   expect(await ask("updater:download")).toEqual({ ok: false, reason: oneFile.reason });
+  // Moved since the download: the app would end and not come back.
+  expect(await ask("updater:installAndRestart")).toEqual({ ok: false, reason: oneFile.reason });
   expect(await open({ isPackaged: false })(list)).toEqual({ ok: true, reason: "unavailable", releases: [] });
 });
 

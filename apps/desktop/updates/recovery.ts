@@ -103,6 +103,8 @@ export class Recovery {
       return refuse("That version is already installed.");
     }
     const client = await this.#options.updater.ensureClient();
+    const obstacle = await client?.oneFile?.obstacle();
+    if (obstacle) return refuse(obstacle);
     const { artifact, cachedFilePath } = candidate;
     if (cachedFilePath && !client?.oneFile) return this.#open(cachedFilePath, artifact, CHANGED);
     try {

@@ -43,6 +43,16 @@ it("tells a copy that was not installed that it can't be updated", async () => {
   expect(client.feeds).toEqual([]);
 });
 
+it.each([
+  ["ECONNREFUSED", "can't be reached"],
+  ["SELF_SIGNED_CERT_IN_CHAIN", "doesn't trust the certificate"],
+  ["CERT_NOT_YET_VALID", "doesn't hold at this computer's date"],
+])("says what to do after a check that failed with %s", async (code, words) => {
+  const { client, ask } = await createTestUpdates();
+  client.offer = new TypeError("fetch failed", { cause: Object.assign(new Error(), { code }) });
+  expect((await ask(check)).reason).toContain(words);
+});
+
 it("takes exactly the version that was asked for", async () => {
   const { client, ask } = await createTestUpdates({ distribution: "enterprise" });
   const reasons = [];

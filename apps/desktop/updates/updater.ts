@@ -204,6 +204,9 @@ export class Updater {
     const client = await this.ensureClient();
     if (!client) return UNAVAILABLE;
     try {
+      // Otherwise the app would end and not come back.
+      const obstacle = await client.oneFile?.obstacle();
+      if (obstacle) return { ok: false, reason: obstacle };
       await this.#enableDirectContentsWrite(client);
       client.quitAndInstall();
       return { ok: true };

@@ -79,6 +79,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   return {
     readWorkspaceState: list.read,
     writeWorkspaceState: list.write,
+    damagedList: list.damaged,
     listLocalWorkspacePaths: list.localPaths,
     listRemoteWorkspaceUrlPrefixes: list.remoteUrlPrefixes,
     migrateLegacyDesktopWorkspaceStateIfNeeded: list.migrateLegacy,

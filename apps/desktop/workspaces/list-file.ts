@@ -26,6 +26,8 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
   const path = join(userDataDir, "tidewell-workspaces.json");
   const legacyPath = join(userDataDir, "workspace-state.json");
 
+  let damaged: string | undefined;
+
   const store = async (state: DesktopWorkspaceList) => {
     const stored = storedWorkspaceList(state);
     await writeFileAtomic(path, jsonFileText(stored), PRIVATE);
@@ -37,7 +39,8 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
     const stored = parseList(text);
     if (stored) return parseWorkspaceList(stored);
     if (text !== undefined) {
-      console.warn(`[tidewell] the list of workspaces is damaged and now lies at ${await putAside(path)}`);
+      damaged = await putAside(path);
+      console.warn(`[tidewell] the list of workspaces is damaged and now lies at ${damaged}`);
     }
     const recovered = await recoverFromServer(serverConfigPath);
     return recovered.workspaces.length > 0 ? store(recovered) : recovered;
@@ -51,6 +54,8 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
       changeFile(path, async () => store(edit(await load()))),
     remove: () => changeFile(path, () => rm(path, { force: true })),
     exists: () => exists(path),
+    /** Where the list now lies that could not be read. */
+    damaged: () => damaged,
     async localPaths(): Promise<string[]> {
       const entries = await peek();
       return entries.filter(({ workspaceType }) => workspaceType !== "remote").map((entry) => entry.path);

@@ -132,12 +132,14 @@ describe("the list of workspaces", () => {
       const server = { workspaces: [{ path: "/one" }, { path: "/two", opencodePassword: "engine" }] };
       await writeFile(join(home, ".config/tidewell/server.json"), JSON.stringify(server));
       await writeFile(listPath, damaged);
-      const state = await makeStore().readWorkspaceState();
+      const store = makeStore();
+      const state = await store.readWorkspaceState();
       expect(state.workspaces.map(({ path }) => path)).toEqual(["/one", "/two"]);
       expect(state.selectedId).toBe(workspaceIdForPath("/one"));
       expect(await readFile(listPath, "utf8")).not.toContain("engine");
       const backup = (await readdir(userData)).find((name) => name.includes(".tidewell-backup-")) ?? "";
       expect(await readFile(join(userData, backup), "utf8")).toBe(damaged);
+      expect(store.damagedList()).toBe(join(userData, backup));
       await rm(listPath);
       await mkdir(listPath);
       expect(await makeStore().readWorkspaceState()).toEqual(state);

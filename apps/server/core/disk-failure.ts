@@ -1,4 +1,5 @@
 // Trouble with a disk that the person can do something about, told in plain words: it is no fault of the server.
+import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -45,5 +46,10 @@ export function diskFailure(failure: unknown): ApiError | undefined {
 /** New content is written beside its file first, under a name that nobody knows. */
 function placeOf(path: string | undefined): string {
   if (path === undefined) return "the file";
-  return path.endsWith(".tmp") ? dirname(path) : path;
+  return nearestThere(path.endsWith(".tmp") ? dirname(path) : path);
+}
+
+/** Of a file or folder that can't be made, what stands in its way is above it. */
+export function nearestThere(path: string): string {
+  return existsSync(path) || dirname(path) === path ? path : nearestThere(dirname(path));
 }

@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { OPENCODE_VERSION } from "../platform/model/versions.ts";
 import { runtimeDbPath } from "../platform/store/runtime-db.ts";
-import { diskFailure } from "./disk-failure.ts";
+import { diskFailure, nearestThere } from "./disk-failure.ts";
 
 const DATABASE_ADVICE: readonly [code: RegExp, text: string][] = [
   [/^SQLITE_(NOTADB|CORRUPT)/, "is damaged; put back a copy, or move it away to begin with empty settings"],
@@ -45,7 +45,8 @@ export function describeStartFailure(failure: unknown, config: ServerConfig | un
     const fault = code === "ENOENT" ? "isn't there" : `can't be started (${code})`;
     return `The engine ${path} ${fault}; name another program with TIDEWELL_OPENCODE_BIN.`;
   }
-  if (path && Object.hasOwn(FILE_TROUBLE, code)) return `${path} ${FILE_TROUBLE[code]}.`;
+  if (path && Object.hasOwn(FILE_TROUBLE, code))
+    return `${nearestThere(String(path))} ${FILE_TROUBLE[code]}.`;
   if (!(failure instanceof AggregateError)) return diskFailure(failure)?.message ?? errorMessage(failure);
   return [failure.message, ...failure.errors.map((error) => describeStartFailure(error, config))].join("\n");
 }

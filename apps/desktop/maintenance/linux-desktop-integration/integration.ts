@@ -6,6 +6,7 @@ import { basename, isAbsolute, join, resolve } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { exists } from "@tidewell/base/own-files.ts";
+import { diskFailure } from "@tidewell/server/core/disk-failure.ts";
 import type {
   DesktopIntegrationIssue,
   DesktopIntegrationResult,
@@ -216,7 +217,11 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
     try {
       await attempt();
     } catch (error) {
-      return { ok: false, status: await getStatus(), error: errorMessage(error) };
+      return {
+        ok: false,
+        status: await getStatus(),
+        error: diskFailure(error)?.message ?? errorMessage(error),
+      };
     }
     const status = await getStatus();
     return wanted && status.state !== wanted ? { ok: false, status, error: otherwise } : { ok: true, status };

@@ -107,6 +107,8 @@ export function PreviousVersion({ desktop: { recovery } }: { desktop: DesktopBri
   }, []);
   const restore = async () => {
     setBusy(true);
+    // A question to a silent host of releases may have to end first.
+    setMessage("One moment.");
     const answer = await recovery.restorePrevious().catch((error) => ({ reason: reason(error) }));
     const { message: next, reason: problem } = record(answer);
     setMessage(text(next) || text(problem));

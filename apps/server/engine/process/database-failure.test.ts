@@ -9,6 +9,7 @@ it.each([
   ["database or disk is full", "disk_full", "is full. Make room"],
   ["disk I/O error", "disk_full", "is full. Make room"],
   ["unable to open database file", "file_not_permitted", "may not write to /d/opencode/opencode.db"],
+  ["Failed query: PRAGMA wal_checkpoint(PASSIVE)", "file_not_permitted", "may not write to /d"],
 ])("tells why an engine did not start that said %j", (said, code, words) => {
   const failure = databaseFailure(ERROR + said, { XDG_DATA_HOME: "/d" });
   expect(failure).toMatchObject({ code, path: "/d/opencode/opencode.db" });

@@ -1,4 +1,5 @@
 // The engine keeps all conversations in one file, and doesn't start without it. It only says what SQLite says.
+import { statSync } from "node:fs";
 import { stripVTControlCharacters } from "node:util";
 import { opencodeDatabasePath } from "@tidewell/paths";
 
@@ -18,9 +19,13 @@ const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: stri
     (file) => `The engine can't start, as the disk of ${file} is full. Make room and start again.`,
   ],
   [
-    /readonly database|unable to open database file/,
+    // The last of them is all that it says of a file that can only be read.
+    /readonly database|unable to open database file|Failed query: PRAGMA/,
     "file_not_permitted",
-    (file) => `The engine can't start, as it may not write to ${file}. Change the permissions of that file.`,
+    (file) =>
+      isFolder(file)
+        ? `The engine can't start, as a folder stands where its file ${file} should be. Move that folder away.`
+        : `The engine can't start, as it may not write to ${file}. Change the permissions of that file.`,
   ],
 ];
 
@@ -41,4 +46,12 @@ export function databaseFailure(output: string, env: NodeJS.ProcessEnv): Databas
   if (!code || !words) return undefined;
   const file = opencodeDatabasePath({ env, homeDir: env.HOME || undefined });
   return new DatabaseFailure(code, file, `${words(file)}\n${stripVTControlCharacters(output).trim()}`);
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }

@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, rmdirSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { tidewellConfigDir } from "@tidewell/paths";
 import { afterEach, describe, expect, test, vi } from "vitest";
@@ -62,6 +71,17 @@ test("a damaged database is named, with what a person can do", async () => {
   mkdirSync(dirname(database));
   writeFileSync(database, "not a database at all ".repeat(100));
   await expect(runtimeDb(database)).rejects.toThrow(`${database} is damaged; put back a copy`);
+
+  // Only a table is damaged, which is read later.
+  rmSync(database);
+  const whole = await openRuntimeSqliteDatabase(database);
+  whole.exec("CREATE TABLE t (a); INSERT INTO t VALUES (1)");
+  whole.close();
+  const bytes = readFileSync(database);
+  writeFileSync(database, bytes.fill(7, 4096, 4200));
+  const opened = await openRuntimeSqliteDatabase(database);
+  expect(() => opened.prepare("SELECT a FROM t").all()).toThrow(`${database} is damaged`);
+  opened.close();
 });
 
 test("an open that failed names the file and is tried again", async () => {

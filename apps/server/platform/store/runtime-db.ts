@@ -65,18 +65,37 @@ export function hasSharedConnection(path: string): boolean {
 export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDatabase> {
   await ensureDir(dirname(path), 0o700);
   keepFilePrivate(path);
-  const database = openDatabase(path, BLOCKING_WAIT_MS);
+  const database = explainingDamage(path, openDatabase(path, BLOCKING_WAIT_MS));
   openFiles.set(path, fileAt(path) ?? 0n);
   // A credential that was removed must not stand on in the unused parts of the file.
   database.exec("PRAGMA secure_delete = ON");
   // The file itself is read only now.
-  await whenUnlocked(() => explainDamage(path, () => database.prepare("SELECT 1 FROM sqlite_master").all()));
+  await whenUnlocked(() => database.prepare("SELECT 1 FROM sqlite_master").all());
   return database;
 }
 
 /** Tells it from another one that takes its place while it is open. */
 function fileAt(path: string): bigint | undefined {
   return statSync(path, { bigint: true, throwIfNoEntry: false })?.ino;
+}
+
+/** A damaged part may be read only long after the file was opened. */
+function explainingDamage(path: string, database: RuntimeDatabase): RuntimeDatabase {
+  const explain = <T>(work: () => T) => explainDamage(path, work);
+  return {
+    get inTransaction() {
+      return database.inTransaction;
+    },
+    exec: (sql) => explain(() => database.exec(sql)),
+    prepare(sql) {
+      const statement = explain(() => database.prepare(sql));
+      return {
+        all: (...parameters) => explain(() => statement.all(...parameters)),
+        run: (...parameters) => explain(() => statement.run(...parameters)),
+      };
+    },
+    close: () => database.close(),
+  };
 }
 
 /** The library says "file is not a database", and not which. */
