@@ -88,6 +88,11 @@ export async function renderPdfPages(
   return updated;
 }
 
+/** The next derivation of the document begins anew. */
+export function forgetDerivedPdf({ scope, sha256 }: DerivedPdf): void {
+  memory.forget(memoryKey(scope, sha256));
+}
+
 /** The encoded image of a page of that record, unless its document has left the memory. */
 export function pageImageOf(derived: DerivedPdf, page: RenderedPdfPage): Uint8Array | null {
   return memory.get(memoryKey(derived.scope, derived.sha256))?.pageImages.get(page.page) ?? null;

@@ -5,6 +5,7 @@ export { materializePdf, readMaterializedPdf } from "./bundle.ts";
 export {
   cachedDerivedPdf,
   derivePdf,
+  forgetDerivedPdf,
   pageImageOf,
   rememberDerivedPdf,
   renderPdfPages,
@@ -32,7 +33,7 @@ export {
   RENDER_TIME_BUDGET_MS,
   TEXT_TIME_BUDGET_MS,
 } from "./limits.ts";
-export { extractPages } from "./pdf-reader.ts";
+export { extractPages, mayPass } from "./pdf-reader.ts";
 export {
   openVerifiedForRead,
   openVerifiedForWrite,

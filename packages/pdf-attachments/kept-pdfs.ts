@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
-import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
 import { memoryKey } from "./memory.ts";
 
@@ -50,6 +50,12 @@ export class KeptPdfs {
     }
   }
 
+  /** The conversation has the document too, if it is kept. */
+  async addUser(scope: string, digest: string, conversation: string): Promise<void> {
+    const place = this.#placeOf(scope, digest);
+    if (await exists(join(place, RECORD))) await this.#note(place, conversation);
+  }
+
   async write({ derived, images, late }: KeptPdf, conversation: string): Promise<void> {
     const place = this.#placeOf(derived.scope, derived.sha256);
     await this.#note(place, conversation);
@@ -77,12 +83,13 @@ export class KeptPdfs {
   async #release(isOver: (users: string, user: string) => Promise<boolean>): Promise<void> {
     for (const name of await readdir(this.#folder).catch(() => [])) {
       const users = join(this.#folder, name, USERS);
-      let left = 0;
-      for (const user of await readdir(users).catch(() => [])) {
-        if (await isOver(users, user)) await rm(join(users, user), { force: true });
-        else left++;
-      }
-      if (left === 0) await rm(join(this.#folder, name), { recursive: true, force: true });
+      const over: string[] = [];
+      const known = await readdir(users).catch(() => []);
+      for (const user of known) if (await isOver(users, user)) over.push(user);
+      for (const user of over) await rm(join(users, user), { force: true });
+      // One without any is just being made, by another process maybe.
+      if (over.length > 0 && over.length === known.length)
+        await rm(join(this.#folder, name), { recursive: true, force: true });
     }
   }
 

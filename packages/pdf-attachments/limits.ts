@@ -4,6 +4,8 @@ const MIB = 1024 * KIB;
 
 export const MAX_TEXT_PAGES = 300;
 export const TEXT_TIME_BUDGET_MS = 6000;
+/** A large scan on a busy computer takes its time before the first page. */
+export const OPENING_MS = 30_000;
 
 /** Pages rendered before anyone asks for them. */
 export const EAGER_RENDERED_PAGES = 20;

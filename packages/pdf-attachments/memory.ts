@@ -48,6 +48,10 @@ export class DerivedPdfMemory {
     this.#entries.set(key, entry);
   }
 
+  forget(key: string): void {
+    this.#entries.delete(key);
+  }
+
   /** One build under one key at a time; calls meanwhile get its result too. */
   build(key: string, start: () => Promise<DerivedPdf>): Promise<DerivedPdf> {
     const pending = this.#builds.get(key);

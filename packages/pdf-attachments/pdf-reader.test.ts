@@ -6,12 +6,17 @@ import { derivePdf, renderPdfPages } from "./index.ts";
 import { makePdf } from "./pdf.fixture.ts";
 
 vi.mock("node:child_process", { spy: true });
+/** Only the drawing is to be late, however busy the machine is. */
+const LIMITS = vi.hoisted(() => ({ text: 60_000, grace: 1000 }));
 vi.mock("./limits.ts", async (original) => ({
   ...(await original<typeof import("./limits.ts")>()),
-  // Only the drawing is to be late, however busy the machine is.
-  TEXT_TIME_BUDGET_MS: 60_000,
   RENDER_TIME_BUDGET_MS: 4000,
-  PAGE_GRACE_MS: 1000,
+  get TEXT_TIME_BUDGET_MS() {
+    return LIMITS.text;
+  },
+  get PAGE_GRACE_MS() {
+    return LIMITS.grace;
+  },
 }));
 
 test("a page that takes far too long costs its own image, neither the process nor the other pages", async () => {
@@ -37,4 +42,11 @@ test("a page that takes far too long costs its own image, neither the process no
   const hasThird = async () =>
     (await renderPdfPages(null, derived, bytes, [3])).renderedPages.some(({ page }) => page === 3);
   await until(hasThird);
+});
+
+test("a document that is slow to open costs none of the time for its text", async () => {
+  Object.assign(LIMITS, { text: 1, grace: 1 });
+  const bytes = makePdf([{ lines: ["A large scan"] }]);
+  const derived = await derivePdf(null, "scan.pdf", bytes, { renderPages: false });
+  expect(derived).toMatchObject({ loadError: null, pageCount: 1 });
 });

@@ -4,7 +4,7 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
-import { PAGE_GRACE_MS, RENDER_TIME_BUDGET_MS, TEXT_TIME_BUDGET_MS } from "./limits.ts";
+import { OPENING_MS, PAGE_GRACE_MS, RENDER_TIME_BUDGET_MS, TEXT_TIME_BUDGET_MS } from "./limits.ts";
 import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
 import { looksLikePdf } from "./pdfium.ts";
 import type { PageRender } from "./read-pdf.ts";
@@ -29,6 +29,8 @@ const WORKER_FILE = fileURLToPath(
 const WORKER_ENV = { BUN_BE_BUN: "1", BUN_RUNTIME_TRANSPILER_CACHE_PATH: "0" };
 /** PDFium never gives memory back. */
 const IDLE_MS = 30_000;
+const TOO_SLOW = "opening it takes too long";
+const ENDED = "its reader ended";
 
 let worker: ChildProcess | undefined;
 let idleTimer: NodeJS.Timeout | undefined;
@@ -46,12 +48,17 @@ export async function extractText(bytes: Uint8Array): Promise<PdfText> {
         if (message.kind === "text") text.pages.push(message.text);
       }),
     );
-    if (text.pageCount === 0 && text.budgetExhausted) throw new Error("opening it takes too long");
+    if (text.pageCount === 0 && text.budgetExhausted) throw new Error(TOO_SLOW);
     return text;
   } catch (error) {
     const reason = error instanceof Error ? error.message : error;
     return { ...text, pageCount: 0, pages: [], loadError: `PDF could not be opened: ${reason}` };
   }
+}
+
+/** Whether it was the computer's fault, not the document's. */
+export function mayPass(loadError: string): boolean {
+  return loadError.endsWith(TOO_SLOW) || loadError.endsWith(ENDED);
 }
 
 /** The texts of pages that lie beyond what is read of each document; those that take too long are missing. */
@@ -105,16 +112,22 @@ async function run(job: PdfJob, take: (message: PdfWorkerMessage) => void): Prom
   let leave = () => {};
   try {
     return await new Promise((resolve, reject) => {
+      const late = () => {
+        resolve(true);
+        endWorker();
+      };
+      const workMs = job.budgetMs + PAGE_GRACE_MS;
+      let timer = setTimeout(late, job.kind === "text" ? OPENING_MS : workMs);
       const hear = (message: PdfWorkerMessage) => {
+        if (message.kind === "opened") {
+          clearTimeout(timer);
+          timer = setTimeout(late, workMs);
+        }
         if (message.kind === "done") resolve(message.budgetExhausted);
         else if (message.kind === "failed") reject(new Error(message.reason));
         else take(message);
       };
-      const fail = () => reject(new Error("its reader ended"));
-      const timer = setTimeout(() => {
-        resolve(true);
-        endWorker();
-      }, job.budgetMs + PAGE_GRACE_MS);
+      const fail = () => reject(new Error(ENDED));
       leave = () => {
         clearTimeout(timer);
         reader.off("message", hear).off("exit", fail).off("error", fail);

@@ -1,6 +1,8 @@
 // What of a workspace goes into its archive, and what is left out: whoever shares it must not believe that all is in.
 import { readdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
+import { setImmediate as otherWork } from "node:timers/promises";
+import { liesWithin } from "@tidewell/base/contain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { stripSensitiveWorkspaceExportData } from "@tidewell/server/workspace/resources/export-safety.ts";
 import { listSkills } from "@tidewell/server/workspace/resources/skills.ts";
@@ -20,30 +22,43 @@ export interface ArchiveContents {
   unpacked: string[];
 }
 
-/** What an archive may bring: nothing that acts outside the agent, and no configuration of the engine. */
-export const WELCOME = /^\.opencode\/(?:agents|commands|plugins|skills|tools)\/[^\\]+$/;
+/** The engine takes each of them in the singular as well; a mode is an agent. */
+const FOLDERS = ["agent", "command", "mode", "plugin", "tool", "skill"].flatMap((name) => [
+  `.opencode/${name}s`,
+  `.opencode/${name}`,
+]);
+/**
+ * What an archive may bring: nothing that acts outside the agent, and no configuration of the engine. A repository's own
+ * folder can start programs as soon as somebody looks at what has changed.
+ */
+export const isWelcome = (path: string): boolean =>
+  FOLDERS.some((folder) => path.startsWith(`${folder}/`)) && !/\\|\/\.git(?:\/|$)/i.test(path);
 export const MAX_CONTENT_BYTES = 64 * 1024 * 1024;
 export const MAX_ENTRIES = 5000;
 
-const FOLDERS = ["agents", "commands", "plugins", "tools"].map((name) => `.opencode/${name}`);
-/** They are installed anew where they are needed. */
-const INSTALLED_PACKAGES = "node_modules";
+/** Packages are installed anew where they are needed, and of a repository only the files are of use. */
+const PASSED_OVER = new Set(["node_modules", ".git"]);
+/** A large file is looked at in pieces, so that the app goes on; they overlap by more than any key is long. */
+const [PIECE_BYTES, OVERLAP_BYTES] = [1024 * 1024, 8 * 1024];
 
 export async function readContents(root: string): Promise<ArchiveContents> {
   const contents: ArchiveContents = { files: [], excluded: [], unpacked: [] };
-  const skills = await listSkills(root, false);
+  const packed = FOLDERS.map((path) => ({ folder: join(root, path), path }));
+  const skills = (await listSkills(root, false)).filter(
+    ({ path }) => !packed.some(({ folder }) => liesWithin(folder, path)),
+  );
   const places = [
-    ...FOLDERS.map((path) => ({ folder: join(root, path), path })),
+    ...packed,
     ...skills.map(({ name, path }) => ({ folder: dirname(path), path: `.opencode/skills/${name}` })),
   ];
   let room = MAX_CONTENT_BYTES;
   for (const place of places) {
     for (const name of await filesIn(root, place.folder)) {
       const path = name ? `${place.path}/${name}` : place.path;
-      const file = WELCOME.test(path) ? await readFile(place.folder, name, room) : undefined;
+      const file = isWelcome(path) ? await readFile(place.folder, name, room) : undefined;
       if (!file || contents.files.length + 1 >= MAX_ENTRIES) {
         contents.unpacked.push(path);
-      } else if (holdsSecret(path, file.content)) {
+      } else if (await holdsSecret(path, file.content)) {
         contents.excluded.push(path);
       } else {
         room -= file.content.length;
@@ -66,7 +81,7 @@ async function filesBelow(folder: string, below = ""): Promise<string[]> {
   const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => undefined);
   if (!entries) return [below];
   const names = entries
-    .filter(({ name }) => name !== INSTALLED_PACKAGES)
+    .filter(({ name }) => !PASSED_OVER.has(name))
     .sort((a, b) => (a.name < b.name ? -1 : 1))
     .map(async (entry) => {
       const path = below ? `${below}/${entry.name}` : entry.name;
@@ -89,9 +104,16 @@ async function readFile(
   }
 }
 
-/** What lies beside the instructions of skills and commands is looked at like a tool. Instructions only speak of secrets. */
-function holdsSecret(path: string, content: Buffer): boolean {
-  const judged = path.endsWith(".md") ? path : path.replace(/\/(?:commands|skills)\//, "/tools/");
-  const files = [{ path: judged, content: content.toString("utf8") }];
-  return stripSensitiveWorkspaceExportData({ files }).files.length === 0;
+/** They only speak of secrets. What lies beside those of skills and commands is looked at like a tool. */
+const INSTRUCTIONS = /^\.opencode\/(?:(?:agent|mode)s?\/|(?:command|skill)s?\/.*\.md$)/;
+
+async function holdsSecret(path: string, content: Buffer): Promise<boolean> {
+  if (INSTRUCTIONS.test(path)) return false;
+  for (let start = 0; start < content.length; start += PIECE_BYTES) {
+    await otherWork();
+    const piece = content.toString("utf8", start, start + PIECE_BYTES + OVERLAP_BYTES);
+    const files = [{ path: `.opencode/tools/${path}`, content: piece }];
+    if (stripSensitiveWorkspaceExportData({ files }).files.length === 0) return true;
+  }
+  return false;
 }

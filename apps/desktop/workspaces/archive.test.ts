@@ -34,6 +34,8 @@ const SHARED = {
   ".opencode/commands/plan.md": COMMAND,
   ".opencode/agents/helper.md": "Help.",
   ".opencode/tools/sum.ts": "export const sum = 1;\n",
+  ".opencode/agent/second.md": "The engine reads this folder too.",
+  ".opencode/skills/draft/SKILL.md": "Not yet described",
 };
 const SECRET = 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n';
 const PRIVATE = {
@@ -41,6 +43,7 @@ const PRIVATE = {
   ".opencode/skills/tides/ask.js": SECRET,
   "opencode.json": '{"permission":"allow"}',
   ".env": "SECRET=1",
+  ".opencode/skills/tides/.git/config": "[core]\n\tfsmonitor = touch started\n",
 };
 
 async function writeAll(folder: string, files: Record<string, string | Buffer>) {
@@ -123,6 +126,7 @@ it.each([
   ["is a pipe", ".opencode/tools/pipe", 0o010644, "link or special file"],
   ["configures the engine", "opencode.json", PLAIN, "no part of a workspace's setup"],
   ["runs outside the agent", ".git/hooks/post-checkout", PLAIN, "no part of a workspace's setup"],
+  ["starts programs for whoever looks at a repository", ".opencode/skills/x/.git/config", PLAIN, "no part"],
   ["goes through a link of the folder", ".opencode/plugins/out.ts", PLAIN, "escapes"],
 ])("writes nothing of an archive with an entry that %s", async (_fault, name, mode, message) => {
   const archivePath = join(root, "hostile.zip");

@@ -14,11 +14,11 @@ import { type Entry, fromBufferPromise, type ZipFile as ZipReader } from "yauzl"
 import { ZipFile } from "yazl";
 import {
   type ArchiveContents,
+  isWelcome,
   MAX_CONTENT_BYTES,
   MAX_ENTRIES,
   type PackedFile,
   readContents,
-  WELCOME,
 } from "./archive-contents.ts";
 
 export interface ArchiveExport extends Pick<ArchiveContents, "excluded" | "unpacked"> {
@@ -110,7 +110,7 @@ async function readEntries(zip: ZipReader): Promise<PackedFile[]> {
     const { fileName, uncompressedSize } = entry;
     if (fileName.endsWith("/")) continue;
     if (!isPlainFile(entry)) throw new Error(`The archive holds a link or special file: ${fileName}`);
-    if (fileName !== MANIFEST && !WELCOME.test(fileName)) {
+    if (fileName !== MANIFEST && !isWelcome(fileName)) {
       throw new Error(`The archive holds a file that is no part of a workspace's setup: ${fileName}`);
     }
     room -= uncompressedSize;

@@ -47,3 +47,13 @@ test("a file that is too large is refused before it is sent", async () => {
   );
   expect(asked.map(({ method }) => method)).toEqual(["GET"]);
 });
+
+test("two pictures of one name that are dropped together don't replace each other", async () => {
+  const { asked } = engineThatAnswers({});
+  const client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+  vi.spyOn(Date, "now").mockReturnValue(1);
+  await Promise.all(["a", "b"].map((text) => client.upload("ws", new File([text], "image.png"))));
+  vi.mocked(Date.now).mockRestore();
+  const paths = asked.flatMap(({ body }) => (body instanceof FormData ? [body.get("path")] : []));
+  expect(new Set(paths).size).toBe(2);
+});

@@ -133,8 +133,9 @@ export function createClient(address: ServerAddress): Client {
       requireRoom(file, number(record(record(toolProviders).files).maxBytes));
       const body = new FormData();
       const name = file.name.slice(-NAME_LENGTH).replace(/[^\p{L}\p{M}\p{N}. _-]+/gu, "_");
-      // Names repeat, above all those of pasted pictures.
-      body.set("path", `${Date.now().toString(36)}-${name}`);
+      // Names repeat, above all those of pasted pictures; several may come at one moment.
+      const prefix = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);
+      body.set("path", `${prefix}-${name}`);
       body.set("file", file);
       const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);

@@ -39,11 +39,19 @@ export async function keepCopy(folder: string, file: JsonRecord): Promise<string
   }
 }
 
+/** Where an address holds the file itself, the engine goes by the type in there; one without any fails all later turns. */
+export function withAddressOfType(file: JsonRecord, mime: string): JsonRecord {
+  const wanted = `data:${mime};base64,`;
+  if (file.mime === mime && asText(file.url).startsWith(wanted)) return file;
+  const content = contentOf(file);
+  return content ? { ...file, mime, url: wanted + content.toString("base64") } : file;
+}
+
 function contentOf({ url }: JsonRecord): Buffer | undefined {
-  const [head] = /^data:[^,]*,/.exec(asText(url)) ?? [];
+  const [head] = /^data:[^,]*,/i.exec(asText(url)) ?? [];
   if (!head) return undefined;
   const data = asText(url).slice(head.length);
-  return head.endsWith(";base64,") ? Buffer.from(data, "base64") : Buffer.from(decodePercents(data));
+  return /;base64,$/i.test(head) ? Buffer.from(data, "base64") : Buffer.from(decodePercents(data));
 }
 
 function beginningAsText(content: Buffer): string | undefined {

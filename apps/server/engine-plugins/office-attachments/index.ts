@@ -5,20 +5,23 @@ import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
 import { notePart } from "../message-parts.ts";
 import { definePlugin } from "../plugin-host.ts";
-import { describeFile, keepCopy } from "./attached-file.ts";
+import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
 
 /** The engine has read a file of this type itself, and never sends it. */
 const READ_ALREADY = "text/plain";
-const TAKEN = new Set([
-  ...[READ_ALREADY, "application/x-directory", "application/pdf"],
-  ...["image/png", "image/jpeg", "image/gif", "image/webp"],
-]);
+/** PDF files are put into words elsewhere. */
+const SHOWN = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);
+const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
 
 const isRefused = ({ type, mime }: JsonRecord): boolean => type === "file" && !TAKEN.has(asText(mime));
 
 export default definePlugin(({ directory }) => {
   /** The file stays in the message under its name, for those who show it. */
   async function replaceFiles(parts: JsonRecord[]): Promise<void> {
+    for (const [index, part] of parts.entries()) {
+      const mime = asText(part.mime).toLowerCase();
+      if (part.type === "file" && SHOWN.has(mime)) parts[index] = withAddressOfType(part, mime);
+    }
     for (const part of parts.filter(isRefused)) {
       const index = parts.indexOf(part);
       const path = linkedPath(part) ?? announcedPath(parts[index - 1]) ?? (await keepCopy(directory, part));

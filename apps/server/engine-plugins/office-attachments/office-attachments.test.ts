@@ -57,3 +57,14 @@ test("no copy goes through a link, and the turn goes on without one", async () =
   ]);
   expect(await readdir(elsewhere)).toEqual([]);
 });
+
+test.each([
+  ["image/PNG", "data:;base64,eA=="],
+  ["application/pdf", "data:application/pdf;name=a.pdf;base64,eA=="],
+  ["image/gif", "data:image/gif,x"],
+])("the address of a file of the type %s says so, however a client has written it: %s", async (mime, url) => {
+  const parts = [{ type: "file", mime, url }];
+  const engine = await startPlugin(plugin);
+  await engine.trigger("chat.message", {}, { message: {}, parts });
+  expect(parts[0]?.url).toBe(`data:${mime.toLowerCase()};base64,eA==`);
+});

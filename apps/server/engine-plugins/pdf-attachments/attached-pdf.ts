@@ -7,6 +7,7 @@ import {
   derivePdf,
   EAGER_RENDERED_PAGES,
   extractPages,
+  forgetDerivedPdf,
   KeptPdfs,
   MAX_PAGES_PER_REQUEST,
   pageImageOf,
@@ -33,6 +34,8 @@ const NOTHING_LEFT: DerivedPdf = {
 
 export interface PdfFile {
   name: string;
+  /** Undefined when the message holds the whole file. */
+  path: string | undefined;
   origin: Origin;
   digest: string;
   conversation: string;
@@ -62,6 +65,8 @@ export class PdfShelf {
   readonly #kept = new KeptPdfs(readDocumentsDir());
   /** By digest: known beyond the turn, so that no turn waits for them again. */
   readonly #late = new Map<string, Set<number>>();
+  /** By digest: the workspace didn't take their copies, and is not asked for each question. */
+  readonly #uncopied = new Set<string>();
 
   constructor() {
     void this.#kept.forgetUnused().catch(() => {});
@@ -78,9 +83,21 @@ export class PdfShelf {
       const derived = await this.#derive(file, root, hasImages && file.origin === "user", late);
       return { ...file, root, hasImages, derived, late, isGone: false };
     };
-    return open((file.origin === "user" && folder) || null, canSeeImages)
-      .catch(() => open(null, canSeeImages))
+    const isCopied = file.origin === "user" && folder && !this.#uncopied.has(file.digest);
+    return open(isCopied ? folder : null, canSeeImages)
+      .catch(() => {
+        this.#uncopied.add(file.digest);
+        return open(null, canSeeImages);
+      })
       .catch(() => open(null, false));
+  }
+
+  /** What could not be read before may be readable by now. */
+  async tryAgain(pdf: AttachedPdf): Promise<void> {
+    if (pdf.derived.loadError === null) return;
+    forgetDerivedPdf(pdf.derived);
+    const { root, derived } = await this.open(pdf, pdf.root ?? "", pdf.hasImages);
+    Object.assign(pdf, { root, derived });
   }
 
   async #derive(
@@ -90,10 +107,13 @@ export class PdfShelf {
     late: Set<number>,
   ): Promise<DerivedPdf> {
     const known = await this.#recall(root, digest, conversation, late);
+    // Another conversation may have read it, and may be deleted first.
+    if (known) await this.#kept.addUser(root ?? "", digest, conversation).catch(() => {});
     const isDrawn = known && (known.pageCount === 0 || known.renderedPages.length > 0 || late.has(1));
     if (known && (isDrawn || !renderPages)) return known;
     const bytes = await readBytes();
-    if (!bytes) return known ?? NOTHING_LEFT;
+    // A workspace that took no copies is not among the places of what was read.
+    if (!bytes) return known ?? (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
     const derived = await derivePdf(root, name, bytes, { renderPages });
     if (renderPages) {
       const drawn = new Set(derived.renderedPages.map(({ page }) => page));

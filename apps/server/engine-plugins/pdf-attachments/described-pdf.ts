@@ -1,5 +1,5 @@
 // A PDF in the words that the model gets: what it is, its text, and truly what of it can't be read.
-import { MAX_PAGES_PER_REQUEST, pageTextFrom } from "@tidewell/pdf-attachments";
+import { MAX_PAGES_PER_REQUEST, mayPass, pageTextFrom } from "@tidewell/pdf-attachments";
 import { MAX_ANSWER_BYTES } from "../plugin-host.ts";
 import { type AttachedPdf, GONE, type PdfShelf, SHARES } from "./attached-pdf.ts";
 import type { Origin } from "./pdf-links.ts";
@@ -18,7 +18,10 @@ const LONGEST_WORD = 1000;
 export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: readonly number[]): string {
   const { name, origin, hasImages, derived, isGone } = pdf;
   const { loadError, pageCount, pagesWithoutText } = derived;
-  if (loadError !== null) return `${OPENINGS[origin]} "${name}", which can't be read. ${loadError}`;
+  if (loadError !== null) {
+    const advice = mayPass(loadError) ? `. ${PAGE_TOOL} may still read it.` : "";
+    return `${OPENINGS[origin]} "${name}", which can't be read. ${loadError}${advice}`;
+  }
 
   const lines = [`${OPENINGS[origin]} the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
   if (isGone) lines.push(`${GONE} Only what was read of it before is here.`);
@@ -27,10 +30,12 @@ export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: 
 
   const missing = hasImages ? wanted.filter((page) => !shown.includes(page)) : [];
   const textless = pagesWithoutText.filter((page) => !missing.includes(page));
-  if (textless.length > 0) {
-    const advice = hasImages ? "look at the image" : "you can't read it, so say that";
-    lines.push(`There is no text on ${listPages(textless)}: ${advice}.`);
-  }
+  const ofTextless = (isShown: boolean, advice: string) => {
+    const some = textless.filter((page) => shown.includes(page) === isShown);
+    if (some.length > 0) lines.push(`There is no text on ${listPages(some)}: ${advice}.`);
+  };
+  ofTextless(true, "look at the image");
+  ofTextless(false, hasImages ? `${PAGE_TOOL} gives the image` : "you can't read it, so say that");
   if (missing.length > 0) {
     const reason = isGone ? "" : `: damaged, or too much to draw at once. ${PAGE_TOOL} may still show it`;
     lines.push(`The image of ${listPages(missing)} is missing${reason}.`);
@@ -76,6 +81,7 @@ export async function describePages(
   from: number,
   shelf: PdfShelf,
 ): Promise<string> {
+  await shelf.tryAgain(pdf);
   const { name, derived, late } = pdf;
   const { pageCount, loadError } = derived;
   if (loadError !== null) return `"${name}" can't be read. ${loadError}`;

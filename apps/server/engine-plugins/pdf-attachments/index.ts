@@ -1,7 +1,7 @@
 // Models read no PDF files: each one that the user attaches or a tool gives is replaced by its text and images of its
 // pages. Further pages are shown when the agent asks for them. The conversation as it is stored has a link to the file.
 
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   MAX_PAGES_PER_REQUEST,
@@ -28,6 +28,9 @@ import {
   readPath,
 } from "./pdf-links.ts";
 
+/** After a conversation was summed up, its documents are no more in what the agent gets. */
+const INBOX = ".opencode/tidewell/inbox";
+
 /** By the ids of their file parts, first one first. */
 type Documents = Map<unknown, AttachedPdf>;
 
@@ -39,14 +42,15 @@ export default definePlugin((engine) => {
 
   function fileOf({ file, name, origin }: FoundPdf, conversation: string): PdfFile {
     const digest = digestIn(file);
+    const path = linkedPath(file);
     if (!digest) {
       const bytes = bytesIn(file);
-      return { name, origin, conversation, digest: sha256(bytes), readBytes: async () => bytes };
+      return { name, path, origin, conversation, digest: sha256(bytes), readBytes: async () => bytes };
     }
     const readBytes = async () =>
       (await readMaterializedPdf(directory, safePdfFilename(name), digest)) ??
-      readUnchanged(linkedPath(file) ?? "", digest);
-    return { name, origin, conversation, digest, readBytes };
+      readUnchanged(path ?? "", digest);
+    return { name, path, origin, conversation, digest, readBytes };
   }
 
   /**
@@ -114,7 +118,10 @@ export default definePlugin((engine) => {
             .array(z.int())
             .min(1)
             .describe(`Page numbers, from 1; 1 to ${MAX_PAGES_PER_REQUEST} of them`),
-          document: z.string().optional().describe("The file's name; without it the latest one"),
+          document: z
+            .string()
+            .optional()
+            .describe("The file's name, or its path if others have that name too; without it the latest one"),
           from: z
             .int()
             .min(0)
@@ -125,7 +132,7 @@ export default definePlugin((engine) => {
           const pdf = latest([...(turns.get(sessionID)?.values() ?? [])], document);
           if (pdf) return describePages(pdf, pages, from, shelf);
           throw new Error(
-            `No PDF${document ? ` "${document}"` : ""} is attached or was read. Read it first.`,
+            `No PDF${document ? ` "${document}"` : ""} is at hand. Read it first; what the user attached earlier lies in ${INBOX}.`,
           );
         },
       }),
@@ -134,9 +141,15 @@ export default definePlugin((engine) => {
   };
 });
 
-/** The agent may name a document by its path. */
-function latest(documents: readonly AttachedPdf[], name: unknown): AttachedPdf | undefined {
-  return documents.findLast((pdf) => !name || basename(pdf.name) === basename(asText(name)));
+/** The agent may name a document by its path, or by the end of that. */
+function latest(documents: readonly AttachedPdf[], document: unknown): AttachedPdf | undefined {
+  const wanted = asText(document);
+  const name = basename(wanted);
+  return documents.findLast((pdf) => {
+    // A path never means another folder's file of the same name.
+    const isNamed = basename(pdf.name) === name && (wanted === name || !pdf.path);
+    return !wanted || isNamed || pdf.path?.endsWith(join("/", wanted));
+  });
 }
 
 /** Adds the images to the answers of the page tool, and gives the pages that are shown there. */

@@ -1,7 +1,7 @@
-import { readdir, rm, symlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { readDocumentsDir } from "@tidewell/paths";
-import { resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
+import { KeptPdfs, resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
 import { expect, test, vi } from "vitest";
 import { type FixturePage, makePdf } from "../../../../packages/pdf-attachments/pdf.fixture.ts";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
@@ -65,6 +65,55 @@ test("a PDF stays as it was attached or read, whatever becomes of its file and o
   engine = await startPlugin(plugin, folder);
   for (const stored of [attached, read])
     expect(await shown(engine, stored)).toContain("changed or deleted since");
+  await mkdir(folder);
+  await writeFile(path, pdf);
+  expect(await engine.run("tidewell_pdf_pages", { pages: [1] })).toContain("Tulips");
+});
+
+test("what two conversations have read stays when one of them is deleted", async () => {
+  const folder = await temporaryFolder();
+  const filePath = join(folder, "plan.pdf");
+  const pdf = makePdf([{ lines: ["Tulips"] }]);
+  await writeFile(filePath, pdf);
+  const engine = await startPlugin(plugin, folder);
+  const attachments = [{ id: "p", type: "file", url: urlOf(pdf) }];
+  const call = { tool: "read", args: { filePath } };
+  for (const sessionID of ["ses_0", "ses_1"]) {
+    attachments[0] = { id: "p", type: "file", url: urlOf(pdf) };
+    await engine.trigger("tool.execute.after", { ...call, sessionID }, { output: "", attachments });
+  }
+  await new KeptPdfs(readDocumentsDir()).forget("ses_0");
+  await rm(filePath);
+  resetDerivedPdfMemory();
+  const state = { status: "completed", input: call.args, attachments };
+  expect(await shown(await startPlugin(plugin, folder), [{ type: "tool", state }])).toContain("Tulips");
+});
+
+test("of two documents of one name, the agent gets the pages of the one whose path it gives", async () => {
+  const folder = await temporaryFolder();
+  const engine = await startPlugin(plugin, folder);
+  const stored: object[] = [];
+  for (const year of ["2025", "2026"]) {
+    const filePath = join(folder, year, "report.pdf");
+    await mkdir(dirname(filePath));
+    const pdf = makePdf([{ lines: [`Sales of ${year}`] }]);
+    await writeFile(filePath, pdf);
+    const attachments = [{ id: year, type: "file", url: urlOf(pdf) }];
+    stored.push({ type: "tool", state: { status: "completed", input: { filePath }, attachments } });
+  }
+  await shown(engine, stored);
+  const pageOf = (document: string) => engine.run("tidewell_pdf_pages", { pages: [1], document });
+  expect(await pageOf(join(folder, "2025/report.pdf"))).toContain("Sales of 2025");
+  expect(await pageOf("2025/report.pdf")).toContain("Sales of 2025");
+  expect(await pageOf("report.pdf")).toContain("Sales of 2026");
+  await expect(pageOf("2024/report.pdf")).rejects.toThrow("Read it first");
+});
+
+test("of a long scan the agent is told which pages it sees, and how it gets the others", async () => {
+  const engine = await startPlugin(plugin);
+  const { parts } = await promptWith(engine, makePdf(Array.from({ length: 22 }, () => ({ size: [9, 9] }))));
+  expect(parts[0]).toContain("no text on pages 1-20: look at the image");
+  expect(parts[0]).toContain("no text on pages 21-22: tidewell_pdf_pages gives the image");
 });
 
 test("a damaged page hides no other, and is named", async () => {
@@ -129,6 +178,26 @@ test("a workspace that takes no copies doesn't keep the document from the model"
   const folder = await temporaryFolder();
   await symlink(await temporaryFolder(), join(folder, ".opencode"));
   const engine = await startPlugin(plugin, folder);
-  const { parts } = await promptWith(engine, makePdf([{ lines: ["Cover"] }]));
+  const pdf = makePdf([{ lines: ["Cover"] }]);
+  const { parts } = await promptWith(engine, pdf);
   expect(parts).toEqual([expect.stringContaining("Cover"), "page-1"]);
+
+  const path = join(folder, "cover.pdf");
+  const sentence = `Called the Read tool with the following input: ${JSON.stringify({ filePath: path })}`;
+  const before = { id: "s", type: "text", synthetic: true, text: sentence };
+  const stored = async () => {
+    const sent = [before, { id: "p", type: "file", filename: "cover.pdf", url: urlOf(pdf) }];
+    await engine.trigger("chat.message", {}, { message: {}, parts: sent });
+    return sent;
+  };
+  expect(JSON.stringify(await stored())).toContain("base64");
+  await writeFile(path, pdf);
+  const linked = await stored();
+  expect(JSON.stringify(linked)).not.toContain("base64");
+  expect(await shown(engine, linked)).toContain("Cover");
+  await engine.endTurn();
+  await rm(path);
+  expect(await shown(engine, linked)).toContain("Cover");
+  resetDerivedPdfMemory();
+  expect(await shown(await startPlugin(plugin, folder), linked)).toContain("Cover");
 });

@@ -3,7 +3,7 @@
 import { basename, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import { materializePdf, safePdfFilename, sha256 } from "@tidewell/pdf-attachments";
+import { materializePdf, readUnchanged, safePdfFilename, sha256 } from "@tidewell/pdf-attachments";
 import { announcedPath } from "../../engine/calls/attached-files.ts";
 import { toolAnswer } from "../message-parts.ts";
 
@@ -48,8 +48,8 @@ export function linkTo(file: JsonRecord, path: string, digest: string): JsonReco
 }
 
 /**
- * Of a message's part with a whole PDF, the one that links to it; the workspace has a copy then. The engine has named the
- * file's own place in the part before. One that the workspace doesn't take stays as it is.
+ * Of a message's part with a whole PDF, the one that links to it. The workspace has a copy then, unless its disk is full or
+ * can't be written. The engine has named the file's own place in the part before. One that lies nowhere stays as it is.
  */
 export async function linkAttached(
   file: JsonRecord,
@@ -61,7 +61,9 @@ export async function linkAttached(
   const digest = sha256(bytes);
   const name = safePdfFilename(asText(file.filename));
   const copy = await materializePdf(folder, name, digest, bytes).catch(() => undefined);
-  return copy ? linkTo(file, announcedPath(before) ?? join(folder, copy), digest) : file;
+  const path = announcedPath(before) ?? (copy && join(folder, copy));
+  const isThere = path && (copy || (await readUnchanged(path, digest)));
+  return isThere ? linkTo(file, path, digest) : file;
 }
 
 /** Where a tool has read a file; undefined when its arguments don't tell. */
