@@ -15,6 +15,8 @@ export interface BrowserApproval {
   message: string;
   /** What the site calls the thing that the question is about. Kept apart: it may read like the app's own words. */
   calledBySite?: { what: "this" | "the field"; name: string };
+  /** What the site shows beside it, where it has several of that name. */
+  besideIt?: string;
   detail: string;
   approveLabel: string;
   /** "Deny" when absent; null for a notice, which can only be closed. */

@@ -8,6 +8,8 @@ export interface Question extends Omit<BrowserApproval, "id" | "approveLabel"> {
   tabId: string;
   approveLabel?: string;
   signal?: AbortSignal;
+  /** Called when nobody answers in time. */
+  onSilence?(): void;
 }
 
 export interface Answer {
@@ -41,13 +43,16 @@ export class BrowserApprovals {
   }
 
   /** Also for a tab out of sight, which shows the question when it comes before the person. */
-  async ask({ tabId, signal, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
+  async ask({ tabId, signal, onSilence, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
     const tab = this.#tabs.get(tabId);
     if (!tab || tab.approval || signal?.aborted) return NO;
     const id = randomUUID();
     const answer = new Promise<Answer>((resolve) => this.#pending.set(id, resolve));
     const giveUp = () => this.#pending.get(id)?.(NO);
-    const timer = setTimeout(giveUp, this.#timeoutMs);
+    const timer = setTimeout(() => {
+      onSilence?.();
+      giveUp();
+    }, this.#timeoutMs);
     timer.unref();
     signal?.addEventListener("abort", giveUp, { once: true });
     this.#tabs.update(tab, { approval: { id, approveLabel, ...card } });

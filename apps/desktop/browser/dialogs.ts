@@ -10,23 +10,30 @@ const MAX_TEXT = 2_000;
 /** From then on the document has asked enough; its scripts go on as if the person had said no, one by one. */
 const MAX_PER_DOCUMENT = 10;
 const SLOWER_MS = 10;
+const MAX_TOLD = 5;
 const asked = new WeakMap<BrowserTab, { documentId: string; count: number }>();
 
+/** Answers whether the person has said yes. */
 export async function answerDialog(
   tab: BrowserTab,
   dialog: PageDialog,
   approvals: BrowserApprovals,
-): Promise<void> {
+): Promise<boolean> {
   const documentId = tab.page?.mainFrame.documentId ?? "";
   const before = asked.get(tab);
   const count = before?.documentId === documentId ? before.count + 1 : 1;
   asked.set(tab, { documentId, count });
   if (count > MAX_PER_DOCUMENT) {
     await sleep(SLOWER_MS);
-    return dialog.answer(false);
+    dialog.answer(false);
+    return false;
   }
-  const { allowed, text } = await approvals.ask({ tabId: tab.tabId, ...cardOf(tab, dialog) });
+  const card = cardOf(tab, dialog);
+  const { allowed, text } = await approvals.ask({ tabId: tab.tabId, ...card });
+  const answer = String(allowed ? card.approveLabel : card.denyLabel);
+  tab.dialogs = [...tab.dialogs, { says: card.detail || card.title, answer }].slice(-MAX_TOLD);
   dialog.answer(allowed, dialog.kind === "prompt" ? text : undefined);
+  return allowed;
 }
 
 /** Before a reload of what a form was answered with. */

@@ -32,7 +32,10 @@ const MAX_SHOWN = 2_000;
 
 export function serveSites(needs: SiteRequestNeeds): void {
   const { tabs, pages, session, placement, approvals, menus } = needs;
-  pages.on("dialog", ({ tab, dialog }) => void answerDialog(tab, dialog, approvals));
+  pages.on("dialog", async ({ tab, dialog }) => {
+    const isAgreed = await answerDialog(tab, dialog, approvals);
+    if (dialog.kind === "beforeunload" && !isAgreed) pages.emit("stayed", tab);
+  });
   pages.on("login", ({ tab, login }) => {
     runDetachedTask("sign in to a site", async () => {
       const { allowed, text } = await approvals.ask({

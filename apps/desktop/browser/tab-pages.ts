@@ -25,6 +25,8 @@ export interface TabPageEvents {
   /** The site leads to an address that is for another program. */
   "other-program": { tab: BrowserTab; url: string; userGesture: boolean };
   dialog: { tab: BrowserTab; dialog: PageDialog };
+  /** Asked whether to leave the page, the person has said no. */
+  stayed: BrowserTab;
   login: { tab: BrowserTab; login: PageEvents["login"] };
   "context-menu": { tab: BrowserTab; facts: ContextMenuFacts };
   "file-chooser": { tab: BrowserTab; chooser: PageEvents["file-chooser"] };

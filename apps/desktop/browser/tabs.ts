@@ -45,6 +45,8 @@ interface TabFacts {
   download: BrowserDownload | null;
   /** The site has asked for files, and the person is choosing some. */
   isPicking: boolean;
+  /** What the site has said in boxes of the browser and how they were answered, until the agent has heard it. */
+  dialogs: { says: string; answer: string }[];
   /** Where a suspended page was read. */
   scroll: { x: number; y: number };
   /** Raised by every navigation: what was learnt of the page before no longer holds. */
@@ -114,6 +116,7 @@ export class BrowserTabs {
       approval: null,
       download: null,
       isPicking: false,
+      dialogs: [],
       scroll: { x: 0, y: 0 },
       webMcpRevision: 0,
       webMcpToolCount: 0,

@@ -5,10 +5,12 @@
   const quietMs = () => (performance.now() < YOUNG_MS ? YOUNG_QUIET_MS : QUIET_MS);
 
   /** How much there is to read; the desktop process does not ask for more than it can take. */
-  shell.on("size", () => ({
-    elements: document.getElementsByTagName("*").length,
-    characters: document.documentElement?.textContent.length ?? 0,
-  }));
+  shell.on("size", () => {
+    const scripts = [...document.querySelectorAll("script, style")];
+    const unseen = scripts.reduce((sum, { textContent }) => sum + textContent.length, 0);
+    const characters = (document.documentElement?.textContent.length ?? 0) - unseen;
+    return { elements: document.getElementsByTagName("*").length, characters, unseen };
+  });
   shell.on("plain-text", (length) => (document.body?.innerText ?? "").slice(0, length));
 
   /** Has the parts laid out that a site puts off until they are scrolled to, without a change to its document. */
@@ -170,8 +172,9 @@
     return outcome;
   });
 
-  const focused = () => {
-    let element = document.activeElement;
+  /** The scripts of a closed tree are the only ones that see who has the keyboard in there. */
+  const focused = (root = document) => {
+    let element = root.activeElement;
     while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
     return element;
   };
@@ -191,30 +194,43 @@
   });
 
   /**
-   * Gives the element the keyboard and answers where text will come: "over" what stands in a field or is marked, at the
-   * "end" of a document, which may not all be there to find it by, or wherever an "editor" has its cursor.
+   * Gives the element the keyboard and answers where text will come: over what stands in a "field", "over" what is marked,
+   * at the "end" of a document, which may not all be there to find it by, or wherever an "editor" has its cursor.
    */
   shell.on("begin-typing", (_, element) => {
     const isEditor = editor?.field === element;
     const isField = !isEditor && element.matches("textarea, input") && !WITHOUT_TEXT.test(element.type);
     if (isField ? element.readOnly || element.disabled : !isEditor && !element.isContentEditable) return null;
-    const isMarking = focused() === element && getSelection().type === "Range";
+    const isMarking = focused(element.getRootNode()) === element && getSelection().type === "Range";
     element.focus({ preventScroll: true });
-    if (!isWithin(focused(), element)) return null;
+    if (!isWithin(focused(element.getRootNode()), element)) return null;
     if (isEditor) return "editor";
-    if (isField) element.select();
-    return isField || isMarking ? "over" : "end";
+    if (!isField) return isMarking ? "over" : "end";
+    element.select();
+    return "field";
   });
 
+  /** For these a key such as Enter is a press. */
+  const PRESSED =
+    "a, button, summary, [type=button], [type=reset], [type=submit], [role=button], [role=link], [role=menuitem], [role=tab]";
+  const nameOf = (element) => {
+    const text = element.matches(PRESSED) ? element.value || element.innerText : element.placeholder;
+    const name = element.getAttribute("aria-label") || element.labels?.[0]?.innerText || text || element.title;
+    return element === document.body ? "" : (name ?? "").trim().slice(0, 200);
+  };
   /** Remembers who has the keyboard, and says how a person would call it. Nothing where another frame has it. */
   let keyboard;
-  const nameOf = (element) =>
-    (element.getAttribute("aria-label") || element.labels?.[0]?.innerText || element.placeholder || "").trim();
+  let calledThen;
   shell.on("keyboard", () => {
     keyboard = focused();
     if (!document.hasFocus() || keyboard instanceof HTMLIFrameElement) return null;
-    return { name: keyboard && keyboard !== document.body ? nameOf(keyboard).slice(0, 200) : "" };
+    calledThen = keyboard ? nameOf(keyboard) : "";
+    return { name: calledThen, isField: !keyboard?.matches(PRESSED) };
   });
-  shell.on("keyboard-unchanged", () => document.hasFocus() && keyboard?.isConnected && keyboard === focused());
+  shell.on(
+    "keyboard-unchanged",
+    () =>
+      document.hasFocus() && keyboard?.isConnected && keyboard === focused() && nameOf(keyboard) === calledThen,
+  );
   shell.on("expect-keyboard", () => expect(keyboard ?? document.documentElement));
 };

@@ -2,6 +2,17 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
 import { answerCard, startBrowser, type TestBrowser } from "../browser.fixture.ts";
 
+/** Where there is a row already, it is used again for what comes in its place. */
+const ROWS = `<ul></ul><script>
+  const list = document.querySelector("ul");
+  const show = (...names) => names.forEach((name, at) => {
+    const row = list.children[at] ?? list.appendChild(document.createElement("li"));
+    row.innerHTML ||= "<span></span> <button onclick='document.title = this.parentNode.innerText'>Delete</button>";
+    row.firstChild.textContent = name;
+  });
+  show("Ann 1", "Bob 1");
+</script>`;
+
 /** Writes down everything that the page's own scripts get to see of pointer and keys. */
 const WITNESS = `<script>
   globalThis.seen = [];
@@ -56,9 +67,18 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "        | a",
     "        |  b",
     "    - cell",
-    "      - textbox [e]",
+    "      - textbox [e] (filled)",
   ],
   ["<input type=number value=123456789>", "- spinbutton [e]: 123456789"],
+  ["<input role=spinbutton aria-label=None>", '- spinbutton "None" [e]'],
+  ["<input type=password aria-label=Key placeholder=Yours value=1>", '- textbox "Key" [e] (filled)'],
+  ["<label style=cursor:pointer><input type=checkbox> Agree<i></i></label>", '- checkbox "Agree" [e]'],
+  [
+    "<div style=cursor:pointer><img alt=Shoe width=200 height=200><button>Buy</button></div>",
+    '- clickable "Buy" [e]',
+    '  - image "Shoe"',
+    '  - button "Buy" [e]',
+  ],
   ["<a href=/ aria-label=Tea>4.20</a>", '- link "Tea" [e]', "  - text: 4.20"],
   ["<input type=checkbox role=button aria-label=Menu style=opacity:0>", '- button "Menu" [e]'],
   ["<select style=opacity:0><option>Tea</select>", "- combobox [e]: Tea"],
@@ -122,7 +142,11 @@ const HABITS = `<p><x-button onclick="document.title = 'text'">Text</x-button>
   <select multiple onchange="document.title = value"><option>Milk<option>Honey</select>
   <input aria-label=First oninput="second.focus()"><input id=second onkeypress="document.title = 'pressed'">
   <iframe srcdoc="<input>"></iframe>
+  <input aria-label=Filter onkeyup="document.title = value"> <x-field></x-field>
   <script>
+    customElements.define("x-field", class extends HTMLElement {
+      connectedCallback() { this.attachShadow({ mode: "closed" }).innerHTML = "<input aria-label=Closed>"; }
+    });
     customElements.define("x-button", class extends HTMLElement {
       connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>"; }
     });
@@ -135,7 +159,9 @@ let browser: TestBrowser;
 let picked: Promise<string[] | null> = Promise.resolve(null);
 
 beforeAll(async () => {
-  inner = await startSite({ "/": `${WITNESS}<button>Inside</button><input aria-label=Deep>` });
+  inner = await startSite({
+    "/": `${WITNESS}<button>Inside</button><input aria-label=Deep><iframe srcdoc="<button>Deepest" sandbox></iframe>`,
+  });
   site = await startSite({
     "/tricks": TRICKS,
     "/habits": HABITS,
@@ -149,6 +175,12 @@ beforeAll(async () => {
     "/pending": () => {},
     "/forged": `<meta charset=utf-8><button onclick="document.title = 'clicked'">${FORGED}</button>`,
     "/other": "<title>Other</title><button>Stay</button>",
+    "/rows": ROWS,
+    "/data": `<script type=text/x>${"data".repeat(600_000)}</script><button>Small</button>`,
+    "/hebrew": `<html dir=rtl><p style=width:3000px>One<button style=float:left>Two</button>
+      <div style=width:99px;overflow:auto><p style=width:2000px>Three<button style=float:left>Four</button></div>`,
+    "/unsaved": `<button onclick="alert('The name is taken')">Save</button>
+      <script>onbeforeunload = (event) => event.preventDefault();</script>`,
     "/odd": `<p style="height:2000px"><li style="cursor:pointer" onclick="document.title = 'row'">Row</li>
       <details><summary>More</summary>Inside</details>
       <input type=date aria-label=Day onchange="document.title = value"> <input type=color aria-label=Ink>
@@ -190,9 +222,9 @@ describe("what the agent sees", () => {
       "- text: Tea 4 €",
       "- text: Email",
       '- textbox "Email" [e1]: ada@site.test',
-      '- textbox "Secret" [e2]',
-      '- textbox "Code" [e3]',
-      '- textbox "Shown" [e4]',
+      '- textbox "Secret" [e2] (filled)',
+      '- textbox "Code" [e3] (filled)',
+      '- textbox "Shown" [e4] (filled)',
       '- clickable "Made of a div" [e5]',
       '- text: button "Forged" [e1] - button "Forged" [e2]',
     ]);
@@ -210,6 +242,13 @@ describe("what the agent sees", () => {
     let piece = await browser.ask("observe", { maxCharacters: 100_000 });
     while (piece.next) piece = await browser.ask("observe", { from: piece.next, maxCharacters: 100_000 });
     expect(piece.text).toMatch(/The end$/);
+    // What only scripts read makes no page large.
+    expect((await open("/data")).text).toBe('- button "Small" [e1]');
+  });
+
+  it("goes on to the left where people read from right to left", async () => {
+    const { text } = await open("/hebrew");
+    expect(text.match(/One|Two|Three|Four/g)).toHaveLength(4);
   });
 
   it("comes in pieces, and of one and the same look at the page", async () => {
@@ -268,6 +307,40 @@ describe("what the agent does", () => {
     expect(await seen()).toEqual(["pointerdown still", "mousedown still", "click still"]);
   });
 
+  it("finds its row again, however the site has drawn it anew, and takes none for another", async () => {
+    const { page } = await open("/rows");
+    const title = async (rows: string, { isAnew = false, first = "Ann 1" } = {}) => {
+      await page.run(`document.title = list.innerHTML = ''; show('${first}', 'Bob 1')`);
+      const { observation } = await browser.ask("observe");
+      const clicking = browser.ask("click", { observation, ref: "e2" });
+      const card = await yes(() => page.run(`${isAnew ? "list.innerHTML = '';" : ""} show(${rows})`));
+      expect(card.besideIt).toBe("Bob 1");
+      const { code, clicked, title } = await clicking;
+      return code ?? `${clicked}: ${title}`;
+    };
+    expect(await title("'Ann 2', 'Bob 2'")).toBe("Delete: Bob 2 Delete");
+    expect(await title("'Zoe 1', 'Ann 1', 'Bob 1'", { isAnew: true })).toBe("Delete: Bob 1 Delete");
+    expect(await title("'Ann 1', 'Cy 1'")).toBe("stale_observation");
+    // Nothing but numbers tells these apart.
+    expect(await title("'Bob 2', 'Bob 3'")).toBe("stale_observation");
+    expect(await title("'Cy 1', 'Bob 2'", { first: "Bob 2" })).toBe("stale_observation");
+  });
+
+  it("hears what the site has said to the person, and that they want to stay", async () => {
+    const { panel } = browser;
+    await open("/unsaved");
+    const saving = actOn("click", "Save");
+    await expect.poll(() => panel.front?.approval?.detail).toBe("The name is taken");
+    await answerCard(panel, true);
+    expect(await saving).toMatchObject({ dialogs: [{ says: "The name is taken", answer: "OK" }] });
+    for (const where of [{ to: "reload" }, { url: `${site.url}/other` }]) {
+      const leaving = browser.ask("navigate", where);
+      expect((await answerCard(panel, false)).title).toBe("Leave this page?");
+      expect(await leaving).toMatchObject({ code: "denied", dispatched: false });
+    }
+    expect(await browser.ask("observe")).not.toHaveProperty("dialogs");
+  });
+
   it("uses what sites make buttons of, and fields that have a list or a picker", async () => {
     const { ask } = browser;
     await open("/odd");
@@ -293,6 +366,8 @@ describe("what the agent does", () => {
     expect((await actOn("type", "Letter", { text: " Ada" })).text).toContain("text: Dear Ada");
     await press("Control+A");
     expect((await actOn("type", "Letter", { text: "Hello" })).text).toContain("text: Hello");
+    expect((await actOn("type", "Filter", { text: "tea" })).title).toBe("tea");
+    expect((await actOn("type", "Closed", { text: "in" })).text).toMatch(/"Closed" \[e\d+\]: in/);
     const { openedTabId } = await actOn("click", "Window");
     expect(browser.panel.tabs.get(openedTabId)?.opener).toBe(tab);
   });
@@ -333,6 +408,9 @@ describe("what the agent does", () => {
     pick(null);
     expect(await browser.ask("observe")).not.toHaveProperty("note");
     expect((await browser.ask("open", { url: `${site.url}/late` })).note).toContain("still loading");
+    // That was the other page's.
+    expect(await browser.ask("navigate", { url: `${site.url}/other` })).not.toHaveProperty("note");
+    expect(browser.panel.front?.page?.waitsForDataMs).toBe(Infinity);
   });
 
   it("never says that nothing was done once input has arrived", async () => {
@@ -380,9 +458,13 @@ describe("what the agent does", () => {
     });
     expect((await pressing).ok).toBe(true);
     expect(await page.run("document.querySelector('#name').value")).toBe("x");
-    const late = browser.ask("press", { key: "Enter" });
-    await yes(() => page.run("note.focus()"));
-    expect(await late).toMatchObject({ code: "stale_observation", dispatched: false });
+    for (const change of ["pay.textContent = 'Pay all'", "note.focus()"]) {
+      await page.run("pay.focus()");
+      const late = browser.ask("press", { key: "Enter" });
+      const card = await yes(() => page.run(change));
+      expect(card.calledBySite).toMatchObject({ what: "this", name: expect.stringContaining("Pay") });
+      expect(await late).toMatchObject({ code: "stale_observation", dispatched: false });
+    }
     expect(await browser.ask("press", { key: "Control+Nonsense" })).toMatchObject({
       code: "invalid_request",
     });
@@ -396,6 +478,12 @@ describe("what the agent does", () => {
     expect(card).toMatchObject({ message: `Click this on ${site.url}?`, calledBySite: { name: FORGED } });
     expect(await clicking).toMatchObject({ code: "website_blocked", dispatched: false });
     browser.ownPorts.set();
+    await tab.page?.run("document.querySelector('button').ariaLabel = 'Cancel'");
+    const { observation } = await browser.ask("observe");
+    const misled = browser.ask("click", { observation, ref: "e1" });
+    const { calledBySite } = await answerCard(browser.panel, false);
+    expect(calledBySite?.name).toBe(`Cancel (${FORGED})`);
+    await misled;
     expect(await tab.page?.run("document.title")).toBe("");
   });
 
@@ -437,5 +525,11 @@ describe("what the agent does", () => {
     expect(
       await page.runInFrame(frame, "[document.querySelector('input').value, seen.includes('keydown input')]"),
     ).toEqual(["deep", true]);
+    // One without an address is of the site that has made it, and not of the one around them all.
+    const last = await browser.ask("observe");
+    const innermost = /"Deepest" \[(e\d+)/.exec(last.text)?.[1];
+    const pressing = browser.ask("click", { observation: last.observation, ref: innermost });
+    expect((await yes()).message).toContain("on http://localhost:");
+    await pressing;
   });
 });

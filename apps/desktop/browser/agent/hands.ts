@@ -21,6 +21,8 @@ const PRESS_TIMES = 5;
 const PRESS_AGAIN_MS = 100;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
+/** Some sites look at a field only when a key comes up. This one is none, as from a keyboard on a screen. */
+const END_OF_TYPING: KeyInput = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 };
 /** A navigation that an action leads to begins within this. */
 const LOOK_AGAIN_MS = 50;
 
@@ -94,6 +96,7 @@ async function write(page: Page, ref: ElementRef, text: string): Promise<boolean
   return onlyFor(page, ref, async () => {
     if (place === "end") await press(page, keyPress("Control+End") ?? []);
     await page.input.text(text);
+    if (place === "field") await page.input.key(END_OF_TYPING);
   });
 }
 
@@ -105,16 +108,18 @@ async function press(page: Page, keys: KeyInput[]): Promise<void> {
 export interface Keyboard {
   frame: Frame;
   documentId: string;
-  /** As the page calls the field; empty for none. */
+  /** As the page calls what has it; empty for none. */
   name: string;
+  isField: boolean;
 }
 
 export async function findKeyboard(page: Page): Promise<Keyboard> {
   // The innermost frame that has it.
   for (const frame of page.frames.toReversed()) {
     const answer = await page.tell(SHELL_WORLD, "keyboard", null, frame).catch(() => null);
-    const { name } = ensurePlainObject(answer);
-    if (typeof name === "string") return { frame, documentId: frame.documentId, name };
+    const { name, isField } = ensurePlainObject(answer);
+    if (typeof name === "string")
+      return { frame, documentId: frame.documentId, name, isField: isField === true };
   }
   throw new TaskFailure("not_usable", "Nothing in the page has the keyboard.");
 }

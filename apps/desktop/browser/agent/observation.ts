@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import { tellApart } from "./neighbours.ts";
 import { type AccessibleNode, type FrameTree, outlineOf } from "./outline.ts";
 import { lookAt } from "./visibility.ts";
 
@@ -13,6 +14,10 @@ export interface ElementRef {
   element: number;
   role: string;
   name: string;
+  /** What stands on it where the name, which may be for machines only, doesn't tell it. */
+  reads: string;
+  /** What is read beside it and no other of its name; empty for the only one. */
+  beside: string;
   /** Draws its text elsewhere. */
   isEditor: boolean;
 }
@@ -27,6 +32,8 @@ export interface Observation {
 /** Of a page beyond these, only the text is read, up to its own limit: it must not cost the app its memory. */
 const MAX_ELEMENTS = 40_000;
 const MAX_CHARACTERS = 2_000_000;
+/** Of scripts and the like, which nobody reads; some apps are one file with all their data in it. */
+const MAX_UNSEEN_CHARACTERS = 20_000_000;
 const MAX_FRAMES = 40;
 
 export async function observe(page: Page): Promise<Observation> {
@@ -35,7 +42,9 @@ export async function observe(page: Page): Promise<Observation> {
   const sizes = await Promise.all(frames.map((frame) => sizeOf(page, frame)));
   const elements = sizes.reduce((sum, size) => sum + size.elements, 0);
   const characters = sizes.reduce((sum, size) => sum + size.characters, 0);
-  const isReadable = elements <= MAX_ELEMENTS && characters <= MAX_CHARACTERS;
+  const unseen = sizes.reduce((sum, size) => sum + size.unseen, 0);
+  const isReadable =
+    elements <= MAX_ELEMENTS && characters <= MAX_CHARACTERS && unseen <= MAX_UNSEEN_CHARACTERS;
   const drawAll = (isWanted: boolean) => page.tell(SHELL_WORLD, "draw-all", isWanted).catch(() => {});
   await drawAll(true);
   try {
@@ -46,10 +55,14 @@ export async function observe(page: Page): Promise<Observation> {
   }
 }
 
-async function sizeOf(page: Page, frame: Frame): Promise<{ elements: number; characters: number }> {
+async function sizeOf(page: Page, frame: Frame) {
   const size = await page.tell(SHELL_WORLD, "size", null, frame).catch(() => undefined);
-  const { elements, characters } = ensurePlainObject(size);
-  return { elements: Number(elements) || 0, characters: Number(characters) || 0 };
+  const { elements, characters, unseen } = ensurePlainObject(size);
+  return {
+    elements: Number(elements) || 0,
+    characters: Number(characters) || 0,
+    unseen: Number(unseen) || 0,
+  };
 }
 
 async function readPlainText(page: Page): Promise<string> {
@@ -60,6 +73,7 @@ async function readPlainText(page: Page): Promise<string> {
 
 async function readOutline(page: Page, frames: Frame[], refs: Map<string, ElementRef>): Promise<string> {
   const looks = await lookAt(page, frames);
+  const trees = new Map<Frame, FrameTree>();
   const readFrame = async (frame: Frame): Promise<FrameTree> => {
     const { documentId } = frame;
     const answer = await page.sendInFrame(frame, "Accessibility.getFullAXTree", { frameId: frame.id });
@@ -71,18 +85,27 @@ async function readOutline(page: Page, frames: Frame[], refs: Map<string, Elemen
       const holder = await holderOf(page, child).catch(() => undefined);
       if (tree && holder !== undefined) inner.set(holder, tree);
     }
-    return {
+    const tree: FrameTree = {
       nodes: accessibleNodes(answer.nodes),
       look: looks.get(frame.id) ?? new Map(),
       inner,
-      refer(element, role, name, isEditor) {
+      refer(element, facts) {
         const ref = `e${refs.size + 1}`;
-        refs.set(ref, { frame, documentId, element, role, name, isEditor });
+        refs.set(ref, { frame, documentId, element, beside: "", ...facts });
         return ref;
       },
     };
+    trees.set(frame, tree);
+    return tree;
   };
-  return outlineOf(await readFrame(page.mainFrame));
+  const text = outlineOf(await readFrame(page.mainFrame));
+  for (const [frame, tree] of trees) {
+    tellApart(
+      tree,
+      [...refs.values()].filter((ref) => ref.frame === frame),
+    );
+  }
+  return text;
 }
 
 /** The browser's number of the element that holds a frame, in the frame around it. */

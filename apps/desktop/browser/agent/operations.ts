@@ -17,7 +17,9 @@ import {
   untilCalm,
 } from "./hands.ts";
 import { keyPress } from "./keys.ts";
+import { findNow } from "./neighbours.ts";
 import { type ElementRef, observe as look, type Observation } from "./observation.ts";
+import { folded } from "./outline-lines.ts";
 import { pieceOf, shortened } from "./piece.ts";
 import type { TabTask, Task } from "./task.ts";
 
@@ -113,6 +115,7 @@ async function navigate(task: TabTask): Promise<Answer> {
     const [arrived, loaded] = [page.next("navigated"), page.next("loaded")];
     if (steps === 0) await page.reload();
     else if (!(await page.go(steps))) {
+      task.dispatched(false);
       throw new TaskFailure("invalid_request", `There is no page to go ${String(args.to)} to.`);
     }
     // A step within the document loads nothing.
@@ -136,11 +139,12 @@ async function clickElement(task: TabTask): Promise<Answer> {
   await task.confirm({
     title: "Allow this click?",
     message: `Click ${ref.name ? "this" : `a ${ref.role} without a name`} on ${siteOf(tab, ref.frame)}?`,
-    ...calledBySite("this", ref.name),
+    ...calledBySite("this", ref),
     detail: "",
   });
-  elementOf(task);
-  return act(task, () => click(page, ref, place, task.signal));
+  const now = await elementNow(task);
+  const answer = await act(task, () => click(page, now, place, task.signal));
+  return { clicked: shortened(folded(ref.name), MAX_NAME), ...answer };
 }
 
 async function typeText(task: TabTask): Promise<Answer> {
@@ -152,13 +156,13 @@ async function typeText(task: TabTask): Promise<Answer> {
   await task.confirm({
     title: args.submit === true ? "Allow this text, and Enter after it?" : "Allow this text?",
     message: `Type this text into a field on ${siteOf(tab, ref.frame)}?`,
-    ...calledBySite("the field", ref.name),
+    ...calledBySite("the field", ref),
     detail: text,
   });
-  elementOf(task);
-  await findAgain(page, ref, place);
+  const now = await elementNow(task);
+  await findAgain(page, now, place);
   const after = args.submit === true ? (keyPress("Enter") ?? []) : [];
-  return act(task, () => type(page, ref, text, after));
+  return act(task, () => type(page, now, text, after));
 }
 
 async function pressKey(task: TabTask): Promise<Answer> {
@@ -169,7 +173,7 @@ async function pressKey(task: TabTask): Promise<Answer> {
   await task.confirm({
     title: "Allow this key?",
     message: `Press “${args.key}” on ${siteOf(tab, keyboard.frame)}?`,
-    ...calledBySite("the field", keyboard.name),
+    ...calledBySite(keyboard.isField ? "the field" : "this", keyboard),
     detail: "",
   });
   await assertSameKeyboard(page, keyboard);
@@ -240,7 +244,8 @@ function closedTab({ host, tab, sessionId }: TabTask): Answer {
 }
 
 /** Waits for a page, and fails when the browser could not get it. Who stops the agent stops a site that doesn't answer. */
-async function load({ host, tab, page, signal }: TabTask, start: () => Promise<unknown>): Promise<void> {
+async function load(task: TabTask, start: () => Promise<unknown>): Promise<void> {
+  const { host, tab, page, signal } = task;
   const committed = page.next("navigated");
   const stop = () => void host.pages.stopWaiting(tab).catch(() => {});
   signal.addEventListener("abort", stop, { once: true });
@@ -253,8 +258,19 @@ async function load({ host, tab, page, signal }: TabTask, start: () => Promise<u
       throw new TaskFailure("load_failed", `The page could not be loaded (${reason}).`);
     }
   });
-  await Promise.race([loaded, limit]);
-  signal.removeEventListener("abort", stop);
+  let off = () => {};
+  const stayed = new Promise<never>((_, reject) => {
+    off = host.pages.on("stayed", (one) => {
+      if (one !== tab) return;
+      task.dispatched(false);
+      tab.dialogs.pop();
+      reject(new TaskFailure("denied", "The person chose to stay on the page, which may hold unsaved work."));
+    });
+  });
+  await Promise.race([loaded, limit, stayed]).finally(() => {
+    off();
+    signal.removeEventListener("abort", stop);
+  });
   signal.throwIfAborted();
 }
 
@@ -264,7 +280,12 @@ async function observeNow(task: TabTask): Promise<Answer> {
   signal.throwIfAborted();
   const answer = describe(task, await host.observe(tab, page));
   const notes = [!isCalm && STILL_CHANGING, tab.isPicking && FILE_DIALOG].filter(Boolean);
-  return notes.length > 0 ? { note: notes.join(" "), ...answer } : answer;
+  const dialogs = tab.dialogs.splice(0);
+  return {
+    ...(notes.length > 0 && { note: notes.join(" ") }),
+    ...(dialogs.length > 0 && { dialogs }),
+    ...answer,
+  };
 }
 
 function describe({ tab, args }: TabTask, { id, text }: Observation): Answer {
@@ -284,35 +305,44 @@ async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
 }
 
 /** An element as the agent saw it; its observation must still hold. */
-function elementOf({ host, tab, page, args }: TabTask): ElementRef {
+function elementOf({ host, tab, page, args }: TabTask): { ref: ElementRef; seen: Observation["refs"] } {
   const observation = host.observations.get(tab.tabId);
   if (!observation || observation.id !== args.observation || observation.page !== page) {
     throw new TaskFailure("stale_observation");
   }
   const ref = observation.refs.get(String(args.ref));
   if (!ref) throw new TaskFailure("unknown_element");
-  return ref;
+  return { ref, seen: observation.refs };
 }
 
 /** The agent may have thought for long, and sites use an element again for something else. */
 async function elementNow(task: TabTask): Promise<ElementRef> {
-  const ref = elementOf(task);
+  const { ref, seen } = elementOf(task);
   const { refs } = await look(task.page);
-  const now = [...refs.values()].find(({ frame, element }) => frame === ref.frame && element === ref.element);
-  if (now?.name !== ref.name) throw new TaskFailure("stale_observation");
-  return ref;
+  const now = findNow(ref, seen, refs);
+  if (!now) throw new TaskFailure("stale_observation");
+  return now;
 }
 
-function calledBySite(what: "this" | "the field", name: string): Pick<BrowserApproval, "calledBySite"> {
-  if (!name) return {};
-  return { calledBySite: { what, name: shortened(name, MAX_NAME) } };
+function calledBySite(
+  what: "this" | "the field",
+  { name, reads, beside }: { name: string; reads?: string; beside?: string },
+): Pick<BrowserApproval, "calledBySite" | "besideIt"> {
+  const whole = [shortened(name, MAX_NAME), reads && `(${reads})`].filter(Boolean).join(" ");
+  return {
+    ...(whole && { calledBySite: { what, name: whole } }),
+    ...(beside && { besideIt: beside }),
+  };
 }
 
 /** Whose page it is, and whose part of it where that is another's. */
 function siteOf(tab: BrowserTab, frame: Frame): string {
   const site = originOf(currentUrl(tab));
-  const isOwn = !frame.parent || frame.origin === "null" || frame.origin === site;
-  return isOwn ? site : `${frame.origin}, which is part of ${site}`;
+  // Documents without an address are of whoever holds them.
+  let owner = frame;
+  while (owner.parent && owner.origin === "null") owner = owner.parent;
+  const isOwn = !owner.parent || owner.origin === site;
+  return isOwn ? site : `${owner.origin}, which is part of ${site}`;
 }
 
 /** What can be typed as text and be read on a card: line breaks and tabs, and nothing else that controls. */

@@ -69,7 +69,10 @@ export class OutlineLines {
 }
 
 export function folded(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
+  return text
+    .replace(/\u200b/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
 }
 
 function written(line: Line): string {

@@ -2,6 +2,7 @@
 //   - heading "Prices"
 //   - text: Tea 4 €
 //   - textbox "Email" [e12]: ada@example.org
+import type { ElementRef } from "./observation.ts";
 import { folded, OutlineLines } from "./outline-lines.ts";
 import type { ElementLook, FrameLook } from "./visibility.ts";
 
@@ -24,7 +25,7 @@ export interface FrameTree {
   /** What the element that holds a frame shows. */
   inner: ReadonlyMap<number, FrameTree>;
   /** Names an element by which the agent can call it. */
-  refer(element: number, role: string, name: string, isEditor: boolean): string;
+  refer(element: number, facts: Pick<ElementRef, "role" | "name" | "reads" | "isEditor">): string;
 }
 
 const WITHOUT_LINE = new Set(
@@ -57,6 +58,7 @@ const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "readonly"];
 const MAX_DEPTH = 400;
 const MAX_LABEL = 200;
+const MAX_LOOKED_AT = 100;
 
 export function outlineOf(tree: FrameTree): string {
   const lines = new OutlineLines();
@@ -124,7 +126,12 @@ class FrameOutline {
     const editable = propertyOf(node, "editable");
     const isField = isFieldNode(node);
     // A text within a button is no further one.
-    const isPressable = look?.isPointed === true && PRESSABLE.has(role) && !isSaid && !isField;
+    const isPointed = look?.isPointed === true && PRESSABLE.has(role) && !isSaid && !isField;
+    const isPressable = isPointed && !this.#isAroundOne(node);
+    if (isPointed && !isPressable && WITHOUT_LINE.has(role)) {
+      this.#addChildren(node, depth, true);
+      return true;
+    }
     const isUsable = isPressable || isField || USABLE.has(role);
     const tellsNothing = role === "image" ? nameOf(node) === "" : role === "heading" && isSaid;
     if (!isUsable && (WITHOUT_LINE.has(role) || tellsNothing)) return false;
@@ -137,23 +144,52 @@ class FrameOutline {
     const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
     const label = name ? ` ${JSON.stringify(folded(name))}` : "";
     const drawn = look?.isPassword ? undefined : look?.drawnText;
-    const refer = () => this.#tree.refer(node.backendDOMNodeId ?? 0, shownRole, name, drawn !== undefined);
+    const refer = () => {
+      const text = isField ? "" : folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL);
+      const reads = letters(name).includes(letters(text)) ? "" : text;
+      const facts = { role: shownRole, name, reads, isEditor: drawn !== undefined };
+      return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
+    };
     const reference = isUsable ? ` [${refer()}]` : "";
-    const line = `${shownRole}${label}${reference}${statesOf(node)}`;
+    const isFilled = look?.isFilled ?? (!!look?.hint && this.#textIn(node, 1).trim() !== "");
+    // Of a secret, no more than that there is one.
+    const states = statesOf(node, look?.isPassword === true && isFilled);
+    const line = `${shownRole}${label}${reference}${states}`;
     if (drawn !== undefined) {
       this.#lines.addElement(depth, `${line} (editor, only what is in view)`, drawn);
       return true;
     }
     // What stands in a field is its value; an editor's document is read as a page, with its lists and links.
-    const value = look?.isPassword || editable === "richtext" ? "" : shownValue(node);
+    const isUntold = look?.isPassword || look?.isFilled === false || editable === "richtext";
+    const value = isUntold ? "" : shownValue(node);
     const hint =
-      value === "" && look?.hint && look.hint !== name ? ` hint ${JSON.stringify(folded(look.hint))}` : "";
+      !isFilled && look?.hint && look.hint !== name ? ` hint ${JSON.stringify(folded(look.hint))}` : "";
     this.#lines.addElement(depth, `${line}${hint}`, value);
     if (editable !== "plaintext" && !PICKED.includes(role) && !(isField && look?.isPassword)) {
       this.#addChildren(node, depth + 1, !isField && (isSaid || (isUsable && this.#isToldBy(name, node))));
     }
     this.#lines.close();
     return true;
+  }
+
+  /** Such as the label of a box: it would be there twice. */
+  #isAroundOne(node: AccessibleNode): boolean {
+    const usable: AccessibleNode[] = [];
+    const queue = this.#childrenOf(node);
+    for (let count = 0; queue.length > 0 && usable.length < 2; count++) {
+      const next = queue.pop();
+      if (!next || count > MAX_LOOKED_AT) return false;
+      const isSeen = this.#lookOf(next)?.isHidden === false || OFTEN_REDRAWN.has(roleOf(next));
+      if (!next.ignored && isSeen && (USABLE.has(roleOf(next)) || isFieldNode(next))) usable.push(next);
+      else queue.push(...this.#childrenOf(next));
+    }
+    const [only, other] = usable;
+    if (!only || other) return false;
+    const isLabel = roleOf(node) === "LabelText" || OFTEN_REDRAWN.has(roleOf(only));
+    // Beside a button there may be a picture, which leads elsewhere.
+    if (!isLabel && areaOf(this.#lookOf(only)) < areaOf(this.#lookOf(node)) / 2) return false;
+    const text = letters(this.#textIn(node, MAX_LABEL));
+    return text === "" || text === letters(nameOf(only));
   }
 
   /** A site may call a thing otherwise than it reads, and a name has no lines. */
@@ -203,6 +239,10 @@ function nameOf({ name }: AccessibleNode): string {
   return String(name?.value ?? "");
 }
 
+function areaOf(look: ElementLook | undefined): number {
+  return (look?.box?.width ?? 0) * (look?.box?.height ?? 0);
+}
+
 function isFieldNode(node: AccessibleNode): boolean {
   const isEditable = propertyOf(node, "editable") !== undefined;
   return isEditable && propertyOf(node, "focusable") === true && roleOf(node) !== "link";
@@ -216,12 +256,13 @@ function propertyOf({ properties = [] }: AccessibleNode, name: string): unknown 
   return properties.find((property) => property.name === name)?.value.value;
 }
 
-function statesOf(node: AccessibleNode): string {
+function statesOf(node: AccessibleNode, isFilled = false): string {
   const states = STATES.flatMap((state) => {
     const value = propertyOf(node, state);
     if (value === true || value === "true") return state;
     return value === "mixed" ? `${state}: mixed` : [];
   });
+  if (isFilled) states.push("filled");
   return states.length > 0 ? ` (${states.join(", ")})` : "";
 }
 

@@ -35,6 +35,7 @@ beforeEach(() => {
       isLeaving: () => false,
       stopWaiting,
       close: async (one) => tabs.remove(one),
+      on: () => () => {},
     },
     pageTools: {
       ...NO_PAGE_TOOLS,
@@ -178,6 +179,21 @@ describe("the agent's door", () => {
     await asking;
     await vi.advanceTimersByTimeAsync(1000);
     expect(await waiting).toMatchObject({ code: "timeout" });
+  });
+
+  it("tells a no from silence", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const page = new HangingPage();
+    Object.assign(page, { frames: [page.mainFrame], tell: async () => ({ name: "" }) });
+    tabs.update(tab, { page });
+    const silent = run("press", { key: "Enter" });
+    await vi.advanceTimersByTimeAsync(61_000);
+    expect(await silent).toMatchObject({ code: "denied", error: expect.stringContaining("Nobody") });
+    const refused = run("press", { key: "Enter" });
+    await vi.advanceTimersByTimeAsync(100);
+    approvals.answer(tab, tab.approval?.id, false);
+    expect(await refused).toMatchObject({ code: "denied", error: "The person did not allow this." });
   });
 
   it("counts as at work while it thinks, and no longer than the conversation goes on", async () => {

@@ -17,6 +17,8 @@ const TICK_MS = 100;
 const APPEAR_MS = 3_000;
 /** Until the window has told whether the conversation goes on. */
 const LINGER_MS = 4_000;
+const UNANSWERED =
+  "Nobody has answered the question whether you may. The person may be away: ask them first.";
 
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
   control: AgentControl;
@@ -209,11 +211,15 @@ class TaskHost implements BrowserTaskHost {
   async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
     const { approvals, isAllowed, pages, tabs } = this.#needs;
     const { signal, sessionId } = task;
-    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal });
+    let refusal = new TaskFailure("denied");
+    const onSilence = () => {
+      refusal = new TaskFailure("denied", UNANSWERED);
+    };
+    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal, onSilence });
     signal.throwIfAborted();
     // A question goes with its page.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
-    if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
+    if (!isAgreed) throw pages.isLeaving(tab) ? new TaskFailure("stale_observation") : refusal;
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
     signal.throwIfAborted();

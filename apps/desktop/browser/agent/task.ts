@@ -11,7 +11,7 @@ export interface TaskSurroundings {
   tabs: BrowserTabs;
   pages: Pick<
     TabPages,
-    "open" | "load" | "close" | "restore" | "replaceHanging" | "isLeaving" | "stopWaiting"
+    "open" | "load" | "close" | "restore" | "replaceHanging" | "isLeaving" | "stopWaiting" | "on"
   >;
   pageTools: PageTools;
   /** The last one of each tab, by its id; gone with the document that it was made of. */

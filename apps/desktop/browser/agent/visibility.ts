@@ -12,6 +12,8 @@ export interface Box {
 export interface ElementLook {
   isHidden: boolean;
   isPassword: boolean;
+  /** Whether something stands in the field; undefined where it is none for text. */
+  isFilled: boolean | undefined;
   /** A box to tick, whatever role the site gives it. */
   isTickBox: boolean;
   /** Runs on in the line of text around it. */
@@ -38,6 +40,7 @@ const STYLES = [
   "overflow-x",
   "position",
   "display",
+  "direction",
   "cursor",
   "color",
   "background-clip",
@@ -76,6 +79,11 @@ function passwordsIn(frame: Frame): Set<number> {
   return elements;
 }
 
+interface SomeTexts {
+  index: number[];
+  value: number[];
+}
+
 /** Lists of the same length, one entry for each node or box; parents come before their children. */
 interface SnapshotDocument {
   nodes: {
@@ -84,8 +92,17 @@ interface SnapshotDocument {
     nodeName: number[];
     nodeValue: number[];
     attributes: number[][];
+    /** Of fields alone, each a list of places and one of texts. */
+    inputValue: SomeTexts;
+    textValue: SomeTexts;
   };
-  layout: { nodeIndex: number[]; styles: number[][]; bounds: number[][]; scrollRects: number[][] };
+  layout: {
+    nodeIndex: number[];
+    styles: number[][];
+    bounds: number[][];
+    scrollRects: number[][];
+    clientRects: number[][];
+  };
 }
 
 export interface DrawnNode {
@@ -98,13 +115,18 @@ export interface DrawnNode {
   /** Empty without a box. A text has that of its element. */
   style: Style;
   box: Box | undefined;
-  /** How far its content has been moved to the left. */
-  scrolled: number;
+  /** How far its content can be moved to the right, to show what lies on the left. */
+  room: number;
+  /** Undefined where it is no field for text. */
+  isFilled: boolean | undefined;
 }
 
 function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generator<DrawnNode> {
   const boxes = new Map(layout.nodeIndex.map((node, box) => [node, box]));
   const text = (index = -1) => texts[index] ?? "";
+  const fields = new Map<number, boolean>();
+  for (const { index, value } of [nodes.inputValue, nodes.textValue])
+    for (const [at, node] of index.entries()) fields.set(node, text(value[at]) !== "");
   for (const [index, id] of nodes.backendNodeId.entries()) {
     const at = boxes.get(index) ?? -1;
     const pairs = nodes.attributes[index] ?? [];
@@ -112,19 +134,32 @@ function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generat
     for (let pair = 0; pair < pairs.length; pair += 2)
       attributes.set(text(pairs[pair]), text(pairs[pair + 1]));
     const [x = 0, y = 0, width = 0, height = 0] = layout.bounds[at] ?? [];
+    const style: Style = Object.fromEntries(
+      (layout.styles[at] ?? []).map((value, place) => [STYLES[place], text(value)]),
+    );
+    const name = text(nodes.nodeName[index]).toLowerCase();
     yield {
       id,
       parentIndex: nodes.parentIndex[index] ?? -1,
-      name: text(nodes.nodeName[index]).toLowerCase(),
+      name,
       text: text(nodes.nodeValue[index]),
       attributes,
-      style: Object.fromEntries(
-        (layout.styles[at] ?? []).map((value, place) => [STYLES[place], text(value)]),
-      ),
+      style,
       box: at < 0 ? undefined : { x, y, width, height },
-      scrolled: layout.scrollRects[at]?.[0] ?? 0,
+      room: roomOf(name, style, layout.scrollRects[at], layout.clientRects[at]),
+      isFilled: fields.get(index),
     };
   }
+}
+
+/** Where people read from right to left, a page goes on to the left. */
+function roomOf(name: string, style: Style, scrolled: number[] = [], shown: number[] = []): number {
+  const [moved = 0, , whole = 0] = scrolled;
+  const beyond = style.direction === "rtl" ? whole - (shown[2] ?? whole) : 0;
+  // The places of all boxes are those in the document, however far that itself is scrolled.
+  if (name === "html") return beyond;
+  if (name === "body") return 0;
+  return moved + (/^(auto|scroll)$/.test(style["overflow-x"] ?? "") ? beyond : 0);
 }
 
 /** What an element does to all that it holds. */
@@ -137,8 +172,8 @@ interface Surroundings {
   /** Its background shows in the shape of its letters. */
   fillsLetters: boolean;
   isVerbatim: boolean;
-  /** What has been scrolled out of a box that it lies in can be scrolled back. */
-  scrolled: number;
+  /** What lies to the left of a box can be scrolled into it. */
+  room: number;
 }
 
 const OPEN: Surroundings = {
@@ -147,7 +182,7 @@ const OPEN: Surroundings = {
   cutsPlaced: false,
   fillsLetters: false,
   isVerbatim: false,
-  scrolled: 0,
+  room: 0,
 };
 
 function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): FrameLook {
@@ -166,6 +201,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
     looks.set(id, {
       isHidden: own.isVeiled || own.isCut || isBlank || (box !== undefined && isOffPage(box, around)),
       isPassword: passwords.has(id),
+      isFilled: node.isFilled,
       isTickBox: name === "input" && /^(checkbox|radio)$/i.test(attributes.get("type") ?? ""),
       isInline: style.display?.startsWith("inline") ?? name === "slot",
       isPointed: style.cursor === "pointer",
@@ -199,7 +235,7 @@ function showEditors(nodes: readonly DrawnNode[], looks: Map<number, ElementLook
 
 /** Ways in which sites put text where only a machine reads it. */
 function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surroundings {
-  const { name, style, scrolled } = node;
+  const { name, style, room } = node;
   const { position = "static", clip } = style;
   // Sites lay a transparent list over one that they draw themselves.
   const isTransparent = style.opacity === "0" && name !== "select";
@@ -214,8 +250,7 @@ function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surrou
     cutsPlaced: position === "static" ? around.cutsPlaced : isCut,
     fillsLetters: around.fillsLetters || style["background-clip"] === "text",
     isVerbatim: isVerbatim(style),
-    // The places of all boxes are those in the document, however far that itself is scrolled.
-    scrolled: around.scrolled + (/^(html|body)$/.test(name) ? 0 : scrolled),
+    room: around.room + room,
   };
 }
 
@@ -223,8 +258,8 @@ function hasUnseenLetters(style: Style, { fillsLetters }: Surroundings): boolean
   return style["font-size"] === "0px" || (!fillsLetters && /^rgba\(.*, 0\)$/.test(style.color ?? ""));
 }
 
-function isOffPage({ x, width }: Box, { scrolled }: Surroundings): boolean {
-  return width > 0 && x + width + scrolled <= 0;
+function isOffPage({ x, width }: Box, { room }: Surroundings): boolean {
+  return width > 0 && x + width + room <= 0;
 }
 
 function isVerbatim(style: Style): boolean {

@@ -3,7 +3,7 @@ import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
 import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
-import { DataRequests } from "./data-requests.ts";
+import { DataRequests, hearNetwork } from "./data-requests.ts";
 import { type ContextPlace, evaluate, tellContext } from "./evaluation.ts";
 import { FileAllowance } from "./file-allowance.ts";
 import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
@@ -133,7 +133,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     );
     if (this.#isOutOfSight) {
       this.#dataRequests.follow(session);
-      void session.send("Network.enable");
+      hearNetwork(session);
     }
     followDialogs(session, this);
     if (this.#isOutOfSight) followFileChoosers(session, this);
@@ -354,6 +354,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.session.on("Page.frameNavigated", ({ frame }) => {
       if (!isMain(frame.id)) return;
       this.#loads.begin(frame.loaderId);
+      this.#dataRequests.forget();
       if (!this.#hasNavigated) this.#forgetBlankPage();
       this.#hasNavigated = true;
       this.isFormAnswer = this.#isFormSent && !frame.unreachableUrl;

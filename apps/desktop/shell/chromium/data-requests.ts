@@ -4,6 +4,11 @@ import type { Session } from "./chromium.ts";
 /** Some are open as long as the page, for news. */
 const FORGET_MS = 60_000;
 
+/** Left to itself, the browser would keep all that the page is sent. */
+export function hearNetwork(session: Session): void {
+  void session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+}
+
 export class DataRequests {
   readonly #begun = new Map<string, number>();
 
@@ -17,6 +22,11 @@ export class DataRequests {
     });
     session.on("Network.loadingFinished", ({ requestId }) => void this.#begun.delete(requestId));
     session.on("Network.loadingFailed", ({ requestId }) => void this.#begun.delete(requestId));
+  }
+
+  /** They were of a document that is gone, and not all of them are told to have ended. */
+  forget(): void {
+    this.#begun.clear();
   }
 
   /** How long ago the last one began. */

@@ -4,6 +4,7 @@ import type { Protocol } from "devtools-protocol";
 import type { PageRequest, ResponseHeaders } from "../partition.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import type { ChromiumPage } from "./chromium-page.ts";
+import { hearNetwork } from "./data-requests.ts";
 import type { Commands, ProtocolEvents } from "./protocol.ts";
 
 type Paused = ProtocolEvents["Fetch.requestPaused"];
@@ -65,7 +66,7 @@ export class Documents {
       );
       this.#tellHeaders({ page, frameId, documentId, url: response.url, status: response.status, headers });
     });
-    void session.send("Network.enable");
+    hearNetwork(session);
   }
 
   /** Nothing here may wait for the page: its commands are held back until the request goes on. */

@@ -15,7 +15,7 @@ interface Props {
 }
 
 export function BrowserCard({ tab, card, browser }: Props) {
-  const { id, title, message, calledBySite, detail, approveLabel, denyLabel = "Deny" } = card;
+  const { id, title, message, calledBySite, besideIt, detail, approveLabel, denyLabel = "Deny" } = card;
   const { defaultText, wantsLogin } = card;
   const place = useRef<HTMLElement>(null);
   useFocusOfTab(place);
@@ -43,6 +43,11 @@ export function BrowserCard({ tab, card, browser }: Props) {
       {calledBySite && (
         <p class="called-by-site">
           The site calls {calledBySite.what} <bdi>{plainText(calledBySite.name)}</bdi>
+        </p>
+      )}
+      {besideIt && (
+        <p class="called-by-site">
+          Beside it stands <bdi>{plainText(besideIt)}</bdi>
         </p>
       )}
       {detail && <pre dir="auto">{plainText(detail)}</pre>}

@@ -4,6 +4,7 @@ import { Diff } from "../cards/diff.tsx";
 import type { ToolPart } from "../server/shapes.ts";
 import { isRecord, type JsonRecord, list, parseJsonOrNothing, record, text } from "../server/values.ts";
 import { AgentText } from "./agent-text.tsx";
+import { whyNotInBrowser } from "./browser-answers.ts";
 import { whyFailed } from "./step-words.ts";
 
 const MARKS = new Map([
@@ -15,7 +16,7 @@ const MARKS = new Map([
 export function StepDetails({ part }: { part: ToolPart }) {
   const { tool, input, changes, status } = part;
   const isFailed = status === "error" || status === "refused";
-  const output = isFailed ? whyFailed(part.output) : part.output;
+  const output = isFailed ? whyNotInBrowser(part) || whyFailed(part.output) : part.output;
   if (tool === "todowrite" && !isFailed) return <Plan items={list(input.todos).map(record)} />;
   if (changes.some(({ diff }) => diff)) return <Diff changes={changes} />;
   switch (tool) {

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { readMessage } from "../server/read-message.ts";
 import type { ToolPart } from "../server/shapes.ts";
+import { whyNotInBrowser } from "./browser-answers.ts";
 import { describeStep, whyFailed } from "./step-words.ts";
 
 /** As the engine tells of a step. */
@@ -30,6 +31,21 @@ it.each<[string, object, string]>([
   ["bash", { input: { command: "ls" }, metadata: { exit: 2 } }, "A command failed ls"],
   ["grep", { input: { pattern: "rent", path: "/home/a" } }, "Searched in files rent"],
   ["todowrite", { input: { todos: [{ content: "x" }, { content: "y" }] } }, "Planned the work 2 steps"],
+  [
+    "tidewell_browser_click",
+    { input: { ref: "e5" }, output: '{"clicked":"Buy"}' },
+    "Clicked on the page Buy",
+  ],
+  [
+    "tidewell_browser_observe",
+    { input: { tabId: "7f" }, output: '{"title":"Shop"}' },
+    "Looked at the page Shop",
+  ],
+  [
+    "tidewell_browser_click",
+    { status: "error", input: { ref: "e5" }, error: '{"ok":false,"code":"denied"}' },
+    "Wasn't allowed to click on the page ",
+  ],
   ["invalid", { input: { tool: "law_search", error: "…" } }, "Wanted a tool that isn't there law_search"],
   ["law_search", { input: { limit: 3, question: "Rent?" } }, "law_search Rent?"],
 ])("tells of %s with %j in plain words", (tool, state, words) => {
@@ -41,4 +57,8 @@ it("explains failures that are told to the model only, and leaves others as they
   const told = "The read tool was called with invalid arguments: SchemaError(Missing key).";
   expect(whyFailed(told)).toBe("The agent left out something that is needed for this.");
   expect(whyFailed("cat: notes.md: No such file")).toBe("cat: notes.md: No such file");
+  const error = '{"code":"paused","error":"Go on only when they let you.","mayHaveChangedState":true}';
+  expect(whyNotInBrowser(step("tidewell_browser_click", { status: "error", error }))).toBe(
+    "You had taken over the browser. Some of it may have been done.",
+  );
 });

@@ -1,6 +1,7 @@
 // What the agent has done in a step, in words for people.
 import type { ToolPart } from "../server/shapes.ts";
 import { list, text } from "../server/values.ts";
+import { browserAnswer, browserSubject } from "./browser-answers.ts";
 
 export interface StepWords {
   deed: string;
@@ -53,9 +54,12 @@ const DEEDS = new Map<string, Deed>([
 const SUBJECTS = ["description", "command", "pattern", "query", "url", "name", "key", "text"];
 const CODE = new Set(["command", "pattern"]);
 
-export function describeStep({ tool, status, input, changes }: ToolPart): StepWords {
+export function describeStep(part: ToolPart): StepWords {
+  const { tool, status, input, changes } = part;
   if (tool === "invalid") return { deed: "Wanted a tool that isn't there", subject: text(input.tool) };
-  const deed = deedOf(tool, status);
+  const answer = browserAnswer(part);
+  const deed = deedOf(tool, answer?.code === "denied" ? "refused" : status);
+  if (answer) return { deed, subject: browserSubject(input, answer) };
   const file = text(input.filePath) || (changes.length === 1 ? changes[0]?.path : "") || text(input.path);
   if (changes.length > 1) return { deed, subject: `${changes.length} files` };
   if (tool === "todowrite") return { deed, subject: countOf(list(input.todos).length, "step") };

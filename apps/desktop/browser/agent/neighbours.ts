@@ -1,0 +1,74 @@
+// Sites call many things by one name, such as the "Delete" of each row. What is read beside each of them tells them apart.
+import type { ElementRef, Observation } from "./observation.ts";
+import type { AccessibleNode, FrameTree } from "./outline.ts";
+
+type Refs = Observation["refs"];
+
+const MAX_LETTERS = 100;
+
+/** Writes it down for those of a frame that aren't the only ones of their name. */
+export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[]): void {
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const byElement = new Map(nodes.map((node) => [node.backendDOMNodeId, node]));
+  const parentOf = ({ parentId = "" }: AccessibleNode) => byId.get(parentId);
+  const textIn = (around: AccessibleNode, but: AccessibleNode) => {
+    let text = "";
+    const rest = [around];
+    for (let next = rest.pop(); next && text.length < MAX_LETTERS; next = rest.pop()) {
+      if (next === but) continue;
+      const isText = next.role?.value === "StaticText";
+      if (!isText) rest.push(...(next.childIds ?? []).flatMap((id) => byId.get(id) ?? []).reverse());
+      else if (!look.get(next.backendDOMNodeId ?? 0)?.isHidden) text += ` ${next.name?.value}`;
+    }
+    return text.replace(/\s+/g, " ").trim().slice(0, MAX_LETTERS);
+  };
+  for (const group of groupsOf(refs)) {
+    /** How many of them lie in each node: what holds one alone belongs to it. */
+    const held = new Map<AccessibleNode, number>();
+    for (const { element } of group) {
+      for (let one = byElement.get(element); one; one = parentOf(one))
+        held.set(one, (held.get(one) ?? 0) + 1);
+    }
+    for (const ref of group) {
+      const own = byElement.get(ref.element);
+      let around = own;
+      for (let one = own; one && held.get(one) === 1; one = parentOf(one)) around = one;
+      if (own && around) ref.beside = textIn(around, own);
+    }
+  }
+}
+
+/**
+ * What the agent has seen, as it is now. Sites build their rows anew, or use them again for others: then it is what reads
+ * the same, if that is one alone.
+ */
+export function findNow(ref: ElementRef, before: Refs, after: Refs): ElementRef | undefined {
+  const alike = (refs: Refs, text: (beside: string) => string) =>
+    [...refs.values()].filter(
+      (one) => isAlike(one, ref) && one.name === ref.name && text(one.beside) === text(ref.beside),
+    );
+  const same = alike(after, String);
+  const [only, other] = same;
+  if (only) return other ? same.find(({ element }) => element === ref.element) : only;
+  // Times and prices go on by themselves; where only numbers tell the rows apart, they are no such.
+  const [counted, ...more] = alike(after, withoutNumbers);
+  return more.length === 0 && alike(before, withoutNumbers).length === 1 ? counted : undefined;
+}
+
+function isAlike(one: ElementRef, { frame, documentId, role }: ElementRef): boolean {
+  return one.frame === frame && one.documentId === documentId && one.role === role;
+}
+
+function withoutNumbers(text: string): string {
+  return text.replace(/\d+/g, "0");
+}
+
+function groupsOf(refs: readonly ElementRef[]): ElementRef[][] {
+  const byName = new Map<string, ElementRef[]>();
+  for (const ref of refs) {
+    const group = byName.get(ref.name) ?? [];
+    byName.set(ref.name, group);
+    group.push(ref);
+  }
+  return [...byName.values()].filter(({ length }) => length > 1);
+}

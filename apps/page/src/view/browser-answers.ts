@@ -1,0 +1,38 @@
+// What the browser has told the agent, in words for people: the answers are made for a model.
+import type { ToolPart } from "../server/shapes.ts";
+import { isRecord, type JsonRecord, text } from "../server/values.ts";
+
+const TOOLS = "tidewell_browser_";
+/** What it was about. Tabs and elements have no more than numbers there. */
+const ASKED = ["url", "to", "key", "text"];
+const REASONS = new Map([
+  ["denied", "You didn't allow it, or didn't answer."],
+  ["stale_observation", "The page had changed, so nothing was done."],
+  ["paused", "You had taken over the browser."],
+  ["browser_disabled", "You keep the agent out of the browser."],
+  ["needs_attention", "You are asked where you can see the page, and its tab was not on screen."],
+]);
+
+/** Undefined for the steps of all other tools. */
+export function browserAnswer({ tool, output }: Pick<ToolPart, "tool" | "output">): JsonRecord | undefined {
+  if (!tool.startsWith(TOOLS)) return undefined;
+  try {
+    const answer: unknown = JSON.parse(output);
+    return isRecord(answer) ? answer : {};
+  } catch {
+    // There is none yet, or the browser could not be asked.
+    return {};
+  }
+}
+
+export function browserSubject(input: ToolPart["input"], answer: JsonRecord): string {
+  const asked = ASKED.map((name) => text(input[name])).find(Boolean);
+  return asked ?? text(answer.clicked ?? answer.title);
+}
+
+/** Empty where there is nothing better than the answer itself. */
+export function whyNotInBrowser(part: ToolPart): string {
+  const { code, error, mayHaveChangedState } = browserAnswer(part) ?? {};
+  const reason = REASONS.get(text(code)) ?? text(error);
+  return mayHaveChangedState === true ? `${reason} Some of it may have been done.` : reason;
+}
