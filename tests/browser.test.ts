@@ -37,16 +37,18 @@ async function openApp({ env, ...options }: DesktopOptions = {}) {
   return { site: sites.url, port, desktop, page };
 }
 
-/** The page of the tab itself, as tools reach it. */
-async function tabPage(port: number): Promise<BrowserPage> {
-  const { webSocketDebuggerUrl } = Object(
-    await until(() =>
-      fetch(`http://127.0.0.1:${port}/json/version`).then(
-        (answer) => answer.json(),
-        () => undefined,
-      ),
+/** What the browser says to tools, once it listens. */
+const greeting = (port: number) =>
+  until(() =>
+    fetch(`http://127.0.0.1:${port}/json/version`).then(
+      (answer) => answer.json(),
+      () => undefined,
     ),
   );
+
+/** The page of the tab itself, as tools reach it. */
+async function tabPage(port: number): Promise<BrowserPage> {
+  const { webSocketDebuggerUrl } = Object(await greeting(port));
   const socket = new WebSocket(webSocketDebuggerUrl);
   onTestFinished(() => socket.close());
   await new Promise((open) => {
@@ -112,6 +114,8 @@ const shows = (page: BrowserPage, text: string) =>
 
 test("a person opens a shop, fills in its form, gets a file and goes back", async () => {
   const { site, port, desktop, page } = await openApp();
+  // Tools may come before the first tab.
+  await greeting(port);
   await click(page, "Browser");
   await until(() => page.evaluate('document.activeElement?.ariaLabel === "Address"'));
   await page.type("no address");

@@ -127,6 +127,8 @@ async function startServer() {
           let user = "";
           for (const { info } of messages as Message[]) {
             if (info.role === "user") user = info.id;
+            // The server's word for a prompt that no engine got, so that none tells of it. Its sender had no yes.
+            if (info.error?.name === "PromptLostError") continue;
             const at = info.role === "assistant" ? info.time.completed : undefined;
             if (at === undefined) continue;
             if (!info.error) ended.add(user);

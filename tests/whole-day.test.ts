@@ -3,6 +3,7 @@
 // switch of the browser's launch, the storage or the network runs this.
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { createServer } from "node:http";
 import { join } from "node:path";
@@ -81,6 +82,8 @@ test("whatever a person has done before, the next message is answered", { timeou
   );
   await isHeard(page, "beside a shell");
 
+  // It costs as much as the app itself: nobody has it running who hasn't opened it.
+  expect(existsSync(join(first.userData, "web/browser"))).toBe(false);
   await click(page, "Browser");
   await until("the address has the keys", () =>
     page.evaluate('document.activeElement?.ariaLabel === "Address"'),

@@ -6,6 +6,7 @@ import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
 import { PAGE_MEMORY } from "./app/page-memory.ts";
 import { runDetachedTask } from "./app/process-resilience.ts";
+import { BROWSER_PARTITION } from "./browser/index.ts";
 import type { Components } from "./composition.ts";
 import { createWindowCertificateVerifyProc } from "./server/certificate-trust.ts";
 import { openPartition } from "./shell/index.ts";
@@ -32,11 +33,14 @@ export async function startUp(components: Components, shellIsReady: Promise<void
   const [problem] = await Promise.all([prepare(components, config), windowStands]);
   // Not waited for: the icon may have to be downloaded.
   runDetachedTask("apply brand icon", () => brand.showIcon(config));
-  // Ahead of the first tab, and for tools that drive it; a little later, so that it doesn't slow the app's own start.
-  runDetachedTask("start the built-in browser", async () => {
-    await sleep(BROWSER_START_MS);
-    if (quitSequencer.phase() === "idle") await browser.panel.session.ensureBrowserSession().start();
-  });
+  // Ahead of the first tab of a person who uses it, and for tools that drive it. It costs as much as the app itself, so
+  // others get it with their first tab. A little later, so that it doesn't slow the app's own start.
+  const isBrowserUsed = openPartition(BROWSER_PARTITION, components.app).wasStarted;
+  if (isBrowserUsed || Number(process.env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT) > 0)
+    runDetachedTask("start the built-in browser", async () => {
+      await sleep(BROWSER_START_MS);
+      if (quitSequencer.phase() === "idle") await browser.panel.session.ensureBrowserSession().start();
+    });
   runDetachedTask("initialize updater", () => updates.ensureUpdateClient());
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));

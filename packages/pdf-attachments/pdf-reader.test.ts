@@ -38,7 +38,8 @@ test("a page that takes far too long costs its own image, neither the process no
   expect(derived).toMatchObject({ pageCount: 3, textPages: 3, renderBudgetExhausted: true });
   expect(derived.renderedPages.map(({ page }) => page)).toEqual([1]);
   await until("the late worker has ended", () => vi.mocked(fork).mock.results[0]?.value.signalCode);
-  // On a busy machine the new worker may need a second try.
+  // Reading leaves the next worker the time to start on a busy machine; drawing might end one after the other.
+  await derivePdf(null, "note.pdf", makePdf([{ lines: ["Note"] }]), { renderPages: false });
   const hasThird = async () =>
     (await renderPdfPages(null, derived, bytes, [3])).renderedPages.some(({ page }) => page === 3);
   await until(hasThird);

@@ -1,6 +1,6 @@
 // The two documents of an agent-context diagnostics run: what a client sends, and the report it gets back.
 // Server and clients validate both with these schemas: unknown fields and unsafe texts are refused.
-import { z } from "zod";
+import * as z from "zod";
 import {
   isAgentContextDiagnosticTextSafe,
   isCloudMcpPathSafe,

@@ -4,9 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { CliArgs } from "../../apps/server/core/cli.ts";
-import { resolveServerConfig } from "../../apps/server/core/config.ts";
 import type { ServerConfig } from "../../apps/server/platform/model/types.ts";
-import { startServer } from "../../apps/server/start-server.ts";
 
 export { until } from "./until.ts";
 
@@ -54,6 +52,9 @@ export async function temporaryFolder(): Promise<string> {
 
 /** Stopped when the test ends; no engine is launched. */
 export async function startTestServer(options: Partial<CliArgs> = {}): Promise<TestServer> {
+  // Loading the server takes seconds, and most tests that import this file run the built one.
+  const { resolveServerConfig } = await import("../../apps/server/core/config.ts");
+  const { startServer } = await import("../../apps/server/start-server.ts");
   const home = options.configPath ? join(options.configPath, "..") : await temporaryFolder();
   const folder = join(home, "work");
   await mkdir(folder, { recursive: true });

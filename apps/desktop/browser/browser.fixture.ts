@@ -30,14 +30,20 @@ export interface TestBrowser {
   ask(operation: string, args?: object, sessionId?: string): Promise<any>;
 }
 
+export interface TestBrowserOptions extends Partial<BrowserPanelOptions> {
+  /** That of an app that has ended. */
+  host?: TestHost;
+  /** Where the window opens, for tests that need no Chromium of their own for it. */
+  windowHost?: TestHost;
+}
+
 export const BOUNDS = { x: 100, y: 50, width: 600, height: 500 };
 
-/** The conversation "one" is on screen. `host` is that of an app that has ended. */
-export async function startBrowser(
-  options: Partial<BrowserPanelOptions> & { host?: TestHost } = {},
-): Promise<TestBrowser> {
-  const { host = await testHost(), ...rest } = options;
-  const window = await createWindow({ host, title: "App", width: 900, height: 700 });
+/** The conversation "one" is on screen. */
+export async function startBrowser(options: TestBrowserOptions = {}): Promise<TestBrowser> {
+  const { host = await testHost(), windowHost = host, ...rest } = options;
+  const window = await createWindow({ host: windowHost, title: "App", width: 900, height: 700 });
+  host.displayScale = window.scale;
   const ownPorts = new FakePorts();
   const opened: string[] = [];
   const panel = new BrowserPanel({

@@ -4,15 +4,18 @@ import { createServer } from "node:https";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import * as certificate from "../shell/certificate.fixture.ts";
-import { type Site, startSite } from "../shell/shell.fixture.ts";
+import { type Site, startSite, type TestHost, testHost } from "../shell/shell.fixture.ts";
 import { answerCard, BOUNDS, startBrowser, type TestBrowser } from "./browser.fixture.ts";
 import type { BrowserPanelOptions } from "./panel.ts";
 import type { BrowserTab } from "./tabs.ts";
 
 let site: Site;
 let orders = 0;
+/** Each test has a browser and a window of its own; the windows share one Chromium. */
+let windowHost: TestHost;
 
 beforeAll(async () => {
+  windowHost = await testHost();
   site = await startSite({
     ...Object.fromEntries(
       Array.from({ length: 5 }, (_, at) => [
@@ -46,10 +49,13 @@ beforeAll(async () => {
         .end("in"),
   });
 });
-afterAll(() => site.close());
+afterAll(async () => {
+  site.close();
+  await windowHost.remove();
+});
 
 async function start(options: Partial<BrowserPanelOptions> = {}): Promise<TestBrowser> {
-  const started = await startBrowser(options);
+  const started = await startBrowser({ windowHost, ...options });
   onTestFinished(started.remove);
   return started;
 }
@@ -268,7 +274,8 @@ it("closes a tab for good while its page arrives", async () => {
 
 it("can be read again after a site that doesn't answer, once the person gives it back", async () => {
   const { panel, ask } = await start();
-  await panel.createTab(`${site.url}/1`, "one");
+  const tab = await panel.createTab(`${site.url}/1`, "one");
+  await expect.poll(() => tab.title).toBe("Page 1");
   const waiting = ask("navigate", { url: `${site.url}/silent` });
   await expect.poll(() => site.hits).toContain("/silent");
   panel.control.pause("one");

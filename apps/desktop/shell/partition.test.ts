@@ -317,6 +317,7 @@ describe("a partition", () => {
     await page.run("localStorage.kept = 'yes'");
     await browser.close();
     expect(page.destroyed).toBe(true);
+    expect([browser.wasStarted, openPartition("unused", host).wasStarted]).toEqual([true, false]);
     const again = await open("/");
     expect(await again.run("localStorage.kept")).toBe("yes");
     expect(openPartition("persist:tidewell-browser", host)).toBe(browser);

@@ -118,6 +118,8 @@ export interface Partition extends Notices<PartitionEvents> {
   readonly pages: readonly Page[];
   /** Before the first page needs it; `createPage` starts it too. */
   start(): Promise<void>;
+  /** Now or at any time before: it has a data folder. */
+  readonly wasStarted: boolean;
   /** Its last process ended with pages that nobody had closed, and none has come since. */
   readonly wasLost: boolean;
   createPage(options?: PageOptions): Promise<Page>;

@@ -1,7 +1,7 @@
 // The host decides on the writes of its clients. A client never decides on its own.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 

@@ -1,7 +1,7 @@
 // Clients fetch what the agent has left for them, and ask which files its words mean.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspaceArtifactTargets } from "../workspace/files/artifact-targets.ts";
 import { listArtifacts, openArtifact } from "../workspace/files/boxes.ts";

@@ -1,7 +1,7 @@
 // Reads and replaces the list of folders that the agent may reach outside the workspace.
 
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import {
   writeGlobalRuntimeOpencodeConfig,

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { syncRuntimeMcpToOpencodeEngine } from "../engine/sync/mcp/mcp-registration.ts";
 import { resolveClaudePluginBundle } from "../extensions/plugins/bundle.ts";
 import {

@@ -1,7 +1,7 @@
 // Clients list, write and delete a workspace's slash commands.
 import { dirname } from "node:path";
 import { asText } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { requireHost } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";

@@ -11,7 +11,7 @@ import {
   type OpencodeConfigScope,
   resolveOpencodeConfigFilePath,
 } from "@tidewell/paths";
-import { z } from "zod";
+import * as z from "zod";
 import { requireAcceptedSettings, requireAcceptedText } from "../engine/configuration/accepted-settings.ts";
 import { forgetLeftOutSettings, readLeftOutSettings } from "../engine/configuration/left-out-settings.ts";
 import {

@@ -1,7 +1,7 @@
 // The server's link to the organisation's cloud: its switch, and what the cloud offers the agent.
 
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import {
   readTideWellAutomationCatalog,
   renderTideWellAutomationInstruction,

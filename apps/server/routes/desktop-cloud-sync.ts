@@ -3,7 +3,7 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { readInstalledCloudPlugins } from "../extensions/plugins/registry.ts";
 import { normalizeResourceSnapshot } from "../organisation/providers/cloud-resources.ts";
 import {

@@ -1,7 +1,7 @@
 // Shows and switches the second-generation engine.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { AddRoute } from "./route.ts";
 import type { ServerServices } from "./services.ts";

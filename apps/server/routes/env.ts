@@ -2,7 +2,7 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
 import {
   type EnvRecord,

@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { fileTooLarge } from "@tidewell/base/read-file.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { jsonResponse } from "../platform/http/http.ts";

@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";

@@ -1,7 +1,7 @@
 // The organisation's desktop policy for clients: what it says, and its verdict on one action.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { managedPolicyActionSchema } from "../organisation/policy/actions.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { jsonResponse } from "../platform/http/http.ts";

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";

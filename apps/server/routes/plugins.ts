@@ -1,5 +1,5 @@
 // Clients list, add and remove the engine plugins that workspaces run with.
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { addPlugin, listPlugins, normalizePluginSpec, removePlugin } from "../workspace/resources/plugins.ts";

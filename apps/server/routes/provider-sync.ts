@@ -1,7 +1,7 @@
 // The desktop hands the member's session with the organisation over, and asks what came of it.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { type OrvikSession, parseCloudProviderOrvikSession } from "../organisation/providers/session.ts";

@@ -2,7 +2,7 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { requireClientScope } from "../core/auth.ts";
 import { type AccessLevel, addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { ensureWritable, readJsonBody } from "../platform/http/http.ts";

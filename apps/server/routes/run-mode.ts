@@ -4,7 +4,7 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { describeRefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { hasClientScope } from "../core/auth.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";

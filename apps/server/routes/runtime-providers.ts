@@ -1,6 +1,6 @@
 // The model providers that the engine has in every workspace, as the host sets them up.
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { acceptedSettings } from "../engine/configuration/accepted-settings.ts";
 import { tidewellRuntimeConfigFilePath } from "../engine/configuration/runtime-config-file.ts";
 import {

@@ -1,7 +1,7 @@
 // Clients sort a workspace's conversations into groups and follow each other's changes.
 
 import { nonBlank } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";

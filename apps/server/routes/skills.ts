@@ -1,7 +1,7 @@
 // Listing, reading, writing and deleting the skills of a workspace.
 import { readdir } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import { beginningOf } from "../workspace/changes/approval-details.ts";
 import {

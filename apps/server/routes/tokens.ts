@@ -1,7 +1,7 @@
 // The host issues and revokes the scoped tokens of its clients.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { isTokenScope } from "../core/tokens.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { type AddRoute, optionalText } from "./route.ts";

@@ -1,7 +1,7 @@
 // The mailbox between the agent's UI-control tools and the app window, over HTTP.
 
 import { parseFlag } from "@tidewell/base/env.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import { type AddRoute, anyValue, requiredText } from "./route.ts";
 

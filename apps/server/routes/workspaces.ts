@@ -1,7 +1,7 @@
 // The host adds, renames, activates and removes workspaces.
 import { basename, resolve } from "node:path";
 import { shortId } from "@tidewell/base/digests.ts";
-import { z } from "zod";
+import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import {

@@ -95,6 +95,10 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     return [...this.#pages.values()];
   }
 
+  get wasStarted(): boolean {
+    return this.#process !== undefined || existsSync(dataFolder(this.name, this.#host));
+  }
+
   async start(): Promise<void> {
     await this.#start();
   }
@@ -137,8 +141,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async clear(origin = "*"): Promise<void> {
-    // The partition has never been used, so there is nothing to clear.
-    if (!this.#process && !existsSync(dataFolder(this.name, this.#host))) return;
+    if (!this.wasStarted) return;
     // The browser does this only on behalf of a page.
     const [open] = this.pages;
     const page = open ?? (await this.createPage());

@@ -2,7 +2,7 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
-import { z } from "zod";
+import * as z from "zod";
 
 /** Far above any real plugin. */
 export const MAX_COMPONENTS = 1000;

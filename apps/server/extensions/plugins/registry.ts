@@ -1,7 +1,7 @@
 // Which plugins a workspace has, and what they have put where: one document for each workspace.
 
 import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { type InstalledCloudPlugin, installedCloudPluginSchema } from "./contracts.ts";

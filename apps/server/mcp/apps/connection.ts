@@ -17,7 +17,7 @@ import {
   limitAnswers,
   type McpFetch,
 } from "@tidewell/mcp-exchange";
-import { z } from "zod";
+import * as z from "zod";
 import {
   assertLocalManagedMcpUrl,
   createLocalManagedMcpGuardedFetch,

@@ -1,7 +1,7 @@
 // The engine refuses an entry with a member of the wrong type, and only at its delivery, which fails no write.
 import { ApiError } from "@tidewell/base/errors.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 
 const text = z.string().nullish();
 const texts = z.record(z.string(), z.string());

@@ -2,7 +2,7 @@
 // nothing that changes from run to run, so that the model's cache of the prompt stays good.
 
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
-import { z } from "zod";
+import * as z from "zod";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { storedConnections } from "../entry/stored-connections.ts";

@@ -3,7 +3,7 @@
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { CloudNativeSkillSyncError } from "../../../engine/v2/cloud-skills.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { type McpResourceReader, openMcpResourceReader } from "./mcp-resources.ts";

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { SKILL_INDEX_SCHEMA } from "@tidewell/types";
-import { z } from "zod";
+import * as z from "zod";
 import { writeStdoutLogLine } from "../../../platform/log/stdout.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { MAX_SKILL_NAME, SKILL_NAME } from "../../../workspace/resources/validators.ts";

@@ -3,7 +3,7 @@
 import { hashToken } from "@tidewell/base/digests.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { z } from "zod";
+import * as z from "zod";
 import { readMcpResourceText } from "../catalogs/mcp-resources.ts";
 import type { CloudMcpDesiredConfig, ConnectMcpCatalogDiagnostic } from "../contracts.ts";
 import { validBearer } from "./app-host-credential.ts";
