@@ -1,11 +1,13 @@
 import { expect, it, vi } from "vitest";
 import { serveRoutes } from "./routes.fixture.ts";
 
+const [FOLDER, FILE] = [import.meta.dirname, import.meta.filename];
+
 it.each([
-  [{ code: "EACCES", syscall: "open", path: "/work/a.md" }, 403, "permissions of /work/a.md"],
-  [{ code: "EROFS", syscall: "open", path: "/work/.a.md.1.0.tmp" }, 403, "disk of /work can"],
+  [{ code: "EACCES", syscall: "open", path: FILE }, 403, `permissions of ${FILE}`],
+  [{ code: "EROFS", syscall: "open", path: `${FOLDER}/.a.md.1.0.tmp` }, 403, `disk of ${FOLDER} can`],
   [{ code: "ENOSPC", syscall: "write" }, 507, "disk is full"],
-  [{ code: "SQLITE_CANTOPEN", path: "/state/a.lock" }, 403, "permissions of /state/a.lock"],
+  [{ code: "SQLITE_CANTOPEN", path: `${FOLDER}/a.lock` }, 403, `permissions of ${FOLDER} `],
   [{ code: "SQLITE_FULL" }, 507, "disk is full"],
   [{ code: "SQLITE_BUSY" }, 503, "Another program"],
   [{ code: "UNKNOWN_SQLITE_ERROR_1544" }, 403, "folder can only be read"],
