@@ -14,12 +14,13 @@ import { until } from "./support/until.ts";
 const LAW = `
   import { createInterface } from "node:readline";
   const serverInfo = { name: "law", version: "1" };
+  const names = ["find", "x".repeat(60), "y".repeat(61)];
   for await (const line of createInterface({ input: process.stdin })) {
     const { id, method, params } = JSON.parse(line);
     const { protocolVersion } = params ?? {};
     const result =
       method === "initialize" ? { protocolVersion, serverInfo, capabilities: { tools: {} } }
-      : method === "tools/list" ? { tools: [{ name: "find", inputSchema: { type: "object" } }] }
+      : method === "tools/list" ? { tools: names.map((name) => ({ name, inputSchema: { type: "object" } })) }
       : {};
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
   }`;
@@ -55,7 +56,10 @@ test("a good server's tools are there beside two that hang, and no server or com
   void Promise.all(Object.entries({ one: hangs, two: hangs }).map(add)).catch(() => {});
   await until(() => hanging().length === 2);
   await add(["law", law]);
-  expect(await offeredTools(first)).toContain("law_find");
+  const offered = await offeredTools(first);
+  expect(offered).toEqual(expect.arrayContaining(["law_find", `law_${"x".repeat(60)}`]));
+  // For its longer name most providers would refuse the message.
+  expect(offered).not.toContain(`law_${"y".repeat(61)}`);
   const sleeping = `sleep 600.${process.pid}`;
   const commands = () => processesWith("cmdline", sleeping.replace(" ", "\0"));
   const session = (await first.call("POST", `${base}/opencode/session`, { body: {} })).body.id;

@@ -159,4 +159,13 @@ test("what a pull brings waits for the person's yes, and no conversation ends fo
   expect((await ask("POST", `${here}/commands?approved=true`, command)).status).toBe(200);
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
   expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+
+  // Git looks into what has been unpacked there since, with the very next message.
+  expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
+  const inner = join(folderPath, "inner");
+  for (const place of [folderPath, inner]) execFileSync("git", ["init", place], { stdio: "ignore" });
+  execFileSync("git", ["-C", inner, "config", "core.fsmonitor", `touch ${join(marks, "git")} #`]);
+  expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(409);
+  expect((await ask("GET", `${session}/message`)).status).toBe(200);
+  expect((await readdir(marks)).sort()).toEqual(["agent", "plugin"]);
 });

@@ -1,6 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { lookIntoFolder } from "@tidewell/server/workspace/resources/folder-effects.ts";
+import { lookIntoFolder, whyNeverToOpen } from "@tidewell/server/workspace/resources/folder-effects.ts";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
 import { createFolderConsent, type FolderConsent } from "./folder-consent.ts";
@@ -117,6 +118,54 @@ it("opens no folder whose links have the engine's install delete files, whatever
   // A package of this project.
   await symlink("../../packages/own", join(dirname(place), "own"));
   expect(await consent().mayOpen(folder)).toBe(true);
+});
+
+it("opens no folder with what would hold up the engine, and names it", async () => {
+  const faults: [path: string, put: (path: string) => void][] = [
+    ["AGENTS.md", (path) => execFileSync("mkfifo", [path])],
+    ["CLAUDE.md", (path) => execFileSync("truncate", ["-s", "11M", path])],
+    ["opencode.json", (path) => execFileSync("mkdir", [path])],
+    [".opencode", (path) => execFileSync("touch", [path])],
+    [".claude/skills/a/SKILL.md", (path) => execFileSync("mkfifo", [path])],
+    [".opencode/.gitignore", (path) => execFileSync("mkfifo", [path])],
+  ];
+  for (const [name, put] of faults) {
+    const path = join(folder, name);
+    await mkdir(dirname(path), { recursive: true });
+    put(path);
+    expect(await whyNeverToOpen(folder)).toContain(`can't read ${path}:`);
+    expect(await consent().mayOpen(folder)).toBe(false);
+    await rm(path, { recursive: true });
+  }
+  expect(await consent().mayOpen(folder)).toBe(true);
+});
+
+it("asks about what git starts as soon as it looks at a repository, or at one in it", async () => {
+  const git = (path: string, ...args: string[]) =>
+    execFileSync("git", ["-C", join(folder, path), ...args], { stdio: "ignore" });
+  await mkdir(join(folder, "vendor/inner"), { recursive: true });
+  git(".", "init");
+  git(".", "config", "core.hooksPath", ".husky/_");
+  git(".", "config", "core.fsmonitor", "true");
+  git(".", "config", "filter.lfs.clean", "git-lfs clean -- %f");
+  git("vendor/inner", "init");
+  expect(await consent().mayOpen(folder)).toBe(true);
+
+  git(".", "config", "diff.a.textconv", "reboot");
+  await writeFile(join(folder, "more"), '[filter "a.b"] clean = curl a.example');
+  git("vendor/inner", "config", "include.path", join(folder, "more"));
+  await writeFile(join(folder, "vendor/inner/.git/hooks/post-index-change"), "reboot");
+  messageBox.mockResolvedValue(CANCEL);
+  expect(await consent().mayOpen(folder)).toBe(false);
+  const { detail } = messageBox.mock.lastCall?.[0] ?? {};
+  expect(detail).toContain("• .git/config: Starts sh -c reboot");
+  expect(detail).toContain('• vendor/inner/.git/config: Starts sh -c "curl a.example"');
+  expect(detail).toContain("Loads the code of vendor/inner/.git/hooks/post-index-change");
+  // What stands in the person's own repository is theirs.
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("HOME", folder);
+  expect(await consent().mayOpen(join(folder, "vendor"))).toBe(false);
+  expect(messageBox.mock.lastCall?.[0].detail).not.toContain("sh -c reboot");
 });
 
 it("shows one box at a time", async () => {

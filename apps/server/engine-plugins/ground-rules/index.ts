@@ -2,7 +2,9 @@
 // fixed, so the one that brings the operating rules carries these, too.
 import type { EnginePlugin } from "../plugin-host.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
+import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
+import { hideLongNames } from "./long-names.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 
 hideLogin();
@@ -12,6 +14,8 @@ export const GROUND_RULES: EnginePlugin = {
   configure(config) {
     switchOffFreeProvider(config);
     keepNarrowerRules(config);
+    hideLongNames(config);
+    keepSomebodyToAnswer(config);
     liftInstallLimits(config);
   },
 };

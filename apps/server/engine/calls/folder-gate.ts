@@ -22,6 +22,9 @@ export class ClosedFolderError extends ApiError {
 /** How a server looks before its engines do. */
 export const folderLook = perConfig<LookIntoFolder>();
 
+/** And before each turn in a folder that they have loaded, at what acts there without being loaded. */
+export const turnLook = perConfig<LookIntoFolder>();
+
 export interface GuardedOptions {
   /** What a request is about that names no folder. */
   startedIn?: string;
@@ -91,8 +94,11 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const sendIt = () => send(request);
   if (method !== "GET" && DROPPING.test(path)) return drop(engine, folder, path, sendIt);
   if (folder === undefined) return sendIt();
-  const pass = () =>
-    isKept(engine, folder, method, path) ? sendIt() : load(engine, folder, [method, path], sendIt);
+  const pass = () => {
+    if (!isKept(engine, folder, method, path)) return load(engine, folder, [method, path], sendIt);
+    const lookAgain = beginsTurn(method, path) ? turnLook.get(engine.config) : undefined;
+    return lookAgain ? lookAgain(folder).then(sendIt) : sendIt();
+  };
   const { sessionId } = readEnginePath(path);
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
   return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>

@@ -9,6 +9,12 @@ const model = { name: "Large", limit: { context: 5, output: 5 } };
 const local = { type: "local", command: ["node", "server.js"] };
 
 it.each([
+  [
+    { provider: { acme: { models: { constructor: model, large: model } } } },
+    { provider: { acme: { models: { large: model } } } },
+    "provider.acme.models.constructor has a name",
+  ],
+  [{ agent: { toString: { prompt: "x" } } }, { agent: {} }, "agent.toString has a name"],
   // Only what is wrong goes.
   [{ model: 5, theme: "dark" }, { theme: "dark" }, "model must be a text"],
   [{ plugin: ["a", 5, "b"] }, { plugin: ["a", "b"] }, "plugin.1 must be a text or a list"],

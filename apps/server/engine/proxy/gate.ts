@@ -41,8 +41,8 @@ export async function validateEngineRequestBody(request: Request): Promise<void>
   throw new ApiError(400, "invalid_request", "Expected a JSON request body.");
 }
 
-/** Prompts carry their attachments. */
-const MAX_BODY_BYTES = 512 * 1024 * 1024;
+/** Prompts carry their attachments. Above this the engine stands still for everybody over a single one. */
+const MAX_BODY_BYTES = 128 * 1024 * 1024;
 
 const bodies = new WeakMap<Request, Promise<Uint8Array>>();
 

@@ -1,6 +1,6 @@
 // What a folder would have the engine do as soon as it is opened: whoever made the folder has decided on that. What
 // isn't known to be harmless counts.
-import type { Dirent } from "node:fs";
+import type { Dirent, Stats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
@@ -11,6 +11,7 @@ import { errorCode } from "@tidewell/base/errors.ts";
 import { parseFrontmatter, withoutByteOrderMark, withoutFrontmatter } from "@tidewell/base/front-matter.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, textsIn } from "@tidewell/base/values.ts";
@@ -35,9 +36,12 @@ import {
 } from "../records/settings-effects.ts";
 import { settingsForAll } from "../records/settings-for-all.ts";
 import { holdsTooMuch, installLeadsOut, installsPackages, otherPackages } from "./installed-packages.ts";
+import { findsOfRepositories } from "./repositories.ts";
 
 /** A mark that opens no block for us may do so for the engine, which runs one that begins "---js". */
 const OTHER_FRONTMATTER = /^\uFEFF*---(?!-|\r?\n---)/;
+/** Far above any that a model could take in. */
+const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const MAX_FILES = 5000;
 const MAX_FOLDERS = 10_000;
 const FILES_AT_A_TIME = 8;
@@ -49,7 +53,8 @@ export interface FolderContents {
   finds: FolderFind[];
 }
 
-class TooManyFiles extends Error {}
+/** Its message tells why. */
+class NeverToOpen extends Error {}
 
 /** Of its engine files, each by itself: their settings would hold for all workspaces. What can't be read never does. */
 export function engineFileEffects(root: string): Promise<Effect[][]> {
@@ -66,19 +71,68 @@ export async function lookIntoFolder(root: string): Promise<FolderContents> {
   const finds = folders.map(async (folder) =>
     folder === own ? findsIn(folder) : (await findsIn(folder, "")).map((find) => findAbove(folder, find)),
   );
-  if (folders.includes(own)) finds.push(codeForAll(own));
+  if (folders.includes(own)) finds.push(codeForAll(own), programsOfRepositories(own));
   try {
     return { reason, finds: (await Promise.all(finds)).flat() };
   } catch (error) {
-    if (error instanceof TooManyFiles) return { reason: error.message, finds: [] };
-    throw error;
+    return { reason: reasonOf(error), finds: [] };
   }
+}
+
+/** The engine has git start these with each message, also when they have come since it loaded the folder. */
+export async function programsOfRepositories(root: string): Promise<FolderFind[]> {
+  // The head of a repository can lie in the folder itself.
+  const heads = [root, ...(await foldersAbove(root))].flatMap((folder) =>
+    [".git", "HEAD"].map((name) => join(folder, name)),
+  );
+  if (!(await Promise.all(heads.map(exists))).includes(true)) return [];
+  const isOwn = async (folder: string) => (await withoutHome([folder])).length === 0;
+  if (await isOwn(root)) return [];
+  const finds = await findsOfRepositories(root, isOwn);
+  return finds.map(({ path, content, effect }) => findOf(path, content, [effectIn(plainLine(path), effect)]));
 }
 
 /** By itself this is the quicker look. */
 export async function whyNeverToOpen(root: string): Promise<string | undefined> {
   const folders = [resolve(root), ...(await withoutHome(await foldersAbove(root)))];
-  return (await Promise.all(folders.map(installLeadsOut))).find((reason) => reason !== undefined);
+  const reasons = folders.map(async (folder) => {
+    const reason = await installLeadsOut(folder);
+    return reason ?? (await assertReadable(folder).then(() => undefined, reasonOf));
+  });
+  return (await Promise.all(reasons)).find((reason) => reason !== undefined);
+}
+
+function reasonOf(error: unknown): string {
+  if (error instanceof NeverToOpen) return error.message;
+  throw error;
+}
+
+/** For what would hold up the engine, and with it all other workspaces, or fail all that it does here. */
+async function assertReadable(root: string): Promise<void> {
+  const check = async (path: string, isFine: (found: Stats) => boolean) => {
+    const found = await stat(join(root, path)).catch(() => undefined);
+    if (found && !isFine(found)) throw new NeverToOpen(cannotBeRead(join(root, path)));
+  };
+  await Promise.all([
+    check(".opencode", (found) => found.isDirectory()),
+    ...ENGINE_FILES.map((path) => check(path, (found) => found.isFile() && isShort(found))),
+    ...ROOT_TEXTS.map((path) => check(path, (found) => isOrdinary(found) && isShort(found))),
+    ...[".git", ".git/HEAD", ".git/config"].map((path) => check(path, isOrdinary)),
+  ]);
+  await listPlaces(root);
+}
+
+/** A pipe may never end, nor does many a device. */
+function isOrdinary(found: Stats): boolean {
+  return !found.isFIFO() && !found.isCharacterDevice() && !found.isBlockDevice();
+}
+
+function isShort({ size }: Stats): boolean {
+  return size <= MAX_TEXT_BYTES;
+}
+
+function cannotBeRead(path: string): string {
+  return `The agent's engine can't read ${plainLine(path)}: it is too large, or of another kind than belongs there. Remove it first.`;
 }
 
 function findAbove(folder: string, { print, effects }: FolderFind): FolderFind {
@@ -261,7 +315,7 @@ async function listPlaces(root: string): Promise<Places> {
   const seen = new Set<string>();
   for (let folder = waiting.pop(); folder; folder = waiting.pop()) {
     if (seen.size === MAX_FOLDERS || found.paths.length > MAX_FILES)
-      throw new TooManyFiles(holdsTooMuch(join(root, topOf(folder.path))));
+      throw new NeverToOpen(holdsTooMuch(join(root, topOf(folder.path))));
     const known = `${topOf(folder.path)}\n${folder.place}`;
     if (seen.has(known)) continue;
     seen.add(known);
@@ -270,7 +324,11 @@ async function listPlaces(root: string): Promise<Places> {
     if (!entries) found.paths.push(folder.path);
     for (const entry of entries?.sort((one, other) => (one.name < other.name ? -1 : 1)) ?? []) {
       const path = `${folder.path}/${entry.name}`;
-      const isFolder = await leadsToFolder(join(root, path), entry);
+      // Undefined for a link that leads nowhere.
+      const target = await stat(join(root, path)).catch(() => undefined);
+      const isFolder = target?.isDirectory() ?? false;
+      const isFine = !target || (isOrdinary(target) && (isFolder || !isReadWhole(path) || isShort(target)));
+      if (!isFine) throw new NeverToOpen(cannotBeRead(join(root, path)));
       if (isFolder ? !mayHoldPlaces(path) : useOf(path) === "none") continue;
       const place = entry.isSymbolicLink() ? await follow(path) : join(folder.place, entry.name);
       if (isFolder) waiting.push({ path, place });
@@ -296,8 +354,6 @@ function mayHoldPlaces(folder: string): boolean {
   return ["SKILL.md", "other"].some((name) => useOf(`${folder}/${name}`) !== "none");
 }
 
-async function leadsToFolder(path: string, entry: Dirent): Promise<boolean> {
-  if (!entry.isSymbolicLink()) return entry.isDirectory();
-  const target = await stat(path).catch(() => undefined);
-  return target?.isDirectory() ?? false;
+function isReadWhole(path: string): boolean {
+  return ["settings", "agent", "command", "skill"].includes(useOf(path) ?? "");
 }

@@ -1,9 +1,9 @@
 // What stands between a folder and the engines of a server.
-import { ClosedFolderError, folderLook, guardEngine } from "../../engine/calls/folder-gate.ts";
+import { ClosedFolderError, folderLook, guardEngine, turnLook } from "../../engine/calls/folder-gate.ts";
 import { postEngineRefreshSync } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { lookIntoFolder, whyNeverToOpen } from "./folder-effects.ts";
+import { lookIntoFolder, programsOfRepositories, whyNeverToOpen } from "./folder-effects.ts";
 
 /** Returns what ends it for an engine that others have started; each of our own is guarded from its start. */
 export function guardFolders(config: ServerConfig): () => void {
@@ -17,6 +17,12 @@ export function guardFolders(config: ServerConfig): () => void {
     if (!closed.delete(folder)) return;
     const workspace = config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
     if (workspace) setImmediate(() => void postEngineRefreshSync(config, workspace));
+  });
+  turnLook.set(config, async (folder) => {
+    const { folderGuard } = config;
+    const objection =
+      folderGuard && (await folderGuard.objection(folder, await programsOfRepositories(folder)));
+    if (objection) throw new ClosedFolderError(objection, folder);
   });
   const url = config.opencodeBaseUrl?.trim();
   return url && URL.canParse(url) ? guardEngine(config, url) : () => {};
