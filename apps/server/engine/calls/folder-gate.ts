@@ -96,7 +96,7 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   if (folder === undefined) return sendIt();
   const pass = () => {
     if (!isKept(engine, folder, method, path)) return load(engine, folder, [method, path], sendIt);
-    const lookAgain = beginsTurn(method, path) ? turnLook.get(engine.config) : undefined;
+    const lookAgain = mayBeginTurn(method, path) ? turnLook.get(engine.config) : undefined;
     return lookAgain ? lookAgain(folder).then(sendIt) : sendIt();
   };
   const { sessionId } = readEnginePath(path);
