@@ -132,31 +132,30 @@ function createEngineMounts(services: ServerServices): EngineMounts {
   const policy = managedDesktopPolicy(config);
   const onSessionRemoval = forgetConversations(config, services.logger);
   // Copying all services for every request would cost more than the mount itself.
-  const contextOf = (scope: RequestScope, workspaceId: string | undefined) => ({
+  const contextOf = (scope: RequestScope, workspaceId: string, proxyPath: string) => ({
     config,
     tokens,
     taskRecovery: services.taskRecovery,
     onSessionRemoval,
+    engineV2Preview,
     scope,
+    workspaceId,
+    proxyPath,
     /** What must hold before a request that may pass reaches an engine. */
     async assertPolicy(request: Request, path: string) {
       await policy.assertRequest(request, path, true);
-      if (workspaceId === undefined) return;
+      if (workspaceId === "") return;
       await settleNewSettings(config, workspaceId);
       if (!promptedSession(request.method, path)) return;
       await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
     },
   });
   return {
-    workspace: (scope, { workspaceId, restPath: proxyPath }) =>
-      proxyWorkspaceOpencodeMount({ ...contextOf(scope, workspaceId), workspaceId, proxyPath }),
-    workspaceV2: (scope, { workspaceId, restPath: proxyPath }) =>
-      proxyWorkspaceOpencodeV2Mount({
-        ...contextOf(scope, workspaceId),
-        engineV2Preview,
-        workspaceId,
-        proxyPath,
-      }),
-    unscoped: (scope) => proxyUnscopedOpencodeMount(contextOf(scope, config.workspaces[0]?.id)),
+    workspace: (scope, { workspaceId, restPath }) =>
+      proxyWorkspaceOpencodeMount(contextOf(scope, workspaceId, restPath)),
+    workspaceV2: (scope, { workspaceId, restPath }) =>
+      proxyWorkspaceOpencodeV2Mount(contextOf(scope, workspaceId, restPath)),
+    unscoped: (scope) =>
+      proxyUnscopedOpencodeMount(contextOf(scope, config.workspaces[0]?.id ?? "", scope.url.pathname)),
   };
 }

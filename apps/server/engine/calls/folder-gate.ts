@@ -217,6 +217,7 @@ function pathOf({ url }: EngineRequest): string {
 
 /** A folder with other than ASCII letters is sent escaped. */
 function decoded(folder: string): string {
+  if (!folder.includes("%")) return folder;
   try {
     return decodeURIComponent(folder);
   } catch {

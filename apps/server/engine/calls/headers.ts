@@ -41,23 +41,32 @@ export function headersForEngineConnection(
   return new Map(headers).set("authorization", authorization);
 }
 
-/** Whatever folder the caller named is discarded, and the given one, if any, stands in header and query. */
+/** Whatever folder the caller named goes, and the given one, if any, stands in header and query. Changes the headers. */
 export function scopeWorkspaceOpencodeRequest(
   headers: EngineHeaders,
   search: string,
   directory: string | null,
 ): { headers: EngineHeaders; search: string } {
-  const scoped = new Map(headers);
-  scoped.delete(DIRECTORY_HEADER);
-  scoped.delete(WORKSPACE_HEADER);
-  const query = new URLSearchParams([...new URLSearchParams(search)].filter(([name]) => !namesFolder(name)));
+  headers.delete(DIRECTORY_HEADER);
+  headers.delete(WORKSPACE_HEADER);
+  const parameters = [...new URLSearchParams(search)].filter(([name]) => !namesFolder(name));
+  const query = parameters.length > 0 ? [String(new URLSearchParams(parameters))] : [];
   if (directory !== null) {
-    // Clients are refused such a folder. Escaped, the server's own calls about it at least reach no other one.
-    const named = isMisreadByEngine(directory) ? encodeURIComponent(directory) : directory;
-    scoped.set(DIRECTORY_HEADER, buildOpencodeDirectoryHeader(named));
-    query.append("directory", named);
+    if (directory !== last.directory) last = namedFolder(directory);
+    headers.set(DIRECTORY_HEADER, last.header);
+    query.push(last.parameter);
   }
-  return { headers: scoped, search: query.size > 0 ? `?${query}` : "" };
+  return { headers, search: query.length > 0 ? `?${query.join("&")}` : "" };
+}
+
+/** Nearly every request is about the same folder as the one before. */
+let last = namedFolder("");
+
+function namedFolder(directory: string) {
+  // Clients are refused such a folder. Escaped, the server's own calls about it at least reach no other one.
+  const named = isMisreadByEngine(directory) ? encodeURIComponent(directory) : directory;
+  const parameter = String(new URLSearchParams({ directory: named }));
+  return { directory, header: buildOpencodeDirectoryHeader(named), parameter };
 }
 
 /** Below "/api", `location[directory]` wins over `directory` and the header; `workspace` is a place that the engine keeps. */

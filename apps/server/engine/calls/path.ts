@@ -25,13 +25,19 @@ const MOUNT = /^\/opencode(?:2(?=\/|$))?/;
 /** What follows one of these is an id, whose letter case counts. */
 const BEFORE_ID = new Set(["session", "message", "permission", "question", "form", "auth", "provider"]);
 
-/** One request asks several times. */
-let last = readPath("");
+/** Each request asks many times, by the path as its client named it and by the engine's own, and most are repeated. */
+const known = new Map<string, EnginePath>();
+const MAX_KNOWN = 100;
 
 /** `proxyPath` begins with the engine's mount or with the engine's own path. */
 export function readEnginePath(proxyPath: string): EnginePath {
-  if (proxyPath !== last.proxyPath) last = readPath(proxyPath);
-  return last;
+  let path = known.get(proxyPath);
+  if (!path) {
+    if (known.size >= MAX_KNOWN) known.clear();
+    path = readPath(proxyPath);
+    known.set(proxyPath, path);
+  }
+  return path;
 }
 
 /** The engine reads ";" as "?": what follows would be parameters that nobody has seen, and swallow the folder's. */
@@ -45,7 +51,7 @@ export function engineOwnPath(proxyPath: string): string {
   return path.startsWith("/") ? path : `/${path}`;
 }
 
-function readPath(proxyPath: string): EnginePath & { proxyPath: string } {
+function readPath(proxyPath: string): EnginePath {
   const text = withoutTrailingSlashes(proxyPath.trim().replace(MOUNT, "")) || "/";
   const plain = plainPath(text);
   const isScoped = /^\/api(?:\/|$)/.test(plain);
@@ -57,7 +63,7 @@ function readPath(proxyPath: string): EnginePath & { proxyPath: string } {
   // "/session/status" is the list of what runs, not a session.
   const sessionId = id === "status" ? undefined : id;
   const rest = sessionId === undefined ? names : names.slice(2);
-  return { proxyPath, text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous };
+  return { text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous };
 }
 
 /** The engine decodes a path, skips repeated slashes and finds its routes in any letter case. */

@@ -1,18 +1,14 @@
 // One request to an engine, on this computer or behind another server. The answer passes through without web streams
 // and without copies: everything that a client reads comes this way.
 import { Readable } from "node:stream";
+import { errorCode } from "@tidewell/base/errors.ts";
 import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";
 import { outboundDispatcher } from "@tidewell/base/outbound.ts";
 import { loopbackDispatcher } from "@tidewell/base/transports.ts";
+import { Client, type Dispatcher, errors } from "undici";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
 import { IncomingRequest } from "../../platform/http/incoming-request.ts";
-import {
-  type ExchangeControl,
-  type ExchangeHandler,
-  isLocalRead,
-  sendLocalRead,
-} from "../../platform/http/local-reads.ts";
 import { type HeaderRecord, PlainHeaders } from "../../platform/http/plain-headers.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import { passGate } from "./folder-gate.ts";
@@ -25,6 +21,8 @@ export interface EngineRequest {
   headers: EngineHeaders;
   body?: Uint8Array;
   signal?: AbortSignal;
+  /** For the whole answer. What is asked often takes this: a signal of its own costs a good part of a small read. */
+  timeoutMs?: number;
   /** The request that this one answers; with its client's departure both end. */
   reader?: Request;
   /** Called when the engine has been reached and gets the request. */
@@ -50,7 +48,7 @@ const DROPPED_HEADERS = new Set<string>([
 
 /**
  * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and
- * with the signal's reason. The signal then still ends the body. There is no time limit.
+ * with the signal's reason. The signal then still ends the body. There is no time limit but the request's own.
  */
 export function requestEngine(request: EngineRequest): Promise<Response> {
   return passGate(request, dispatchRequest);
@@ -58,23 +56,24 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
 
 function dispatchRequest(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const { url, method, headers, body = null, signal, reader, onSent } = request;
+    const { url, method, headers, body = null, signal, timeoutMs, reader, onSent } = request;
     if (signal?.aborted) return reject(signal.reason);
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
     headers.set("accept-encoding", "identity");
     const exchange = new Exchange(method, resolve, reject, onSent);
     if (signal) exchange.endWith(signal);
+    if (timeoutMs !== undefined) exchange.endAfter(timeoutMs);
     if (reader instanceof IncomingRequest) exchange.endWithClient(reader);
     else if (reader) exchange.endWith(reader.signal);
-    const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), headers };
-    if (isLocalRead(method, addressed.origin)) sendLocalRead(addressed, exchange);
-    else if (isOnThisComputer(addressed.origin)) {
-      loopbackDispatcher.dispatch({ ...addressed, method, body }, exchange);
+    const addressed = { origin: url.slice(0, pathStart), path: url.slice(pathStart), method, headers, body };
+    if (isOnThisComputer(addressed.origin)) {
+      if (method === "GET") exchange.repeatable = addressed;
+      loopbackDispatcher.dispatch(addressed, exchange);
     } else {
-      const patient = { headersTimeout: 0, bodyTimeout: 0 };
       // A proxy's client reads no maps.
-      const outgoing = { ...addressed, ...patient, method, body, headers: Object.fromEntries(headers) };
+      const plain = Object.fromEntries(headers);
+      const outgoing = { ...addressed, headers: plain, headersTimeout: 0, bodyTimeout: 0 };
       outboundDispatcher()
         .then((outbound) => outbound.dispatch(outgoing, exchange))
         .catch(reject);
@@ -82,8 +81,27 @@ function dispatchRequest(request: EngineRequest): Promise<Response> {
   });
 }
 
+/** Nearly every request goes to the same engine as the one before. */
+let last = { origin: "", isHere: false };
+
 function isOnThisComputer(origin: string): boolean {
-  return LOOPBACK_HOSTS.has(new URL(origin).hostname);
+  if (origin !== last.origin) last = { origin, isHere: LOOPBACK_HOSTS.has(new URL(origin).hostname) };
+  return last.isHere;
+}
+
+type LocalRequest = Dispatcher.DispatchOptions & { origin: string };
+
+/** On a connection that nobody has used yet. */
+function sendAgain(read: LocalRequest, exchange: Exchange): void {
+  const client = new Client(read.origin, { headersTimeout: 0, bodyTimeout: 0 });
+  client.dispatch(read, exchange);
+  void client.close();
+}
+
+/** An engine may close a waiting connection while the next request is on its way. A new one it closes for a reason. */
+function mayHaveWaited(error: Error): boolean {
+  if (error instanceof errors.SocketError) return !!error.socket?.bytesRead;
+  return ["ECONNRESET", "EPIPE"].includes(errorCode(error) ?? "");
 }
 
 /** Ends the answer of an engine that nobody will read. */
@@ -113,16 +131,22 @@ export function whenRead(response: Response, done: () => void): void {
   else done();
 }
 
-class Exchange implements ExchangeHandler {
+class Exchange implements Dispatcher.DispatchHandler {
+  /**
+   * What may be sent once more when the engine has closed the connection before it answered. Not a function that does
+   * it: what that holds outlives the request by many thousands, and a small read would cost twice as much.
+   */
+  repeatable: LocalRequest | undefined;
   readonly #method: string;
   readonly #signals: AbortSignal[] = [];
   readonly #resolve: (response: Response) => void;
   readonly #reject: (error: unknown) => void;
   readonly #onSent: (() => void) | undefined;
-  #controller?: ExchangeControl;
+  #controller?: Dispatcher.DispatchController;
   /** What arrives before it is clear whether the body needs a stream. */
   readonly #early: Buffer[] = [];
   #body?: Readable;
+  #timer?: NodeJS.Timeout;
   #over = false;
   #failure?: Error;
 
@@ -148,21 +172,25 @@ class Exchange implements ExchangeHandler {
     else signal.addEventListener("abort", this.#onAbort);
   }
 
-  onRequestStart(controller: ExchangeControl): void {
+  endAfter(ms: number): void {
+    this.#timer = setTimeout(
+      () => this.#fail(new DOMException(`Timed out after ${ms} ms`, "TimeoutError")),
+      ms,
+    ).unref();
+  }
+
+  onRequestStart(controller: Dispatcher.DispatchController): void {
     this.#controller = controller;
     if (this.#failure) controller.abort(this.#failure);
     else this.#onSent?.();
   }
 
-  onResponseStart(_controller: unknown, status: number, received: HeaderRecord | PlainHeaders): void {
+  onResponseStart(_controller: unknown, status: number, received: HeaderRecord): void {
+    this.repeatable = undefined;
     // An interim answer; the real one follows.
     if (status < 200) return;
-    const headers = received instanceof PlainHeaders ? received : PlainHeaders.fromRecord(received);
-    const encoding = headers.get("content-encoding");
-    headers.forEach((_value, name) => {
-      if (DROPPED_HEADERS.has(name)) headers.delete(name);
-    });
-    const init = { status, headers };
+    const encoding = received["content-encoding"];
+    const init = { status, headers: PlainHeaders.fromRecord(received, DROPPED_HEADERS) };
     if (this.#method === "HEAD" || NO_BODY_STATUSES.has(status)) {
       this.#resolve(new Response(null, init));
       return;
@@ -174,7 +202,7 @@ class Exchange implements ExchangeHandler {
     });
   }
 
-  onResponseData(controller: ExchangeControl, chunk: Buffer): void {
+  onResponseData(controller: Dispatcher.DispatchController, chunk: Buffer): void {
     if (!this.#body) this.#early.push(chunk);
     else if (!this.#body.push(chunk)) controller.pause();
   }
@@ -185,7 +213,10 @@ class Exchange implements ExchangeHandler {
   }
 
   onResponseError(_controller: unknown, error: Error): void {
-    this.#fail(error);
+    const { repeatable } = this;
+    this.repeatable = undefined;
+    if (repeatable && !this.#over && mayHaveWaited(error)) sendAgain(repeatable, this);
+    else this.#fail(error);
   }
 
   #payload(encoding: unknown): Buffer | Readable {
@@ -213,6 +244,7 @@ class Exchange implements ExchangeHandler {
 
   #finish(): void {
     this.#over = true;
+    clearTimeout(this.#timer);
     for (const signal of this.#signals) signal.removeEventListener("abort", this.#onAbort);
   }
 

@@ -86,9 +86,14 @@ export function portOf(url: string): number | null {
   return Number(parseUrl(url)?.port) || null;
 }
 
+/** Nearly every request goes to the same engine as the one before. */
+let last = { login: "", header: "" };
+
 /** The Basic `Authorization` value for the credentials of one engine. */
 export function buildEngineAuthProbeHeader(username: string, password: string): string {
-  return `Basic ${Buffer.from(`${username}:${password}`, "utf8").toString("base64")}`;
+  const login = `${username}:${password}`;
+  if (login !== last.login) last = { login, header: `Basic ${Buffer.from(login).toString("base64")}` };
+  return last.header;
 }
 
 /** Without giving way to anything else: an engine is on record when its spawn is. Several servers may share the file. */

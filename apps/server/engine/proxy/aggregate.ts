@@ -1,6 +1,5 @@
 // Reads whose answer is spread over the live engines while one of them drains: session states, and the
 // permissions and questions that wait for a reply.
-import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
@@ -22,7 +21,7 @@ const READ_TIMEOUT_MS = 5000;
 export interface FanOutInput {
   config: ServerConfig;
   pool: EnginePool;
-  workspace?: WorkspaceInfo;
+  workspace: WorkspaceInfo | undefined;
   /** The live engines, the primary first. */
   connections: EngineConnection[];
   proxyPath: string;
@@ -38,9 +37,10 @@ interface EngineAnswer {
 }
 
 export async function proxyEngineAggregateRead(
-  input: FanOutInput & { kind: EngineAggregateKind },
+  input: FanOutInput,
+  kind: EngineAggregateKind,
 ): Promise<Response> {
-  const { pool, connections, kind } = input;
+  const { pool, connections } = input;
   const answers = (await Promise.all(connections.map((connection) => read(input, connection)))).filter(
     (answer) => answer !== undefined,
   );
@@ -49,7 +49,7 @@ export async function proxyEngineAggregateRead(
     // The primary was replaced while it was asked, so its successor is asked.
     const serving = pool.connections();
     const isReplaced = serving[0] && serving[0].generationId !== connections[0]?.generationId;
-    if (isReplaced) return proxyEngineAggregateRead({ ...input, connections: serving });
+    if (isReplaced) return proxyEngineAggregateRead({ ...input, connections: serving }, kind);
     throw new ApiError(502, "opencode_unreachable", "No OpenCode engine is available");
   }
   if (primary.refusal) return primary.refusal;
@@ -73,7 +73,7 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
       url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
       method: "GET",
       headers: headersForEngineConnection(input.headers, connection),
-      signal: deadlineSignal(READ_TIMEOUT_MS),
+      timeoutMs: READ_TIMEOUT_MS,
     });
     if (response.ok) return { connection, payload: parseJsonOrNothing(await readText(response)) };
     const payload = await listInstead(input, connection, response.status);

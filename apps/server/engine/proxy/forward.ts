@@ -5,6 +5,7 @@ import { ensureWritable } from "../../platform/http/http.ts";
 import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { assertEngineCanName, resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { engineAddress } from "../calls/call.ts";
 import { requireOpenFolder } from "../calls/folder-gate.ts";
 import {
   type EngineHeaders,
@@ -22,7 +23,7 @@ import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
-import { proxyEngineAggregateRead } from "./aggregate.ts";
+import { type FanOutInput, proxyEngineAggregateRead } from "./aggregate.ts";
 import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
@@ -116,11 +117,11 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
   if (pool && method === "GET") {
     if (isEngineEventPath(proxyPath)) return openEventStream(forward, pool, request.signal);
     const kind = engineAggregateKind(proxyPath);
-    if (kind)
-      return proxyEngineAggregateRead({ ...forward, pool, connections: enginesOf(forward, pool), kind });
+    if (kind) return proxyEngineAggregateRead(toAllEngines(forward, pool), kind);
   }
 
   const onAnswered = (forward.target && pool?.beginRequest(forward.target, method, proxyPath)) ?? (() => {});
+  if (method === "GET") return relayRead(forward, { signal: recoverySignal, reader: request }, onAnswered);
   let onOver = onAnswered;
   try {
     const body = isEngineRead(method) ? undefined : await bodyFor(input, forward);
@@ -135,14 +136,24 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
     if (isSessionCommandProxyRequest(method, proxyPath)) {
       return acceptSessionCommand({ ...forward, url: engineUrl(forward), body, onAnswered: onOver });
     }
-    // Only reads end with their client: a write that has begun is carried out.
-    const reader = method === "GET" ? request : undefined;
-    const send = () => sendChanging(forward, () => relay(forward, { body, signal: recoverySignal, reader }));
+    const send = () => sendChanging(forward, () => relay(forward, { body, signal: recoverySignal }));
     const response = await sendEndingTurns(forward, send, recoverySignal);
     // To the pool a prompt that was only accepted is under way until its turn shows.
     if (prompted !== undefined && response.status === 204 && forward.target && workspace) {
       void turnBegun(config, prompted, resolveOpencodeDirectory(workspace)).then(onAnswered);
     } else whenRead(response, onOver);
+    return response;
+  } catch (error) {
+    onOver();
+    throw error;
+  }
+}
+
+/** Ends with its client, unlike a write, which is carried out once it has begun. */
+async function relayRead(forward: Forward, content: RequestContent, onOver: () => void): Promise<Response> {
+  try {
+    const response = await relay(forward, content);
+    whenRead(response, onOver);
     return response;
   } catch (error) {
     onOver();
@@ -216,7 +227,8 @@ function address(input: ProxyInput): Forward {
   const guarded = guardedDirectory(input);
   const search = guarded === null ? url.search : ownFolderSearch(proxyPath, url.search, guarded);
   const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), search, directory);
-  if (own?.authHeader) scoped.headers.set("authorization", own.authHeader);
+  const login = route ? engineAddress(route.target).authHeader : own?.authHeader;
+  if (login) scoped.headers.set("authorization", login);
   return {
     config,
     workspace,
@@ -228,16 +240,20 @@ function address(input: ProxyInput): Forward {
     method,
     proxyPath,
     search: scoped.search,
-    headers: route ? headersForEngineConnection(scoped.headers, route.target) : scoped.headers,
+    headers: scoped.headers,
   };
 }
 
 /** An old engine that has never worked in the folder has nothing to tell about it. */
-function enginesOf({ workspace }: Forward, pool: EnginePool): EngineConnection[] {
+function toAllEngines(
+  { config, workspace, proxyPath, search, headers }: Forward,
+  pool: EnginePool,
+): FanOutInput {
   const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
-  return pool
+  const connections = pool
     .connections()
     .filter(({ role, baseUrl }) => role === "primary" || hasInstance(baseUrl, directory));
+  return { config, workspace, pool, connections, proxyPath, search, headers };
 }
 
 /** For as long as somebody listens to its events, the workspace's part of the engine is not idle. */
@@ -252,13 +268,7 @@ function openEventStream(forward: Forward, pool: EnginePool, clientSignal: Abort
         engineBaseUrl,
       })) ||
     (() => {});
-  return proxyEngineEventStreams({
-    ...forward,
-    pool,
-    connections: enginesOf(forward, pool),
-    clientSignal,
-    hold,
-  });
+  return proxyEngineEventStreams({ ...toAllEngines(forward, pool), clientSignal, hold });
 }
 
 async function relay(forward: Forward, content: RequestContent): Promise<Response> {

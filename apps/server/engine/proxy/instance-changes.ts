@@ -11,17 +11,17 @@ import { instanceKeeper } from "./instance-keeper.ts";
 interface Write {
   config: ServerConfig;
   workspace: WorkspaceInfo | undefined;
-  method: string;
   proxyPath: string;
 }
 
 /** A client may wait longer for the engine's answer; new turns don't. */
 const DISPOSAL_MS = 30_000;
 
+/** Sends a write. */
 export async function sendChanging(write: Write, send: () => Promise<Response>): Promise<Response> {
-  const { config, workspace, method, proxyPath } = write;
+  const { config, workspace, proxyPath } = write;
   const { plain } = readEnginePath(proxyPath);
-  if (method === "GET" || !workspace || !isLocal(workspace)) return send();
+  if (!workspace || !isLocal(workspace)) return send();
   const isOfAll = plain === "/global/dispose";
   if (isOfAll || plain === "/instance/dispose") {
     const answer = send();

@@ -226,6 +226,10 @@ test("states and waiting requests are read from both engines", async () => {
 
   answer(next, "/session/status", { old: { type: "retry" }, new: { type: "busy" } });
   expect(await read("/session/status")).toEqual({ old: { type: "busy" }, new: { type: "busy" } });
+  const loginOf = ({ username, password }: FakeEngine) => ({
+    headers: { authorization: `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}` },
+  });
+  for (const one of [engine, next]) expect(one.seen("/session/status").at(-1)).toMatchObject(loginOf(one));
 
   const request = (id: string, from: string) => ({ id, from });
   answer(engine, "/permission", [request("p1", "first"), request("p2", "first")]);
@@ -245,12 +249,7 @@ test("states and waiting requests are read from both engines", async () => {
   next.on.set("/question/q/reply", unknown);
   const replied = await server.request("/opencode/question/q/reply", { method: "POST", body: '{"a":1}' });
   expect(await replied.json()).toMatchObject({ engine: "first" });
-  expect(engine.seen("/question/q/reply")).toMatchObject([
-    {
-      body: '{"a":1}',
-      headers: { authorization: `Basic ${Buffer.from("engine:first").toString("base64")}` },
-    },
-  ]);
+  expect(engine.seen("/question/q/reply")).toMatchObject([{ body: '{"a":1}', ...loginOf(engine) }]);
 
   engine.on.set("/question", (_request, response) => response.destroy());
   answer(next, "/question", [1, 1, { x: 1 }, { x: 1 }]);

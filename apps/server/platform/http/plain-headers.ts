@@ -11,9 +11,11 @@ export class PlainHeaders implements Headers {
   /** The one header whose lines cannot be joined. */
   #cookies: string[] = [];
 
-  static fromRecord(record: HeaderRecord): PlainHeaders {
+  /** Without those whose lower-case names are given. */
+  static fromRecord(record: HeaderRecord, dropped?: ReadonlySet<string>): PlainHeaders {
     const headers = new PlainHeaders();
     for (const name in record) {
+      if (dropped?.has(name)) continue;
       const value = record[name];
       if (typeof value === "string") headers.append(name, value);
       else if (value) for (const one of value) headers.append(name, one);

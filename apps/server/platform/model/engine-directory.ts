@@ -62,6 +62,7 @@ export async function requireEngineCanName(folder: string): Promise<void> {
 
 /** What it can't decode, as in "100% sure", it leaves as it is. */
 function asEngineReads(directory: string): string {
+  if (!directory.includes("%")) return directory;
   try {
     return decodeURIComponent(directory);
   } catch {

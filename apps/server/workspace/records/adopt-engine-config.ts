@@ -1,6 +1,6 @@
 // With one global engine configuration, a workspace has no engine file of its own: what it holds moves into the
 // global file, and the file itself into an archive beside that.
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import { existsSync, lstatSync } from "node:fs";
 import { rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -45,7 +45,12 @@ export type TellRefused = (refused: RefusedFile[]) => Promise<void>;
 
 /** Whether there is something to move or to decide about. Every request to the engine asks. */
 export function hasNewSettings(workspaceRoot: string): boolean {
-  return globalEngineConfigEnabled() && filesToMove(workspaceRoot).some((path) => existsSync(path));
+  if (!globalEngineConfigEnabled()) return false;
+  const waiting = waitingFolder({ workspaceRoot });
+  const folders = existsSync(waiting) ? [waiting, workspaceRoot] : [workspaceRoot];
+  return folders
+    .flatMap((folder) => workspaceOpencodeConfigCandidates(folder))
+    .some((path) => existsSync(path));
 }
 
 /**
@@ -219,6 +224,6 @@ function waitingFolder(move: Pick<Move, "workspaceRoot">): string {
 }
 
 function archiveName({ workspaceRoot }: Pick<Move, "workspaceRoot">): string {
-  const digest = createHash("sha1").update(workspaceRoot).digest("hex").slice(0, 8);
+  const digest = hash("sha1", workspaceRoot).slice(0, 8);
   return `${basename(workspaceRoot) || "workspace"}-${digest}`;
 }

@@ -205,5 +205,6 @@ export class Recovery {
 
 function isAt(generation: EngineGeneration | undefined, baseUrl: string): boolean {
   const url = generation?.handle.url;
+  if (url === baseUrl) return true;
   return url !== undefined && URL.canParse(baseUrl) && new URL(baseUrl).origin === new URL(url).origin;
 }
