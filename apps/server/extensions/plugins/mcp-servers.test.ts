@@ -52,8 +52,6 @@ it("gets none of the user's keys, which the user's own servers do", async () => 
 
   await syncRuntimeMcpToOpencodeEngine(config, workspace);
   const posts = engine.seen("/mcp").filter(({ method }) => method === "POST");
-  expect(posts.map(({ body }) => JSON.parse(body))).toEqual([
-    { name: "plugin", config: { ...asking, enabled: true } },
-    { name: "own", config: asking },
-  ]);
+  const given = posts.map(({ body }) => JSON.parse(body)).map(({ name, config }) => [name, config]);
+  expect(Object.fromEntries(given)).toEqual({ plugin: { ...asking, enabled: true }, own: asking });
 });
