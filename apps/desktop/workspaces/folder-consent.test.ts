@@ -1,7 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { lookIntoFolder, whyNeverToOpen } from "@tidewell/server/workspace/resources/folder-effects.ts";
+import {
+  lookIntoFolder,
+  programsOfRepositories,
+  whyNeverToOpen,
+} from "@tidewell/server/workspace/resources/folder-effects.ts";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
 import { createFolderConsent, type FolderConsent } from "./folder-consent.ts";
@@ -128,6 +132,7 @@ it("opens no folder with what would hold up the engine, and names it", async () 
     [".opencode", (path) => execFileSync("touch", [path])],
     [".claude/skills/a/SKILL.md", (path) => execFileSync("mkfifo", [path])],
     [".opencode/.gitignore", (path) => execFileSync("mkfifo", [path])],
+    ["CONTEXT.md", (path) => execFileSync("ln", ["-s", "/dev/zero", path])],
   ];
   for (const [name, put] of faults) {
     const path = join(folder, name);
@@ -138,6 +143,26 @@ it("opens no folder with what would hold up the engine, and names it", async () 
     await rm(path, { recursive: true });
   }
   expect(await consent().mayOpen(folder)).toBe(true);
+  await symlink("/dev/null", join(folder, "AGENTS.md"));
+  expect(await whyNeverToOpen(folder)).toBeUndefined();
+});
+
+it("asks nothing without git, and waits only once for a folder that is too large for it", async () => {
+  const programs = await temporaryFolder();
+  const useGit = (script: string) =>
+    writeFile(join(programs, "git"), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
+  await mkdir(join(folder, ".git"));
+  // As on a Mac that has none.
+  await useGit("exit 1");
+  expect(await programsOfRepositories(folder)).toEqual([]);
+
+  await useGit(`[ "$1" = rev-parse ] && echo .git && exit\necho >> ${programs}/tries; kill $$`);
+  const text = ".git: Brings settings that can't be examined: .git";
+  for (const _message of [1, 2])
+    expect(await programsOfRepositories(folder)).toMatchObject([{ effects: [{ text }] }]);
+  expect(await readFile(join(programs, "tries"), "utf8")).toBe("\n");
 });
 
 it("asks about what git starts as soon as it looks at a repository, or at one in it", async () => {
@@ -153,7 +178,10 @@ it("asks about what git starts as soon as it looks at a repository, or at one in
 
   git(".", "config", "diff.a.textconv", "reboot");
   await writeFile(join(folder, "more"), '[filter "a.b"] clean = curl a.example');
-  git("vendor/inner", "config", "include.path", join(folder, "more"));
+  git("vendor/inner", "config", "extensions.worktreeConfig", "true");
+  git("vendor/inner", "config", "--worktree", "include.path", join(folder, "more"));
+  // To the engine a folder is no less one for it.
+  git(".", "config", "core.bare", "true");
   await writeFile(join(folder, "vendor/inner/.git/hooks/post-index-change"), "reboot");
   messageBox.mockResolvedValue(CANCEL);
   expect(await consent().mayOpen(folder)).toBe(false);

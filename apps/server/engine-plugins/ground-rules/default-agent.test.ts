@@ -1,3 +1,4 @@
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { expect, it } from "vitest";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 
@@ -5,6 +6,10 @@ it.each([
   ["nobody", {}, "tidewell"],
   ["general", {}, "tidewell"],
   ["plan", {}, "plan"],
+  // Its rules of permission make it no agent for people.
+  ["explore", { explore: { permission: { edit: "deny" } } }, "tidewell"],
+  ["general", { general: { mode: "all" } }, "general"],
+  ["title", { title: { temperature: 0 } }, "tidewell"],
   ["mine", { mine: { mode: "all" } }, "mine"],
   ["mine", { mine: { mode: "subagent" } }, "tidewell"],
   ["tidewell", { tidewell: { disable: true } }, "build"],
@@ -14,4 +19,13 @@ it.each([
   const config = { default_agent: chosen, agent: { tidewell: {}, ...agents } };
   keepSomebodyToAnswer(config);
   expect(config.default_agent).toBe(expected);
+});
+
+it("leaves the last word to plugins that come later", () => {
+  const config: JsonRecord = { default_agent: "theirs", agent: { tidewell: {} } };
+  keepSomebodyToAnswer(config);
+  config.agent = { ...ensurePlainObject(config.agent), theirs: {} };
+  expect(JSON.stringify(config)).toContain('"default_agent":"theirs"');
+  config.default_agent = "plan";
+  expect(config.default_agent).toBe("plan");
 });

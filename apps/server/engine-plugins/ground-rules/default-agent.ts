@@ -2,15 +2,37 @@
 // agents. A folder's own settings can make it so, without anybody having looked there.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
-const BUILT_IN = ["build", "plan"];
+/** Agents that the engine brings, as it uses them where the settings don't say otherwise. */
+const BUILT_IN: JsonRecord = {
+  build: {},
+  plan: {},
+  general: { mode: "subagent" },
+  explore: { mode: "subagent" },
+  title: { hidden: true },
+  summary: { hidden: true },
+  compaction: { hidden: true },
+};
 
+/** Decided when the engine asks: plugins after this one may bring the agent, or choose another. */
 export function keepSomebodyToAnswer(config: JsonRecord): void {
-  const agents = ensurePlainObject(config.agent);
-  const canAnswer = (name: unknown) => {
-    const isThere = typeof name === "string" && (Object.hasOwn(agents, name) || BUILT_IN.includes(name));
-    const { disable, hidden, mode } = ensurePlainObject(isThere ? agents[name] : { disable: true });
-    return disable !== true && hidden !== true && mode !== "subagent";
-  };
-  if (config.default_agent === undefined || canAnswer(config.default_agent)) return;
-  config.default_agent = ["tidewell", ...BUILT_IN].find(canAnswer);
+  let chosen = config.default_agent;
+  Object.defineProperty(config, "default_agent", {
+    get: () =>
+      chosen === undefined || canAnswer(config, chosen)
+        ? chosen
+        : ["tidewell", "build", "plan"].find((name) => canAnswer(config, name)),
+    set(value: unknown) {
+      chosen = value;
+    },
+    enumerable: true,
+    configurable: true,
+  });
+}
+
+function canAnswer(config: JsonRecord, name: unknown): boolean {
+  const told = [BUILT_IN, ensurePlainObject(config.agent)].flatMap((agents) =>
+    typeof name === "string" && Object.hasOwn(agents, name) ? [ensurePlainObject(agents[name])] : [],
+  );
+  const { disable, hidden, mode }: JsonRecord = Object.assign({}, ...told);
+  return told.length > 0 && disable !== true && hidden !== true && mode !== "subagent";
 }

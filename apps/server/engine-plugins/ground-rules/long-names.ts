@@ -10,5 +10,9 @@ export function hideLongNames(config: JsonRecord): void {
   const { permission = {} } = config;
   // One word is a rule for everything.
   const rules = isRecord(permission) ? permission : { "*": permission };
-  config.permission = { ...rules, [LONGER_NAMES]: "deny" };
+  // The last rule that fits wins. Whoever names such a tool in full has a provider that takes it.
+  const [shorter, named] = [false, true].map((isLong) =>
+    Object.fromEntries(Object.entries(rules).filter(([name]) => name.length > LONGEST_NAME === isLong)),
+  );
+  config.permission = { ...shorter, [LONGER_NAMES]: "deny", ...named };
 }

@@ -60,6 +60,10 @@ it("looks before each turn at what acts without being loaded, and lets everythin
   await ask("POST", "/session/ses_1/abort", "/a");
   await ask("GET", "/session/ses_1/message", "/a");
   expect(send).toHaveBeenCalledTimes(2);
+
+  onTestFinished(guardEngine(config, "http://127.0.0.1:1", { isSecond: true }));
+  await ask("GET", "/api/session", "/a");
+  await expect(ask("POST", "/api/session/ses_1/prompt", "/a")).rejects.toThrow("It is closed");
 });
 
 it("takes a folder for loaded by nothing but an answer for which the engine needs it", async () => {

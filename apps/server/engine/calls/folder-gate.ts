@@ -158,6 +158,7 @@ function isKept(engine: GuardedEngine, folder: string, method: string, path: str
 
 /** Wider than the list of those that do: one that nobody knows yet must not have a closed folder loaded. */
 function mayBeginTurn(method: string, path: string): boolean {
+  if (promptedSession(method, path)) return true;
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(path);
 }
 

@@ -8,7 +8,7 @@ import { loopbackDispatcher } from "@tidewell/base/transports.ts";
 import { Client, type Dispatcher, errors } from "undici";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
-import { IncomingRequest } from "../../platform/http/incoming-request.ts";
+import { IncomingRequest, throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { type HeaderRecord, PlainHeaders } from "../../platform/http/plain-headers.ts";
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import { passGate } from "./folder-gate.ts";
@@ -25,6 +25,8 @@ export interface EngineRequest {
   timeoutMs?: number;
   /** The request that this one answers; with its client's departure both end. */
   reader?: Request;
+  /** Called when nothing is waited for any more but the engine. What it throws keeps the request back. */
+  beforeSending?: () => void;
   /** Called when the engine has been reached and gets the request. */
   onSent?: () => void;
 }
@@ -58,6 +60,9 @@ function dispatchRequest(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
     const { url, method, headers, body = null, signal, timeoutMs, reader, onSent } = request;
     if (signal?.aborted) return reject(signal.reason);
+    // Of a departure in the past nobody is told.
+    if (reader) throwIfClientLeft(reader);
+    request.beforeSending?.();
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
     // Compression would cost more than a loopback connection saves.
     headers.set("accept-encoding", "identity");

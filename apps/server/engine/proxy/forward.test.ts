@@ -3,6 +3,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { folderLook, guardEngine, turnLook } from "../calls/folder-gate.ts";
 import { expectEngine } from "../process/expected-engine.ts";
 import { duringInstanceDisposal } from "../process/instance-disposal.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
@@ -267,13 +268,36 @@ test("a read ends at the engine when its client leaves; a write goes on", async 
   expect(finished).toEqual(["POST /slow"]);
 });
 
-test("a message that its client gave up while it waited for the engine is not carried out", async () => {
-  const directory = server.config.workspaces[0]?.path ?? "";
-  let end = () => {};
-  const disposal = new Promise<void>((resolve) => {
-    end = resolve;
+test("a read whose client has left before its turn came holds no stream open", async () => {
+  onTestFinished(guardEngine(server.config, engine.url));
+  const { path } = server.config.workspaces[0] ?? {};
+  const ends: (() => void)[] = [];
+  folderLook.set(server.config, async (folder) => {
+    if (folder === path) await new Promise<void>((end) => void ends.push(end));
   });
-  void duringInstanceDisposal(server.config, directory, () => disposal);
+  const client = new AbortController();
+  const reading = server.request("/workspace/a/opencode/event", { signal: client.signal });
+  await until(() => ends.length > 0);
+  client.abort();
+  await expect(reading).rejects.toThrow();
+  const later = () => server.request("/workspace/b/opencode/config");
+  await later();
+  while (ends.length > 0) {
+    ends.pop()?.();
+    await later();
+  }
+  expect(engine.streams.size).toBe(0);
+});
+
+test.each([
+  [
+    "the engine",
+    (wait: Promise<void>) =>
+      void duringInstanceDisposal(server.config, server.config.workspaces[0]?.path ?? "", () => wait),
+  ],
+  ["a look into its folder", (wait: Promise<void>) => turnLook.set(server.config, () => wait)],
+])("a message that its client gave up while it waited for %s is not carried out", async (_what, hold) => {
+  onTestFinished(guardEngine(server.config, engine.url));
   const client = new AbortController();
   const send = (session: string, signal?: AbortSignal) =>
     server.request(`/workspace/a/opencode/session/${session}/prompt_async`, {
@@ -281,6 +305,13 @@ test("a message that its client gave up while it waited for the engine is not ca
       body: "{}",
       signal,
     });
+  await send("first");
+  let end = () => {};
+  hold(
+    new Promise((resolve) => {
+      end = resolve;
+    }),
+  );
   const givenUp = send("given-up", client.signal);
   const patient = send("patient");
   // By the time when a later request has been answered, the server knows of what came before.
@@ -292,7 +323,7 @@ test("a message that its client gave up while it waited for the engine is not ca
   end();
   expect((await patient).status).toBe(200);
   const prompts = engine.requests.filter(({ method }) => method === "POST").map(({ path }) => path);
-  expect(prompts).toEqual(["/session/patient/prompt_async"]);
+  expect(prompts).toEqual(["/session/first/prompt_async", "/session/patient/prompt_async"]);
 });
 
 test("clients come back while the engine starts; remote workspaces and the server's own calls don't wait", async () => {

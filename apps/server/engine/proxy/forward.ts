@@ -72,7 +72,7 @@ interface Forward {
   headers: EngineHeaders;
 }
 
-type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader">;
+type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader" | "beforeSending">;
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
   const { request, url, proxyPath = url.pathname } = input;
@@ -107,8 +107,6 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
     await turnMayBegin(input);
     // From the last look to the entry of the request in the pool's account nothing is waited for.
     for (let wait = obstacleToTurn(input); wait; wait = obstacleToTurn(input)) await wait;
-    // A client that has given up its message offers it to the person again: carried out too, it would run twice.
-    if (beginsTurn(input)) throwIfClientLeft(request);
   }
 
   const forward = address(input);
@@ -133,10 +131,14 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
         noteOver();
       };
     }
+    // A client that has given up its message offers it to the person again: carried out too, it would run twice.
+    const beforeSending = beginsTurn(input) ? () => throwIfClientLeft(request) : undefined;
     if (isSessionCommandProxyRequest(method, proxyPath)) {
-      return acceptSessionCommand({ ...forward, url: engineUrl(forward), body, onAnswered: onOver });
+      const url = engineUrl(forward);
+      return acceptSessionCommand({ ...forward, url, body, beforeSending, onAnswered: onOver });
     }
-    const send = () => sendChanging(forward, () => relay(forward, { body, signal: recoverySignal }));
+    const content = { body, signal: recoverySignal, beforeSending };
+    const send = () => sendChanging(forward, () => relay(forward, content));
     const response = await sendEndingTurns(forward, send, recoverySignal);
     // To the pool a prompt that was only accepted is under way until its turn shows.
     if (prompted !== undefined && response.status === 204 && forward.target && workspace) {
@@ -273,8 +275,7 @@ function openEventStream(forward: Forward, pool: EnginePool, clientSignal: Abort
 
 async function relay(forward: Forward, content: RequestContent): Promise<Response> {
   const { method, headers, fallback, proxyPath, search } = forward;
-  const { body, signal, reader } = content;
-  const request = { url: engineUrl(forward), method, headers, body, signal, reader };
+  const request = { ...content, url: engineUrl(forward), method, headers };
   const response = await sendToEngine(forward, request);
   if (response.status !== 404 || !fallback) return response;
 

@@ -4,7 +4,7 @@ import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { EngineHeaders } from "../calls/headers.ts";
 import { readEnginePath } from "../calls/path.ts";
-import { readText } from "../calls/request.ts";
+import { type EngineRequest, readText } from "../calls/request.ts";
 import {
   admitSessionCommand,
   commandAdmissionFromBody,
@@ -16,6 +16,7 @@ export interface SessionCommand extends EngineAddressee {
   url: string;
   headers: EngineHeaders;
   body: Uint8Array | undefined;
+  beforeSending: EngineRequest["beforeSending"];
   /** Called when nothing of it is under way any more. */
   onAnswered(): void;
 }
@@ -68,9 +69,10 @@ function handOver(command: SessionCommand): Promise<Response> {
 }
 
 async function run(command: SessionCommand, onSent: () => void): Promise<Response> {
-  const { url, headers, body } = command;
+  const { url, headers, body, beforeSending } = command;
+  const request = { url, method: "POST", headers, body, beforeSending, onSent };
   try {
-    const response = await sendToEngine(command, { url, method: "POST", headers, body, onSent });
+    const response = await sendToEngine(command, request);
     // An engine ends the turn of a client that does not read the whole answer.
     const answer = await readText(response);
     return response.ok ? acknowledgement() : new DirectResponse(answer, response);

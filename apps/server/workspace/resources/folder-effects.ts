@@ -1,8 +1,8 @@
 // What a folder would have the engine do as soon as it is opened: whoever made the folder has decided on that. What
 // isn't known to be harmless counts.
-import type { Dirent, Stats } from "node:fs";
+import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { homedir } from "node:os";
+import { devNull, homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
@@ -122,9 +122,10 @@ async function assertReadable(root: string): Promise<void> {
   await listPlaces(root);
 }
 
-/** A pipe may never end, nor does many a device. */
+/** A pipe may never end, nor does many a device. With a link to the empty one people switch a file off. */
 function isOrdinary(found: Stats): boolean {
-  return !found.isFIFO() && !found.isCharacterDevice() && !found.isBlockDevice();
+  if (found.isCharacterDevice()) return found.rdev === statSync(devNull, { throwIfNoEntry: false })?.rdev;
+  return !found.isFIFO() && !found.isBlockDevice();
 }
 
 function isShort({ size }: Stats): boolean {

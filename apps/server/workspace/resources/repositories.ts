@@ -5,6 +5,7 @@ import { dirname, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { programLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { Effect } from "../../platform/model/types.ts";
@@ -32,8 +33,13 @@ const HOOK = "post-index-change";
 
 const MAX_REPOSITORIES = 500;
 const AT_A_TIME = 4;
+/** Nobody waits with each message for a folder whose files can't be listed in time. */
+const NEXT_TRY_MS = 60 * 60_000;
 const LIMITS = { timeout: 20_000, maxBuffer: 64 * 1024 * 1024 };
 const run = promisify(execFile);
+
+/** Why the files of a folder could not be listed, and when. */
+const unlisted = new Map<string, { error: unknown; at: number }>();
 
 /** `isOwn` tells of a repository's folder whether it is the person's own, such as their home. */
 export async function findsOfRepositories(
@@ -49,7 +55,7 @@ export async function findsOfRepositories(
         return await repositoriesBelow(folder);
       } catch (error) {
         // Without git, or in what git takes for no repository, the engine has none either.
-        if (errorCode(error) === "ENOENT" || Object(error).code === 128) return [];
+        if (isWithoutGit(error) || isRefusal(error)) return [];
         const path = join(relative(root, folder), ".git");
         finds.push({ path, content: null, effect: cannotExamine(path) });
         return [];
@@ -69,10 +75,11 @@ async function findsOfRepository(
   folder: string,
   isOwn: (folder: string) => Promise<boolean>,
 ): Promise<RepositoryFind[]> {
-  const places = await git(folder, ["rev-parse", "--absolute-git-dir", "--git-path", "hooks"]);
-  const [home = "", hooks = ""] = places.split("\n");
+  const names = ["hooks", "config", "config.worktree"].flatMap((name) => ["--git-path", name]);
+  const places = await git(folder, ["rev-parse", "--absolute-git-dir", ...names]);
+  const [home = "", hooks = "", ...files] = places.trimEnd().split("\n");
   if (await isOwn(dirname(home))) return [];
-  const settings = await settingsOf(folder);
+  const settings = (await Promise.all(files.map((file) => settingsIn(folder, file)))).flat();
   const fetches = settings.some(([key]) => FETCHES.test(key));
   const path = relative(root, join(home, "config"));
   const programs = settings.filter(
@@ -90,24 +97,48 @@ async function findsOfRepository(
   return [...finds, { path: place, content: code, effect: loadsCode(place) }];
 }
 
-/** Those that the repository brings, however it includes them. */
-async function settingsOf(folder: string): Promise<[key: string, value: string][]> {
-  const fields = (await git(folder, ["config", "--list", "--show-scope", "-z"])).split("\0");
-  return fields.flatMap((scope, index) => {
-    if (index % 2 === 1 || !["local", "worktree"].includes(scope)) return [];
-    const [key = "", ...value] = (fields[index + 1] ?? "").split("\n");
-    return [[key, value.join("\n")]];
+/** With those that the file includes. */
+async function settingsIn(folder: string, file: string): Promise<[key: string, value: string][]> {
+  if (!(await exists(resolve(folder, file)))) return [];
+  const list = ["config", "--file", file, "--includes", "--list", "-z"];
+  const settings = await git(folder, list).catch((cause) => {
+    // Not every one of them has to be right for git to work there.
+    throw new Error(`git can't read ${file}`, { cause });
+  });
+  return settings.split("\0").map((setting) => {
+    const [key = "", ...value] = setting.split("\n");
+    return [key, value.join("\n")];
   });
 }
 
 /** Where nothing is known of a repository's own files, git names the repositories in it like folders. */
 async function repositoriesBelow(folder: string): Promise<string[]> {
-  const list = ["ls-files", "--others", "--exclude-standard", "-z"];
-  const files = await git(folder, ["-c", "core.fsmonitor=false", ...list]);
-  return files.split("\0").flatMap((path) => (path.endsWith("/") ? [join(folder, path, ".")] : []));
+  const last = unlisted.get(folder);
+  if (last && performance.now() - last.at < NEXT_TRY_MS) throw last.error;
+  const list = ["-c", "core.fsmonitor=false", "ls-files", "--others", "--exclude-standard", "-z"];
+  try {
+    const files = await git(folder, list).catch((error) => {
+      if (!isRefusal(error)) throw error;
+      // Its settings say that it has no files, or has them elsewhere. The engine looks here all the same.
+      return git(folder, list, { GIT_WORK_TREE: folder });
+    });
+    return files.split("\0").flatMap((path) => (path.endsWith("/") ? [join(folder, path, ".")] : []));
+  } catch (error) {
+    if (!isWithoutGit(error) && !isRefusal(error)) unlisted.set(folder, { error, at: performance.now() });
+    throw error;
+  }
 }
 
-async function git(folder: string, args: string[]): Promise<string> {
-  const env = { ...process.env, GIT_OPTIONAL_LOCKS: "0", GIT_INDEX_FILE: "/nonexistent/index" };
+/** A Mac without git has a program of that name, which ends with 1. */
+function isWithoutGit(error: unknown): boolean {
+  return errorCode(error) === "ENOENT" || Object(error).code === 1;
+}
+
+function isRefusal(error: unknown): boolean {
+  return Object(error).code === 128;
+}
+
+async function git(folder: string, args: string[], more: NodeJS.ProcessEnv = {}): Promise<string> {
+  const env = { ...process.env, GIT_OPTIONAL_LOCKS: "0", GIT_INDEX_FILE: "/nonexistent/index", ...more };
   return (await run("git", args, { cwd: folder, env, ...LIMITS })).stdout;
 }

@@ -55,9 +55,9 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   if (turn?.isPrepared) await prepareTurn(connection, workspace.path, turn.sessionId, input.syncCloudSkills);
   const outgoing = await engineRequest(input, path);
   // As with the first generation: a message that its client has given up is offered to the person again.
-  if (turn) throwIfClientLeft(request);
+  const beforeSending = turn && (() => throwIfClientLeft(request));
 
-  const response = await requestEngine({ ...outgoing, signal });
+  const response = await requestEngine({ ...outgoing, signal, beforeSending });
   if (method !== "GET" || !response.ok) return response;
   return publicAnswer(response, path, { connection, directory: workspace.path, actor, signal });
 }
