@@ -157,6 +157,19 @@ test("an organisation's connection bears its own name, and is nobody's own serve
   expect(String(apps)).not.toContain("tidewell-");
 });
 
+test("once the organisation's tools are let in, nobody hears that there are no skills", async () => {
+  const cloud = await startCloud({ state: { tokens: { tw_mcp_at_member: "member" } } });
+  const { page } = await openApp();
+  await openOrganisation(page);
+  await enter(page, await handOverOf(cloud));
+  await shows(page, "Skills\nNot known");
+  cloud.control("set", { tokens: { tw_mcp_at_member: "active" } });
+  await click(page, "Models");
+  await click(page, "Organisation");
+  await shows(page, "Tools\nReady");
+  expect(await page.evaluate("document.querySelector('.settings main').innerText")).not.toContain("None");
+});
+
 test("with the sign-in to another organisation nothing of the one before stays", async () => {
   const [cloud, other] = [await startCloud(), await startCloud({ state: { org: { id: "org_other" } } })];
   const { page } = await openApp();

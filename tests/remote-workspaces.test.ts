@@ -1,7 +1,7 @@
 // A workspace that another server offers: its conversations are led from here, everything else stays there.
 import { once } from "node:events";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
+import { createServer, type RequestListener } from "node:http";
 import { type AddressInfo, connect, createServer as createRelay, type Socket } from "node:net";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -68,15 +68,19 @@ test("a person talks there in the app's page as anywhere else", async () => {
 test("what the other server says of this one is told as such", async () => {
   const far = await startProgram({ env: AUTO });
   const near = await startProgram({ env: AUTO });
-  const id = await addRemote(near, far, "an-old-token");
-  const read = async () => {
+  const read = async (id: string) => {
     const { status, body } = await near.call("GET", `/workspace/${id}/opencode/session`);
     return [status, body.code];
   };
-  expect(await read()).toEqual([502, "remote_workspace_refused"]);
+  expect(await read(await addRemote(near, far, "an-old-token"))).toEqual([502, "remote_workspace_refused"]);
+  const id = await addRemote(near, far, await newToken(far));
+  const missing = await near.call("GET", `/workspace/${id}/opencode/session/ses_none`);
+  expect([missing.status, missing.body.code]).toEqual([404, "session_not_found"]);
+  await far.call("DELETE", `/workspaces/${far.ids[0]}`, { as: "host" });
+  expect(await read(id)).toEqual([502, "remote_workspace_refused"]);
   far.kill("SIGTERM");
   await far.exit;
-  expect(await read()).toEqual([502, "remote_workspace_unreachable"]);
+  expect(await read(id)).toEqual([502, "remote_workspace_unreachable"]);
 });
 
 test("a proxy's page about the other computer is not taken for its answer", async () => {
@@ -131,27 +135,65 @@ test("the window adds a workspace of another computer, says when that one is los
   ).toHaveLength(2);
 });
 
+test("what was refused while the other computer was away is not done once it is back", async () => {
+  const far = await startProgram({ env: AUTO });
+  const cable = await layCable(far.url);
+  const near = await startProgram({ env: AUTO });
+  const id = await addRemote(near, { ...far, url: `http://${cable.host}` }, await newToken(far));
+  const sessions = `/workspace/${id}/opencode/session`;
+  const session = (await near.call("POST", sessions, { body: {} })).body;
+  const send = (text: string) =>
+    near.call("POST", `${sessions}/${session.id}/message`, { body: { parts: [{ type: "text", text }] } });
+
+  cable.cut();
+  const refused = await send("meanwhile");
+  expect([refused.status, refused.body.code]).toEqual([502, "remote_workspace_unreachable"]);
+  cable.mend();
+  await until("it is back", async () => (await send("afterwards")).status === 200);
+  const calls = JSON.stringify(await far.engineCalls());
+  expect([calls.includes("meanwhile"), calls.includes("afterwards")]).toEqual([false, true]);
+});
+
+test("a command is accepted there or not at all", async () => {
+  const near = await startProgram({ env: AUTO });
+  const { id } = await addStandIn(near, ({ method }, response) => {
+    const answer = () => response.writeHead(404, { "Content-Type": "application/json" }).end("{}");
+    setTimeout(answer, method === "POST" ? 300 : 0);
+  });
+  const path = `/workspace/${id}/opencode/session/ses_1/command`;
+  expect((await near.call("POST", path, { body: { command: "init" } })).status).toBe(404);
+});
+
+test("trouble with the other computer's engine is not told of this one's", async () => {
+  const near = await startProgram({ env: { ...AUTO, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const { host } = await addStandIn(near, (_request, response) =>
+    response
+      .writeHead(502, { "Content-Type": "application/json" })
+      .end(JSON.stringify({ code: "opencode_unreachable" })),
+  );
+  await shows(await openPage(near.url), `${host}: The engine doesn't answer.`);
+});
+
 test("the other server can't turn what is meant for it against a workspace of this computer", async () => {
   const near = await startProgram({ env: AUTO });
   const sessions = `/workspace/${near.ids[0]}/opencode/session`;
   const own = `${sessions}/${(await near.call("POST", sessions, { body: {} })).body.id}`;
-  const far = createServer((_request, response) =>
+  const { id } = await addStandIn(near, (_request, response) =>
     response.writeHead(307, { Location: near.url + own, "Clear-Site-Data": "*" }).end(),
   );
-  await once(far.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void far.close());
-  const { port } = far.address() as AddressInfo;
-  const body = { baseUrl: `http://127.0.0.1:${port}/workspace/any`, tidewellToken: "any" };
-  const { activeId } = (await near.call("POST", "/workspaces/remote", { as: "host", body })).body;
-  const answer = await near.call("DELETE", `/workspace/${activeId}/opencode/session/ses_1`);
+  const answer = await near.call("DELETE", `/workspace/${id}/opencode/session/ses_1`);
   expect([answer.status, answer.headers.get("clear-site-data")]).toEqual([307, null]);
   expect((await near.call("GET", own)).status).toBe(200);
 });
 
-/** A way to a server that can fall silent, as when a cable is pulled: nobody is told. */
+/**
+ * A way to a server that can fall silent, as when a cable is pulled: nobody is told. What was sent meanwhile comes
+ * late, even if its sender has given it up.
+ */
 async function layCable(url: string) {
   const { hostname, port } = new URL(url);
   const ends = new Set<Socket>();
+  const late: (() => void)[] = [];
   let isCut = false;
   const relay = createRelay((near) => {
     const far = connect(Number(port), hostname);
@@ -160,7 +202,8 @@ async function layCable(url: string) {
       [far, near],
     ] as const) {
       ends.add(end);
-      end.on("data", (chunk) => void (isCut || other.write(chunk)));
+      const pass = (chunk: Buffer) => void other.write(chunk);
+      end.on("data", (chunk) => (isCut ? late.push(() => pass(chunk)) : pass(chunk)));
       end.on("error", () => {});
       end.on("close", () => void (isCut || other.destroy()));
     }
@@ -176,11 +219,21 @@ async function layCable(url: string) {
       isCut = true;
     },
     mend() {
-      // What was sent meanwhile is lost.
-      for (const end of ends) end.destroy();
       isCut = false;
+      for (const pass of late.splice(0)) pass();
     },
   };
+}
+
+/** In place of the other server. */
+async function addStandIn(near: RunningProgram, listener: RequestListener) {
+  const far = createServer(listener);
+  await once(far.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void far.close());
+  const host = `127.0.0.1:${(far.address() as AddressInfo).port}`;
+  const body = { baseUrl: `http://${host}/workspace/any`, tidewellToken: "any" };
+  const { activeId: id } = (await near.call("POST", "/workspaces/remote", { as: "host", body })).body;
+  return { host, id };
 }
 
 async function newToken(far: RunningProgram): Promise<string> {

@@ -103,11 +103,13 @@ export class Connection {
     if (error instanceof NotRunning) return { name: "failed", reason: reason(error), needsRestart: true };
     const before = phase.name;
     const isLost = error instanceof Unreachable || before === "ready" || before === "lost";
-    const isElsewhere =
-      error instanceof Unreachable
-        ? error.isElsewhere
-        : error instanceof Refusal && error.code === "remote_workspace_refused";
-    return { name: isLost ? "lost" : "failed", reason: reason(error), isElsewhere };
+    const { workspaces, workspaceId } = store.get();
+    const { isRemote = false, computer = "" } = workspaces.find(({ id }) => id === workspaceId) ?? {};
+    const isElsewhere = error instanceof Unreachable ? error.isElsewhere : isRemote;
+    const told = reason(error);
+    // What that computer's server says of its engine reads as if it were said of this one's.
+    const named = isElsewhere && !told.includes(computer) ? `${computer}: ${told}` : told;
+    return { name: isLost ? "lost" : "failed", reason: named, isElsewhere };
   }
 
   async #pause(): Promise<void> {

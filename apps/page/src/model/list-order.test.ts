@@ -21,6 +21,10 @@ it("changes only when the person writes, also after a new start", () => {
   order.noteWritten("a");
   expect(ids({ a: 901, b: 950, c: 3 })).toEqual(["a", "c", "b"]);
   expect(ids({ a: 901, b: 950 }, new ListOrder(memory))).toEqual(["a", "b"]);
+  // Begun on a computer whose clock is ahead.
+  expect(ids({ a: 901, b: 950, d: 90_000 })).toEqual(["d", "a", "b"]);
+  order.noteWritten("b");
+  expect(ids({ a: 901, b: 950, d: 90_000 })).toEqual(["b", "d", "a"]);
 });
 
 it("leaves out what the agent has begun for a part of its work", () => {

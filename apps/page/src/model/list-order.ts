@@ -22,7 +22,9 @@ export class ListOrder {
 
   noteWritten(conversationId: string): void {
     this.#written.delete(conversationId);
-    this.#written.set(conversationId, Date.now());
+    // Another computer's clock may be ahead, or this one's has been put right.
+    const latest = Math.max(0, ...this.#written.values(), ...this.#seen.values());
+    this.#written.set(conversationId, Math.max(Date.now(), latest + 1));
     this.#memory.keep(KEPT_AS, JSON.stringify(Object.fromEntries([...this.#written].slice(-KEPT))));
   }
 

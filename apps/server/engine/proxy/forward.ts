@@ -133,7 +133,8 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
     }
     // A client that has given up its message offers it to the person again: carried out too, it would run twice.
     const beforeSending = beginsTurn(input) ? () => throwIfClientLeft(request) : undefined;
-    if (isSessionCommandProxyRequest(method, proxyPath)) {
+    // Another server acknowledges by itself, and is the one to know.
+    if (isSessionCommandProxyRequest(method, proxyPath) && !(workspace && isHosted(workspace))) {
       const url = engineUrl(forward);
       return acceptSessionCommand({ ...forward, url, body, beforeSending, onAnswered: onOver });
     }

@@ -134,6 +134,10 @@ function shortened(refused: readonly string[]): string {
   return [...refused.slice(0, SHOWN_REFUSALS), ...(more > 0 ? [`… and ${more} more`] : [])].join("\n");
 }
 
+/** The server remembers for half a minute that it could not read what the cloud offers. */
+const FAILURE_KEPT_MS = 35_000;
+let troubledAt = Number.NEGATIVE_INFINITY;
+
 const TOOLS_AWAY = "They work again once the organisation's cloud can be reached.";
 
 function Belongings({ models, agent, name, signing }: BelongingsProps) {
@@ -142,7 +146,9 @@ function Belongings({ models, agent, name, signing }: BelongingsProps) {
   // A line from the start, so that nothing below moves while somebody is about to click it.
   const toolProblem = agent?.problem || (isAway && agent?.isUnseen ? TOOLS_AWAY : "");
   const unknown = isAway ? "Not known while the cloud is away" : "Not known at the moment";
-  const none = isAway || toolProblem ? unknown : "None";
+  if (isAway || isRefused || toolProblem) troubledAt = performance.now();
+  const isOld = performance.now() - troubledAt < FAILURE_KEPT_MS;
+  const none = isAway || toolProblem ? unknown : isOld ? "Looking" : "None";
   const areComing = isComing || (signing === "in" && !isSignedIn);
   const isComingStill = signing === "in" || !agent;
   const has = (items: readonly string[] | undefined) =>
