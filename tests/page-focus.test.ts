@@ -150,3 +150,114 @@ test("a question that comes under a resting pointer doesn't take the click that 
     return (await answers()).length === 2;
   });
 });
+
+const KEYS = { Enter: 13, ArrowDown: 40 };
+
+async function hold(page: BrowserPage, key: keyof typeof KEYS, times = 1) {
+  const text = key === "Enter" ? "\r" : undefined;
+  const event = { key, code: key, windowsVirtualKeyCode: KEYS[key], text };
+  for (let time = 0; time < times; time++)
+    await page.command("Input.dispatchKeyEvent", { type: "keyDown", autoRepeat: time > 0, ...event });
+  await page.command("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+}
+
+const focusOn = (page: BrowserPage, name: string) =>
+  until(`"${name}" has the keys`, () =>
+    page.evaluate(`{
+      const isCalled = (one) => [one.ariaLabel, one.innerText].includes("${name}");
+      [...document.querySelectorAll("button")].find(isCalled)?.focus();
+      isCalled(document.activeElement);
+    }`),
+  );
+
+test("a conversation keeps its place, its half-written title and its life under the keys", async () => {
+  const { program, page } = await openServedPage();
+  await ask(page, "Tulips");
+  await shows(page, "You wrote: Tulips");
+  await focusOn(page, "More for Tulips");
+  await hold(page, "Enter", 5);
+  await until("the menu has the keys", () => page.evaluate(`document.activeElement.innerText === "Rename"`));
+  await focusOn(page, "Delete …");
+  await hold(page, "Enter", 5);
+  await shows(page, "Delete for good");
+
+  await click(page, "Rename");
+  await until("the title has the keys", async () => (await focused(page)) === "Title");
+  await page.type("Flo");
+  const engine = `/workspace/${program.ids[0]}/opencode/session`;
+  const [{ id }] = (await program.call("GET", engine)).body;
+  const parts = [{ type: "text", text: "/ask Which colour?" }];
+  await program.call("POST", `${engine}/${id}/prompt_async`, { body: { parts } });
+  await until("it needs the person", () => page.evaluate(`document.querySelector(".card") !== null`));
+  await page.type("wers");
+  await page.press("Enter");
+  const needing = `document.querySelector(".needing")?.innerText.includes("Flowers")`;
+  await until("it stands on top, by its new name", () => page.evaluate(needing));
+});
+
+test("the conversations stand still under the moving hand, although one of them needs the person", async () => {
+  const { program, page } = await openServedPage();
+  const engine = `/workspace/${program.ids[0]}/opencode/session`;
+  const ids = [];
+  for (const title of ["Tulips", "Roses"])
+    ids.push((await program.call("POST", engine, { body: { title } })).body.id);
+  await shows(page, "Roses");
+  const topOfRoses = `document.querySelector("[title=Roses]").getBoundingClientRect().top`;
+  const top = Number(await page.evaluate(topOfRoses));
+  await page.point(100, top + 10);
+  const parts = [{ type: "text", text: "/ask Which colour?" }];
+  await program.call("POST", `${engine}/${ids[0]}/prompt_async`, { body: { parts } });
+  let x = 100;
+  await until("one of them needs the person", async () => {
+    await page.point(100 + (++x % 9), top + 10);
+    return page.evaluate(`document.querySelector(".waiting-badge") !== null`);
+  });
+  expect(await page.evaluate(topOfRoses)).toBe(top);
+  await until("it goes to the top", () => page.evaluate(`document.querySelector(".needing") !== null`));
+});
+
+test("Escape on a button of the search ends the search, not the agent's work", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/slow 600000");
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  await page.evaluate(`dispatchEvent(new KeyboardEvent("keydown", { key: "f", ctrlKey: true }))`);
+  await focusOn(page, "The next one");
+  await page.press("Escape");
+  await writes(page);
+  expect(await page.evaluate(`document.querySelector(".find-bar")`)).toBeNull();
+  expect(await page.evaluate("__tidewellControl.snapshot().isWorking")).toBe(true);
+  await page.press("Escape");
+  await shows(page, "Stopped");
+});
+
+test("what is switched off for a moment or covered for a while gives the keys back", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.page();
+  await isReady(page);
+  await page.press("Ctrl+,");
+  await click(page, "Permissions");
+  await until("the page has the keys", () =>
+    page.evaluate(`document.activeElement.matches("h1") && document.querySelector(".choices input:checked")`),
+  );
+  const chosen = `document.querySelector(".choices input:checked")?.closest("label").innerText`;
+  await page.evaluate(`document.querySelector(".choices input:checked").focus()`);
+  for (const name of ["Ask before everything", "Don't ask"]) {
+    await hold(page, "ArrowDown");
+    await until(`"${name}" is chosen and has the keys`, async () =>
+      page.evaluate(`${chosen}?.startsWith("${name}") && document.activeElement.matches(":checked:enabled")`),
+    );
+  }
+  await page.press("Escape");
+  await writes(page);
+  const narrow = { width: 700, height: 700, deviceScaleFactor: 1, mobile: false };
+  await page.command("Emulation.setDeviceMetricsOverride", narrow);
+  await until("the sidebar is away", () =>
+    page.evaluate(`!document.querySelector("#sidebar").checkVisibility()`),
+  );
+  await click(page, "Show or hide the sidebar");
+  await until("the sidebar has the keys", () =>
+    page.evaluate(`document.querySelector("#sidebar").contains(document.activeElement)`),
+  );
+  await page.press("Escape");
+  await writes(page);
+});

@@ -1,6 +1,6 @@
 // Puts the page together and keeps it in step with its state.
 import { render } from "preact";
-import { returnToComposer, watchFocus } from "./cards/focus.ts";
+import { ignoreHeldEnter, returnToComposer, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
 import { answerControlRequests } from "./control-requests.ts";
 import { FileActions } from "./files/file-actions.ts";
@@ -69,6 +69,7 @@ function start(): void {
   const { engineOf } = workbench;
   followDeletions(store, engineOf, workbench.conversations);
   watchFocus(document.body);
+  window.addEventListener("keydown", ignoreHeldEnter);
   drawOnChange({
     appName: host.appName,
     store,

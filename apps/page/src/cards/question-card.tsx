@@ -80,7 +80,18 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
     change({ ...draft, chosen: others.length < chosen.length ? others : [...chosen, label] });
   };
   return (
-    <fieldset class="ask" dir="auto">
+    <fieldset
+      class="ask"
+      dir="auto"
+      onKeyDown={(event) => {
+        if (event.isComposing) return;
+        if (event.key === "Enter") submit();
+        if (event.key !== "Escape") return;
+        // The first Escape only leaves the question; the next one stops the agent.
+        event.stopPropagation();
+        returnToComposer();
+      }}
+    >
       <legend>
         {header && (
           <span class="quiet-text">
@@ -114,14 +125,6 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
           onInput={({ currentTarget }) =>
             change({ chosen: isMultiple ? chosen : [], written: currentTarget.value })
           }
-          onKeyDown={(event) => {
-            if (event.isComposing) return;
-            if (event.key === "Enter") submit();
-            if (event.key !== "Escape") return;
-            // The first Escape only leaves the field; the next one stops the agent.
-            event.stopPropagation();
-            returnToComposer();
-          }}
         />
       )}
     </fieldset>

@@ -68,7 +68,8 @@ export function followSettings(store: Store): void {
     event.stopPropagation();
     const { target } = event;
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
-    if (isField && target.value !== "") target.blur();
+    const isChoice = isField && /^(radio|checkbox)$/.test(target.type);
+    if (isField && !isChoice && target.value !== "") target.blur();
     else store.set({ settings: undefined });
   };
   window.addEventListener("keydown", onEscape, true);

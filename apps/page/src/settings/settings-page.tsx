@@ -27,19 +27,29 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
   const open = all.find(({ id }) => id === settings) ?? all[0];
   const close = () => store.set({ settings: undefined });
 
+  const isList = settings === "";
+  /** The arrow keys only look at a page; whoever opens it goes on there. */
+  const isLooking = useRef(false);
   // Also when another page is opened from outside, or comes only now.
-  useEffect(() => page.current?.querySelector<HTMLElement>("[aria-current]")?.focus(), [open?.id]);
+  useEffect(() => {
+    const place = isList || isLooking.current ? "[aria-current]" : "h1";
+    isLooking.current = false;
+    page.current?.querySelector<HTMLElement>(place)?.focus();
+  }, [open?.id, isList]);
   useEffect(() => returnToComposer, []);
 
   const step = (event: KeyboardEvent) => {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const next = by && open && all[all.indexOf(open) + by];
+    const from = event.target instanceof HTMLElement ? event.target.dataset.entry : undefined;
+    const next = by && all[all.findIndex(({ id }) => id === from) + by];
     if (!next) return;
     event.preventDefault();
-    store.set({ settings: next.id });
+    isLooking.current = page.current?.querySelector("main")?.checkVisibility() === true;
+    if (isLooking.current) store.set({ settings: next.id });
+    else page.current?.querySelector<HTMLElement>(`[data-entry="${next.id}"]`)?.focus();
   };
   return (
-    <div class="settings" data-is-list={settings === ""} ref={page}>
+    <div class="settings" data-is-list={isList} ref={page}>
       <nav aria-label="Settings" onKeyDown={step}>
         <button type="button" class="back" onClick={close} title="Esc">
           <Icon name="back" /> Back
@@ -63,14 +73,16 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
       </nav>
       <main>
         <div class="settings-column">
-          <Notices
-            state={state}
-            store={store}
-            workbench={workbench}
-            links={needs.links}
-            desktop={needs.desktop}
-          />
-          <Approvals state={state} workbench={workbench} />
+          <div class="settings-dock">
+            <Notices
+              state={state}
+              store={store}
+              workbench={workbench}
+              links={needs.links}
+              desktop={needs.desktop}
+            />
+            <Approvals state={state} workbench={workbench} />
+          </div>
           {open && (
             <>
               <header>
@@ -82,7 +94,7 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
                 >
                   <Icon name="back" />
                 </button>
-                <h1>{open.title}</h1>
+                <h1 tabIndex={-1}>{open.title}</h1>
               </header>
               <open.View
                 key={`${open.id} ${workspaceId}`}

@@ -1,5 +1,5 @@
 // The whole page.
-import { useEffect, useLayoutEffect, useState } from "preact/hooks";
+import { useLayoutEffect, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
@@ -197,7 +197,7 @@ function MissingModel({
 
 /** In a narrow window the sidebar lies over the conversation; beside it a click or Escape takes it away. */
 function SidebarShade({ close }: { close: () => void }) {
-  useEffect(() => {
+  useLayoutEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || document.querySelector(":popover-open")) return;
       event.stopPropagation();
@@ -215,5 +215,14 @@ function SidebarShade({ close }: { close: () => void }) {
       for (const element of covered) element.inert = false;
     };
   });
+  // The keys go along, and back when nothing else has taken them.
+  useLayoutEffect(() => {
+    const sidebar = document.querySelector("#sidebar");
+    const open = sidebar?.querySelector<HTMLElement>(".conversations [aria-current]");
+    (open ?? sidebar?.querySelector<HTMLElement>(".new"))?.focus();
+    return () => {
+      if (sidebar?.contains(document.activeElement)) returnToComposer();
+    };
+  }, []);
   return <div class="sidebar-shade" onClick={close} aria-hidden="true" />;
 }

@@ -40,7 +40,9 @@ export function AttachmentList({ files, remove }: ListProps) {
       {files.map((attachment) => (
         <li key={attachment.id}>
           {!attachment.file && <span class="working-dot" role="img" aria-label="On its way" />}
-          <span class="title">{attachment.name}</span>
+          <span class="title" title={attachment.name}>
+            {attachment.name}
+          </span>
           <button
             type="button"
             class="plain"

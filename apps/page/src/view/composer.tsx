@@ -80,7 +80,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     }
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
     event.preventDefault();
-    void submit();
+    // Held since it has answered a question, it isn't meant for the message.
+    if (!event.repeat) void submit();
   };
   const onPaste = (event: ClipboardEvent) => {
     const { clipboardData } = event;

@@ -41,7 +41,7 @@ export function FindBar({ messages, reveal, close }: Props) {
     returnToComposer();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Enter") step(event.shiftKey ? -1 : 1);
+    if (event.key === "Enter" && event.target === field.current) step(event.shiftKey ? -1 : 1);
     else if (event.key === "Escape") leave();
     else return;
     event.preventDefault();
@@ -51,7 +51,7 @@ export function FindBar({ messages, reveal, close }: Props) {
   const count = found.length === 0 ? "Not found" : `${found.length - fromEnd} of ${found.length}`;
   return (
     <div class="find-place">
-      <search class="find-bar">
+      <search class="find-bar" onKeyDown={onKeyDown}>
         <input
           type="search"
           ref={field}
@@ -61,7 +61,6 @@ export function FindBar({ messages, reveal, close }: Props) {
           aria-label="Find in this conversation"
           placeholder="Find in this conversation"
           onInput={(event) => setWords(event.currentTarget.value)}
-          onKeyDown={onKeyDown}
         />
         <span aria-live="polite">{wanted && count}</span>
         <button type="button" class="plain up" aria-label="The one before" onClick={() => step(1)}>

@@ -10,6 +10,7 @@ import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
 import { Badge } from "./badge.tsx";
+import { useStillPlaces } from "./still-places.ts";
 import { WorkspacePicker } from "./workspace-picker.tsx";
 
 interface Props {
@@ -36,29 +37,39 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
     [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
   );
   const listed = workbench.prompts.order.latestFirst(withoutParts(conversations, conversationId));
-  const needing = listed.filter(({ id }) => waiting.has(id));
-  const others = listed.filter(({ id }) => !waiting.has(id));
-  const row = (conversation: Conversation) => (
-    <Row
-      key={conversation.id}
-      conversation={conversation}
-      isOpen={conversation.id === conversationId}
-      badge={waiting.has(conversation.id) ? "waiting" : busy.has(conversation.id) ? "working" : undefined}
-      isNamed={named === conversation.id}
-      setNamed={setNamed}
-      workbench={workbench}
-      open={openConversation}
-    />
-  );
+  const ids = listed.map(({ id }) => id);
+  const { places, events } = useStillPlaces({
+    needing: ids.filter((id) => waiting.has(id)),
+    others: ids.filter((id) => !waiting.has(id)),
+  });
+  const { needing, others } = places;
+  const byId = new Map(listed.map((conversation) => [conversation.id, conversation]));
+  const row = (id: string) => {
+    const conversation = byId.get(id);
+    return (
+      conversation && (
+        <Row
+          key={id}
+          conversation={conversation}
+          isOpen={id === conversationId}
+          badge={waiting.has(id) ? "waiting" : busy.has(id) ? "working" : undefined}
+          isNamed={named === id}
+          setNamed={setNamed}
+          workbench={workbench}
+          open={openConversation}
+        />
+      )
+    );
+  };
   const list = useRef<HTMLUListElement>(null);
-  const isListed = others.some(({ id }) => id === conversationId);
+  const isListed = others.includes(conversationId);
   useLayoutEffect(() => {
     // Nothing moves away from the pointer, from the keys or from its menu, which counts as outside for the pointer.
     if (list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))")) return;
     list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
   }, [conversationId, isListed]);
   return (
-    <nav class="sidebar" id="sidebar" aria-label="Workspaces and conversations">
+    <nav class="sidebar" id="sidebar" aria-label="Workspaces and conversations" {...events}>
       <WorkspacePicker state={state} workbench={workbench} />
       <button type="button" class="new" onClick={() => openConversation("")} title="Ctrl+N">
         <Icon name="plus" /> New conversation
