@@ -145,7 +145,8 @@ test("no engine sees a client's login, and no remote workspace that of the engin
   const login = Buffer.from(`${engine?.env.OPENCODE_SERVER_USERNAME}:${password}`).toString("base64");
   const calls = (await engineCalls()).map((request) => JSON.stringify(request));
   expect(calls.filter((text) => text.includes(login)).length).toBeGreaterThan(3);
-  expect(seen).toHaveLength(3);
+  // Besides, that server is asked whether it is there.
+  expect(seen.filter((text) => !text.includes("/health"))).toHaveLength(3);
   expect(seen.filter((text) => text.includes(login) || text.includes(password))).toEqual([]);
   expect([...seen, ...calls].filter((text) => /client-token|host-token/.test(text))).toEqual([]);
 });
