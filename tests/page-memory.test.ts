@@ -18,8 +18,11 @@ async function killAll(desktop: Desktop) {
   await desktop.exit;
 }
 
-/** The files of the home that hold one of the words, in either form in which the browser writes text. */
-async function filesWith({ home }: Desktop, words: string[]): Promise<string[]> {
+/**
+ * The files of the home that hold one of the words, in either form in which the browser writes text. Undefined when a
+ * folder has gone while they were listed.
+ */
+async function filesWith({ home }: Desktop, words: string[]): Promise<string[] | undefined> {
   const forms = words.flatMap((word) => [word, [...word].join("\0")]);
   const holds = async (name: string) => {
     // Notes of the development engine for tests, which no engine of the app's makes.
@@ -27,7 +30,8 @@ async function filesWith({ home }: Desktop, words: string[]): Promise<string[]> 
     const text = await readFile(join(home, name), "latin1").catch(() => "");
     return forms.some((form) => text.includes(form)) ? [name] : [];
   };
-  return (await Promise.all((await readdir(home, { recursive: true })).map(holds))).flat();
+  const names = await readdir(home, { recursive: true }).catch(() => undefined);
+  return names && (await Promise.all(names.map(holds))).flat();
 }
 
 test("a draft outlives a kill a moment later, and no file tells any more of a deleted conversation", async () => {
@@ -51,7 +55,7 @@ test("a draft outlives a kill a moment later, and no file tells any more of a de
     const kept = await Promise.all(
       ["Half a thought", "Crimson", "Compost"].map((word) => filesWith(first, [word])),
     );
-    return kept.every((files) => files.length > 0);
+    return kept.every((files) => files?.length);
   });
   await killAll(first);
 
@@ -64,7 +68,7 @@ test("a draft outlives a kill a moment later, and no file tells any more of a de
   await click(next, "Delete for good");
   await until("the disk has forgotten it", async () => {
     const words = ["Tulips", "Half a thought", "Crimson", "Compost"];
-    return (await filesWith(second, words)).length === 0;
+    return (await filesWith(second, words))?.length === 0;
   });
   expect(await draft(next)).toBe("");
   // What a crash leaves of a page's memory belongs to the profile.
