@@ -50,18 +50,26 @@ test("no prompt is lost and no stream misses the end of a turn, whatever is relo
   }
   server.over = true;
   const prompts = (await Promise.all(talks)).flat();
-  const lostIn = ({ ended, handledBy }: Turns) =>
-    prompts.filter((id) => !ended.has(id) && !server.killed.has(handledBy.get(id) ?? 0));
-  // An engine says yes to a prompt before it begins with it, so that its session can still look idle.
-  await until(async () => lostIn(await server.turns()).length === 0).catch(() => {});
   await until(async () => (await server.busySessions()) === 0);
-  await pause(500);
-  const turns = await server.turns();
-  const lost = lostIn(turns);
-  const missed = turns.ends.filter(({ index, id, at, pid }) => {
-    const watching = streams[index]?.find(({ opened, closed }) => opened < at - 50 && closed > at + 500);
-    return watching && !watching.ended.has(id) && !server.killed.has(pid);
-  });
+  const outcome = async () => {
+    const turns = await server.turns();
+    const lost = prompts.filter(
+      (id) => !turns.ended.has(id) && !server.killed.has(turns.handledBy.get(id) ?? 0),
+    );
+    const missed = turns.ends.filter(({ index, id, at, pid }) => {
+      const watching = streams[index]?.find(({ opened, closed }) => opened < at - 50 && closed > at + 500);
+      return watching && !watching.ended.has(id) && !server.killed.has(pid);
+    });
+    return { turns, lost, missed };
+  };
+  // An engine says yes to a prompt before it begins with it, and events take their time: what stays away counts.
+  let last = await outcome();
+  const isWhole = async () => {
+    last = await outcome();
+    return last.lost.length + last.missed.length === 0;
+  };
+  await until(isWhole).catch(() => {});
+  const { turns, lost, missed } = last;
   if (process.env.STORM_ROUNDS)
     console.log({ done, prompts: prompts.length, ended: turns.ended.size, resumed: turns.resumed });
   expect({ lost, missed }).toEqual({ lost: [], missed: [] });
@@ -77,7 +85,6 @@ function pick(number: number): "reload" | "engine" | "server" {
 }
 
 type Server = Awaited<ReturnType<typeof startServer>>;
-type Turns = Awaited<ReturnType<Server["turns"]>>;
 
 async function startServer() {
   const server = await startEmbeddedProgram({

@@ -126,8 +126,10 @@ export function mergedEventBody(input: {
       const passed = frames.length > 0 ? passedFrames(pool, connection.generationId, frames) : [];
       if (passed.length > 0) send(`${passed.join("\n\n")}\n\n`);
       // Leaving the loop ends this engine's stream.
-      if (overflow) return;
+      if (overflow) break;
     }
+    // As when a folder is rebuilt while an older engine still sends: the client comes back, and reads what it missed.
+    if (pool.connections()[0]?.generationId === connection.generationId) close();
   }
 
   /** Those that send, or are about to. */

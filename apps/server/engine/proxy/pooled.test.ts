@@ -138,6 +138,13 @@ test("an open stream is joined by the engine that takes over, and misses nothing
   next.emit({ type: "alone" });
   await events.until("alone");
   events.leave();
+  await until(() => next.streams.size === 0);
+
+  // The present engine rebuilds the folder: its further events would be missed without a sign.
+  const rebuilt = await openEvents();
+  expect(engine.streams.size).toBe(1);
+  for (const stream of next.streams) stream.end();
+  await rebuilt.rest();
   await until(() => server.pool?.eventProxyCount() === 0 && next.streams.size === 0);
 });
 
