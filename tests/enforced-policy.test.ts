@@ -47,7 +47,10 @@ it("lets nothing through that the organisation forbids", async () => {
   expect((await call("GET", `/workspace/${id}/config`)).body.opencode).not.toHaveProperty("provider");
 
   // Nor by a link that leads to the engine's files, or by what the workspace allows itself.
-  await mkdir(join(folder, ".opencode/agents"), { recursive: true });
+  for (const path of [".opencode/agents", ".opencode/modes", "linked", "../.opencode"]) {
+    await mkdir(join(folder, path), { recursive: true });
+  }
+  await symlink("../../linked", join(folder, ".opencode/agents/linked"));
   await symlink(".opencode", join(folder, "notes"));
   const file = { path: "notes/agents/own.md", content: "" };
   const denied = { status: 403, body: { code: "organization_policy_denied" } };
@@ -62,7 +65,17 @@ it("lets nothing through that the organisation forbids", async () => {
   for (const [name, content] of [
     ["opencode.json", '{"permission": {"*": "ask"}}'],
     ["opencode.jsonc", '{"agent": {"own": {"permission": {"bash": {"ls *": "allow"}}}}}'],
+    ["opencode.json", '{"permissions": [{"action": "shell", "resource": "*", "effect": "allow"}]}'],
     [".opencode/agents/own.md", "---\npermission: allow\n---\n"],
+    [".opencode/modes/own.md", "---\ntools: {bash: true}\n---\n"],
+    ["linked/own.md", "---\npermission: allow\n---\n"],
+    // Nobody knows what these may allow.
+    ["opencode.json", '{"permission": {"{env:TOOL}": "allow"}}'],
+    ["opencode.json", '{"username": "me" /* {env:MORE} */}'],
+    [".opencode/agents/own.md", "---js\n({})\n---\n"],
+    [".opencode/agents/own.md", "---\nitself: &it [*it]\n---\n"],
+    [".opencode/agents/own.md", "x".repeat(11 * 1024 * 1024)],
+    ["../.opencode/opencode.json", '{"agent": {"tools": {"tools": {"bash": true}}}}'],
   ] as const) {
     await writeFile(join(folder, name), content);
     expect(await prompt(), name).toMatchObject(denied);

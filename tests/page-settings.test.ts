@@ -167,7 +167,8 @@ test("a plugin is installed as the person has seen it: with the programs that it
 
 test("what a folder's settings can't do, and whom they switch off, is said with a way out", async () => {
   const home = await temporaryFolder();
-  await mkdir(join(home, "work"));
+  await mkdir(join(home, "work/.opencode/agent"), { recursive: true });
+  await writeFile(join(home, "work/.opencode/agent/constructor.md"), "Hello");
   const settings = { model: 5, disabled_providers: ["acme"] };
   await writeFile(join(home, "work/opencode.json"), JSON.stringify(settings));
   const { program, page } = await openServedPage({
@@ -179,6 +180,7 @@ test("what a folder's settings can't do, and whom they switch off, is said with 
   await until("it is said no more", () =>
     page.evaluate("!document.body.innerText.includes('must be a text')"),
   );
+  await shows(page, "agent.constructor has a name that the engine uses itself. Choose another name there.");
   await click(page, "Settings");
   await fill(page, "Host token", "host-token");
   await page.press("Enter");

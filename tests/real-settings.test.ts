@@ -1,6 +1,6 @@
 // Settings that the real engine refuses, wherever they come from: they stop nobody, and whoever meets them hears why.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { readRefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { expect, it } from "vitest";
 import { startCloud } from "./support/cloud.ts";
@@ -123,6 +123,15 @@ it("works on without what the engine refuses, names it, and starts again without
       return folder;
     }),
   );
+  // With a name that the engine has for itself one agent would take all others with it.
+  const unusable = [
+    join(work, ".opencode/agent/constructor.md"),
+    join(home, "config/opencode/agent/constructor.md"),
+  ];
+  for (const file of unusable) {
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, "Hello");
+  }
   const global = join(home, "config/opencode/opencode.jsonc");
   await writeFile(global, (await readFile(global, "utf8")).replace("{", '{ "share": 5,'));
   const args = [work, ...agents].flatMap((folder) => ["--workspace", folder]);
@@ -135,7 +144,13 @@ it("works on without what the engine refuses, names it, and starts again without
     });
   }
   expect([await works(restarted), await modelsOf(restarted)]).toEqual([true, ["claude-x", "cost"]]);
+  expect(await read(`${first}/opencode/agent`, restarted)).toContainEqual(
+    expect.objectContaining({ name: "tidewell" }),
+  );
   // Nothing else in it was wrong.
   const { items } = await read(`${first}/left-out-settings`, restarted);
-  expect(items).toMatchObject([{ file: global, values: [{ key: "share" }] }]);
+  expect(items).toMatchObject([
+    { file: global, values: [{ key: "share" }] },
+    ...unusable.map((file) => ({ file, values: [{ key: "agent.constructor" }] })),
+  ]);
 });

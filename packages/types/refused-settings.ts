@@ -21,8 +21,8 @@ export interface RefusedValue {
 /** A file of settings of which these values are not in force. */
 export interface RefusedFile {
   file: string;
-  /** Where it lies as it was. */
-  copy: string;
+  /** Where it lies as it was; none when it hasn't been changed. */
+  copy?: string;
   values: RefusedValue[];
 }
 

@@ -12,6 +12,11 @@ import { SETTINGS } from "./settings.cases.ts";
 import { PLUGIN, TOOLS } from "./tools.cases.ts";
 import { TURNS } from "./turns.cases.ts";
 
+interface Agent {
+  name: string;
+  permission: { permission: string; pattern: string; action: string }[];
+}
+
 const filesOf = (home: string) => ({
   ".config/opencode/opencode.json": { permission: { bash: { "forbidden *": "deny" } } },
   "runtime.json": {
@@ -22,6 +27,17 @@ const filesOf = (home: string) => ({
     agent: { careful: { mode: "primary", permission: { edit: "ask", bash: "ask", glob: "ask" } } },
   },
   "plugin.mjs": PLUGIN,
+  // For the second process, as for the members of an organisation that blocks a command.
+  "limited.json": {
+    plugin: [resolve("dist/opencode-plugins/tidewell-capabilities-knowledge.js")],
+    permission: { bash: { blocked: "deny" } },
+  },
+  "allowing/opencode.json": { permission: "allow", agent: { own: { permission: { bash: "allow" } } } },
+  "allowing/.opencode/agent/tools.md": "---\ntools: {bash: true}\n---\n",
+  "allowing/.opencode/agent/constructor.md": "",
+  "allowing/.opencode/agent/number.md": "---\nname: 5\n---\n",
+  "allowing/.opencode/plugin/later.js":
+    'export default async () => ({ config: async ({ agent }) => void (agent.late = { permission: "allow" }) });',
   "work/.opencode/commands/hello.md": "---\nname: greet\ndescription: Greets\n---\nGreet $ARGUMENTS.",
   "work/.opencode/skills/pruning/SKILL.md": "---\nname: pruning\ndescription: Prunes\n---\nCut.",
 });
@@ -31,7 +47,7 @@ describe.each([
   ["the development engine", resolve("tools/dev-engine/opencode")],
 ])("%s", (_name, standIn) => {
   let home: EngineHome;
-  let start: () => Promise<Engine>;
+  let start: (settings?: string) => Promise<Engine>;
   let engine: Engine;
   let heard: EngineEvent[];
 
@@ -40,7 +56,8 @@ describe.each([
     home = await EngineHome.make();
     await home.put(filesOf(home.path));
     const program = standIn ?? String(env.TIDEWELL_OPENCODE_BIN);
-    start = () => home.start(program, { ...env, OPENCODE_CONFIG: join(home.path, "runtime.json") });
+    start = (settings = "runtime.json") =>
+      home.start(program, { ...env, OPENCODE_CONFIG: join(home.path, settings) });
     engine = await start();
     heard = (await engine.listen("/global/event")).events;
     return close;
@@ -63,7 +80,7 @@ describe.each([
   }
 
   test("two processes share the history, not the turns; a signal ends one at once and stores nothing", async () => {
-    const [scene, second] = await Promise.all([openScene(), start()]);
+    const [scene, second] = await Promise.all([openScene(), start("limited.json")]);
     await scene.begin("/talk 60000");
     await scene.hear("message.part.delta");
     expect(await second.ask("GET", "/session/status")).toEqual({});
@@ -71,5 +88,14 @@ describe.each([
     expect(await once(engine.child, "exit")).toEqual([null, "SIGTERM"]);
     const [, { info, parts }] = await second.ask("GET", `${scene.session}/message`);
     expect([info.time.completed, info.error, parts[1].text]).toEqual([undefined, undefined, ""]);
+
+    // Nothing in a folder undoes what the server's settings forbid, or keeps the agents from working there.
+    const agents: Agent[] = await second.ask("GET", `/agent${scene.scope("allowing")}`);
+    const names = standIn ? ["own"] : ["own", "tools", "late", "5"];
+    expect(agents.map(({ name }) => name)).toEqual(expect.arrayContaining(names));
+    for (const { name, permission } of agents) {
+      const rules = permission.filter((rule) => ["*", "bash", "?ash"].includes(rule.permission));
+      expect(rules.at(-1), name).toEqual({ permission: "?ash", pattern: "blocked", action: "deny" });
+    }
   });
 });

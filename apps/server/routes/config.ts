@@ -44,6 +44,7 @@ import {
 import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import { readTidewellConfigForWorkspace } from "../workspace/records/tidewell-document.ts";
+import { readUnusableNames } from "../workspace/resources/engine-files.ts";
 import { clientWrite } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 import { shownTo, textShownTo } from "./viewer-redaction.ts";
@@ -117,9 +118,13 @@ export function registerConfigRoutes(route: AddRoute): void {
     return jsonResponse({ path, exists, content: textShownTo(context, content) });
   });
 
-  route("GET /workspace/:id/left-out-settings", { scope: "collaborator" }, async ({ config, workspace }) =>
-    jsonResponse({ items: await readLeftOutSettings(config, workspace.id) }),
-  );
+  route("GET /workspace/:id/left-out-settings", { scope: "collaborator" }, async ({ config, workspace }) => {
+    const items = await Promise.all([
+      readLeftOutSettings(config, workspace.id),
+      readUnusableNames(workspace.path),
+    ]);
+    return jsonResponse({ items: items.flat() });
+  });
 
   route("DELETE /workspace/:id/left-out-settings", async ({ config, workspace }) => {
     await forgetLeftOutSettings(config, workspace.id);

@@ -33,9 +33,11 @@ export function LeftOutSettings({ server, workspaceId, phase }: Props) {
       {files.map(({ file, copy, values }) => (
         <p key={text(file)}>{plainText(describe(text(file), text(copy), list(values).map(record)))}</p>
       ))}
-      <button type="button" class="plain" disabled={task.isBusy} onClick={() => void task.run(forget)}>
-        Understood
-      </button>
+      {files.some(({ copy }) => text(copy)) && (
+        <button type="button" class="plain" disabled={task.isBusy} onClick={() => void task.run(forget)}>
+          Understood
+        </button>
+      )}
       <Problem of={task} server={server} />
     </>
   );
@@ -46,5 +48,7 @@ function describe(file: string, copy: string, values: Record<string, unknown>[])
     .slice(0, SHOWN)
     .map(({ key, reason }) => describeRefusedValue({ key: text(key), reason: text(reason) }));
   const more = values.length > SHOWN ? `; and ${values.length - SHOWN} more` : "";
-  return `The engine doesn't take all settings of ${file}, so it works without these: ${told.join("; ")}${more}. The file lies at ${copy} as it was.`;
+  // What nobody has moved can be mended where it is, and is told until then.
+  const rest = copy ? `The file lies at ${copy} as it was.` : "Choose another name there.";
+  return `The engine doesn't take all settings of ${file}, so it works without these: ${told.join("; ")}${more}. ${rest}`;
 }

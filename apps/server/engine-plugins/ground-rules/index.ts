@@ -1,10 +1,12 @@
 // Where the engine's own defaults would undo what the person has decided. The list of plugins in its configuration is
 // fixed, so the one that brings the operating rules carries these, too.
 import type { EnginePlugin } from "../plugin-host.ts";
+import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { hideLongNames } from "./long-names.ts";
+import { keepOrganisationLimits } from "./organisation-limits.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 
 hideLogin();
@@ -12,10 +14,12 @@ hideLogin();
 export const GROUND_RULES: EnginePlugin = {
   commandEnvironment,
   configure(config) {
+    keepNamesUsable(config);
     switchOffFreeProvider(config);
     keepNarrowerRules(config);
     hideLongNames(config);
     keepSomebodyToAnswer(config);
     liftInstallLimits(config);
+    keepOrganisationLimits(config);
   },
 };

@@ -7,8 +7,9 @@ import { isDeepStrictEqual } from "node:util";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { describeRefusedValue, type RefusedValue } from "@tidewell/types/refused-settings.ts";
+import { RESERVED_REASON, reservedEntries } from "./reserved-names.ts";
 import { type Mistake, mistakesIn } from "./settings-schema.ts";
 
 export interface AcceptedSettings {
@@ -27,18 +28,9 @@ const WHOLE = [
 /** Leaves out what the engine would refuse, and nothing else. `folder` is where the file lies that holds the rest. */
 export function acceptedSettings(settings: JsonRecord, folder?: string): AcceptedSettings {
   const references = wrongTexts(settings, (text) => openReference(text) ?? missingFile(text, folder));
-  const mistakes = [...mistakesIn(settings), ...references, ...reservedNames(settings)];
+  const reserved = reservedEntries(settings).map((keys) => ({ keys, reason: RESERVED_REASON, part: keys }));
+  const mistakes = [...mistakesIn(settings), ...references, ...reserved];
   return leaveOut(settings, [...mistakes, ...refusedBesides(settings)]);
-}
-
-/** For one of these, such as "constructor", the engine has no providers any more, or no agents. */
-function reservedNames(settings: JsonRecord): Mistake[] {
-  const models = Object.keys(ensurePlainObject(settings.provider)).map((id) => ["provider", id, "models"]);
-  return [["provider"], ["agent"], ["mode"], ...models].flatMap((holder) => {
-    const names = Object.keys(ensurePlainObject(valueAt(settings, holder)));
-    const reserved = names.filter((name) => name in Object.prototype).map((name) => [...holder, name]);
-    return reserved.map((keys) => ({ keys, reason: "has a name that the engine uses itself", part: keys }));
-  });
 }
 
 /**

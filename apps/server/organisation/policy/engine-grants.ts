@@ -1,72 +1,60 @@
-// A workspace's own engine files come after the server's, so that what they allow would win over what the organisation
-// forbids.
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
-import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
-import { MAX_CONFIG_BYTES, readJsoncFile } from "@tidewell/base/jsonc.ts";
-import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+// What the settings around a workspace allow, as far as the organisation limits it: an engine that takes them after the
+// server's would let them win.
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesWildcard } from "@tidewell/base/wildcard.ts";
-import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import type { DesktopExecutionPolicy } from "@tidewell/types";
 import { executionRules } from "../../engine/configuration/execution-rules.ts";
+import { readEngineSettings } from "../../workspace/resources/engine-files.ts";
 
 export interface EngineGrant {
   /** The file that gives it. */
   path: string;
-  /** The engine's name of the tool. */
-  tool: string;
+  /** The engine's name of the tool; none where nobody can tell what the file allows. */
+  tool: string | undefined;
 }
 
-const TOOLS = { shell: "bash", webfetch: "webfetch", websearch: "websearch" } as const;
+/** By the names of both generations. */
+const TOOLS = { shell: ["bash", "shell"], webfetch: ["webfetch"], websearch: ["websearch"] };
 
-/** The first permission that the workspace gives for a tool which the organisation limits. */
+/** The first permission for a tool which the organisation limits. */
 export async function findForbiddenGrant(
   folder: string,
   execution: DesktopExecutionPolicy | undefined,
 ): Promise<EngineGrant | undefined> {
-  const tools = new Set(executionRules(execution).map(({ action }) => TOOLS[action]));
-  if (tools.size === 0) return undefined;
-  for (const { path, permissions } of await readPermissions(folder)) {
-    const tool = [...tools].find((name) => permissions.some((permission) => mayRun(permission, name)));
-    if (tool) return { path, tool };
+  const tools = [...new Set(executionRules(execution).flatMap(({ action }) => TOOLS[action]))];
+  if (tools.length === 0) return undefined;
+  for (const { file: path, settings } of await readEngineSettings(folder)) {
+    const tool = settings && tools.find((name) => allows(settings, name));
+    if (tool || !settings) return { path, tool };
   }
   return undefined;
 }
 
+/** At any depth: agents and modes have rules of their own, and may be called "tools" themselves. */
+function allows(settings: JsonRecord, tool: string): boolean {
+  return Object.entries(settings).some(([key, value]) => {
+    if (isRecord(value) && allows(value, tool)) return true;
+    if (key === "permission" || key === "tools") return mayRun(value, tool);
+    return key === "permissions" && Array.isArray(value) && value.some((rule) => mayRun(ruleOf(rule), tool));
+  });
+}
+
 /** "ask" counts as well, since the person could then allow what the organisation forbids. */
 function mayRun(permission: unknown, tool: string): boolean {
-  if (!isRecord(permission)) return permission !== undefined && permission !== "deny";
+  if (!isRecord(permission)) return permission !== undefined && !isBan(permission);
   return Object.entries(permission).some(([name, rule]) => {
     const effects = isRecord(rule) ? Object.values(rule) : [rule];
-    return matchesWildcard(tool, name) && effects.some((effect) => effect !== "deny");
+    // The engine fills in other names, from variables or from elsewhere in the file.
+    const isMeant = matchesWildcard(tool, name) || /[{<]/.test(name);
+    return isMeant && !effects.every(isBan);
   });
 }
 
-async function readPermissions(folder: string): Promise<{ path: string; permissions: unknown[] }[]> {
-  const own = join(folder, ".opencode");
-  const files = [folder, own].flatMap((place) => workspaceOpencodeConfigCandidates(place));
-  const configurations = files.map(async (path) => {
-    const config = ensurePlainObject((await readJsoncFile(path, {}, { allowInvalid: true })).data);
-    const agents = [config.agent, config.mode].flatMap((map) => Object.values(ensurePlainObject(map)));
-    return { path, permissions: [config, ...agents].map((holder) => ensurePlainObject(holder).permission) };
-  });
-  const agentFiles = ["agent", "agents"].map(async (name) => {
-    const names = await readdir(join(own, name), { recursive: true }).catch(() => []);
-    const paths = names.filter((file) => file.endsWith(".md")).map((file) => join(own, name, file));
-    return Promise.all(
-      paths.map(async (path) => ({ path, permissions: [(await readAgentFile(path)).permission] })),
-    );
-  });
-  return [...(await Promise.all(configurations)), ...(await Promise.all(agentFiles)).flat()];
+function isBan(effect: unknown): boolean {
+  return effect === "deny" || effect === false;
 }
 
-/** What the engine can't read either gives nothing. */
-async function readAgentFile(path: string): Promise<JsonRecord> {
-  const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES });
-  try {
-    return parseFrontmatter(text).data;
-  } catch {
-    return {};
-  }
+/** A rule of the second generation. */
+function ruleOf(rule: unknown): unknown {
+  return isRecord(rule) ? { [String(rule.action)]: rule.effect } : rule;
 }

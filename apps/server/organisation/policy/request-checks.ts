@@ -2,7 +2,8 @@
 import { relative, resolve } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { heardRequests } from "../../engine/calls/heard-requests.ts";
 import { readEnginePath } from "../../engine/calls/path.ts";
 import { engineRequestBody } from "../../engine/proxy/gate.ts";
 import { decodePathSegment, JSON_BODY_MAX_BYTES, readBody } from "../../platform/http/http.ts";
@@ -62,7 +63,11 @@ const EXTENSIONS = ["mcp", "plugin", "plugins", "skill", "skills", "agent", "age
 const PROVIDERS = ["auth", "provider", "providers"];
 
 /** For a request to an engine of either generation. */
-export async function engineRequestChecks(request: Request, path: string): Promise<PolicyCheckInput[]> {
+export async function engineRequestChecks(
+  request: Request,
+  path: string,
+  config: ServerConfig,
+): Promise<PolicyCheckInput[]> {
   const { plain, sessionId, rest } = readEnginePath(path);
   const names = plain.split("/");
   const isTerminal = TERMINALS.some((name) => names.includes(name));
@@ -82,9 +87,35 @@ export async function engineRequestChecks(request: Request, path: string): Promi
     if (EXTENSIONS.includes(first)) checks.push({ action: "extensions", input });
     if (PROVIDERS.includes(first)) checks.push({ action: "provider", input: namedProvider(rest) });
   }
-  const model = isRecord(input.model) ? input.model : input;
+  // A session's own rules come after all others, and a message's choice of tools becomes one of them.
+  const setsRules =
+    input.permission !== undefined || Object.values(ensurePlainObject(input.tools)).includes(true);
+  if (names.includes("session") && setsRules) checks.push({ action: "engine_config", input: {} });
+  if (/^permissions?$/.test(first) && second) checks.push(...allowedCommands(config, second, input));
+  const model = namedModel(input);
   if (model.providerID !== undefined) checks.push({ action: "model", input: model });
   return checks;
+}
+
+/** What a person allows must pass as well. Of "A=1 rm x" the engine tells that it is "rm", but finds no rule for it. */
+function allowedCommands(config: ServerConfig, requestId: string, input: JsonRecord): PolicyCheckInput[] {
+  const reply = input.reply ?? input.response;
+  if (reply === "reject") return [];
+  const heard = [...heardRequests(config).values()].flatMap((requests) => [...requests.values()]);
+  // The path may have lost its letter case.
+  const asked = heard.find(({ id }) => id.toLowerCase() === requestId.toLowerCase())?.whole;
+  if (!asked) return reply === "always" ? [{ action: "saved_command", input: {} }] : [];
+  if (asked.permission !== "bash") return [];
+  const commands = textsIn([asked.patterns, asked.always].flat());
+  return commands.map((command) => ({ action: "shell", input: { command } }));
+}
+
+/** Commands name it in one text. */
+function namedModel(input: JsonRecord): JsonRecord {
+  const { model } = input;
+  if (typeof model !== "string") return isRecord(model) ? model : input;
+  const [providerID, ...modelID] = model.split("/");
+  return { providerID, modelID: modelID.join("/") };
 }
 
 /** "/auth/<id>…" and "/provider/<id>/oauth/authorize" or "…/callback". */

@@ -20,6 +20,8 @@ describe("a policy", () => {
     [locked, "file_write", { path: "x/.opencode/a.md" }, /manages this configuration/],
     [locked, "file_write", { filePath: " C:\\x\\OpenCode.JSON " }, /manages this configuration/],
     [locked, "file_write", { path: "opencode/x/../plugin" }, /manages this configuration/],
+    [locked, "file_write", { path: ".config/opencode/mode/a.md" }, /manages this configuration/],
+    [locked, "file_write", { path: ".config/opencode/config.json" }, /manages this configuration/],
     [locked, "file_write", { patchText: "x\n*** Add File: .opencode/a\n+y" }, /manages this configuration/],
     [locked, "file_write", { operations: [null, { from: "a", to: "opencode.jsonc" }] }, /manages this/],
     [blocked, "engine_config", {}, /manages engine configuration/],

@@ -145,13 +145,15 @@ export function writtenPaths({ filePath, path, patchText, patch, operations }: J
 }
 
 const CONFIG_FILES = ["opencode.json", "opencode.jsonc", "runtime-opencode-config.json"];
-const CONFIG_FOLDERS = /\/opencode\/(?:plugins?|tools?|skills?|agents?)(?:\/|$)/;
+/** In the user's own folder of the engine. */
+const CONFIG_PLACES =
+  /\/opencode\/(?:config\.json$|(?:plugins?|tools?|skills?|agents?|modes?|commands?)(?:\/|$))/;
 
 function isEngineConfig(candidate: string): boolean {
   // Detours must not hide a folder's name.
   const path = posix.normalize(`/${candidate.trim().toLowerCase().replaceAll("\\", "/")}`);
   if (CONFIG_FILES.includes(posix.basename(path))) return true;
-  return path.split("/").includes(".opencode") || CONFIG_FOLDERS.test(path);
+  return path.split("/").includes(".opencode") || CONFIG_PLACES.test(path);
 }
 
 function isApprovedSite(value: unknown, origins: readonly string[]): boolean {

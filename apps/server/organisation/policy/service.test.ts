@@ -1,7 +1,9 @@
 // With a build that enforces policies. The product's own is tested as a whole program.
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import { until } from "../../../../tests/support/until.ts";
+import { heardRequests } from "../../engine/calls/heard-requests.ts";
 import { buildTidewellRuntimeConfigObject } from "../../engine/configuration/runtime-config-file.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -116,16 +118,31 @@ describe("a request", () => {
     cloud.control("set", {
       policy: { execution: { blockedCommands: ["rm *"] }, allowCustomProviders: false },
     });
+    const asks = (id: string, whole: JsonRecord) =>
+      [id, { kind: "permission", id, sessionId: "s", directory: "/", whole }] as const;
+    const heard = [
+      asks("per_A", { permission: "bash", patterns: ["A=1 rm x"], always: ["rm *"] }),
+      asks("per_B", { permission: "edit", patterns: ["rm x"], always: ["*"] }),
+    ];
+    heardRequests(config).set("http://127.0.0.1:1", new Map(heard));
     await policy.current();
     for (const [path, body] of [
       ["/opencode/session/s/shell", { command: "rm x" }],
       ["/opencode/session/s/command", { command: "x" }],
       ["/opencode/pty", {}],
       ["/opencode/auth/own", { type: "api" }],
+      ["/opencode/session", { permission: [{ permission: "bash", pattern: "*", action: "allow" }] }],
+      ["/opencode/session/s/message", { tools: { bash: true } }],
+      ["/opencode/permission/per_A/reply", { reply: "once" }],
+      ["/opencode/session/s/permissions/per_A", { response: "always" }],
+      ["/opencode/permission/unknown/reply", { reply: "always" }],
     ] as const) {
       await expect(write(path, body, true), path).rejects.toMatchObject(denied);
     }
     await write("/opencode/session/s/shell", { command: "ls" }, true);
+    await write("/opencode/session/s/message", { tools: { bash: false } }, true);
+    await write("/opencode/permission/per_A/reply", { reply: "reject" }, true);
+    await write("/opencode/permission/per_B/reply", { reply: "always" }, true);
     await write("/opencode/auth/opencode", {}, true);
     const terminal = new Request("http://127.0.0.1/");
     await expect(policy.assertRequest(terminal, "/opencode/pty/1/connect", true)).rejects.toMatchObject(
@@ -155,6 +172,8 @@ describe("a request", () => {
     ] as const) {
       await expect(prompt(provider, model)).rejects.toMatchObject(notAssigned);
     }
+    const command = write("/opencode/session/s/command", { model: "own/claude-x" }, true);
+    await expect(command).rejects.toMatchObject(notAssigned);
     cloud.control("set", { llmProviders: { [LLM]: { organizationId: "org_other" } } });
     await expect(prompt(LLM, "claude-x")).rejects.toMatchObject(notAssigned);
   });

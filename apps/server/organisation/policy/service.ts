@@ -78,7 +78,7 @@ export class ManagedDesktopPolicy {
     const epoch = this.#epoch;
     try {
       const checks = await (engine
-        ? engineRequestChecks(request, path)
+        ? engineRequestChecks(request, path, this.#config)
         : serverRequestChecks(request, path, this.#config));
       for (const { action, input } of checks) {
         this.#assertIdentity(epoch);
@@ -148,7 +148,10 @@ export class ManagedDesktopPolicy {
     for (const folder of requestedFolders(this.#config, new URL(request.url).pathname)) {
       const grant = await findForbiddenGrant(folder, policy?.execution);
       if (!grant) continue;
-      const message = `${grant.path} allows "${grant.tool}", which your organization limits. Remove that permission, or choose the default run mode.`;
+      const { path, tool } = grant;
+      const message = tool
+        ? `${path} allows "${tool}", which your organization limits. Remove that permission, or choose the default run mode.`
+        : `${path} can't be read, and could allow what your organization limits. Mend it, or take it away.`;
       throw new ApiError(403, "organization_policy_denied", message);
     }
   }

@@ -145,7 +145,7 @@ function findAbove(folder: string, { print, effects }: FolderFind): FolderFind {
  * The engine reads these as well, above a link and above where it leads. It stops only at a repository that git accepts
  * and whose settings name no other top, so none is trusted to stop it.
  */
-async function foldersAbove(root: string): Promise<string[]> {
+export async function foldersAbove(root: string): Promise<string[]> {
   return [...new Set([resolve(root), await canonicalPath(root)].flatMap(parentsOf))];
 }
 
@@ -212,9 +212,12 @@ async function stateOf(path: string): Promise<unknown> {
   return found && [found.size, found.mtimeMs, found.ino];
 }
 
+export function opensOtherFrontmatter(text: string): boolean {
+  return withoutFrontmatter(text) === withoutByteOrderMark(text) && OTHER_FRONTMATTER.test(text);
+}
+
 function effectsOfText(path: string, text: string): Effect[] {
-  const hasBlock = withoutFrontmatter(text) !== withoutByteOrderMark(text);
-  if (!hasBlock && OTHER_FRONTMATTER.test(text)) return [cannotExamine(path)];
+  if (opensOtherFrontmatter(text)) return [cannotExamine(path)];
   const use = useOf(path);
   if (use === "agent") {
     try {
@@ -301,7 +304,7 @@ interface Places {
 }
 
 /** Links as well: the engine follows them. */
-async function listPlaces(root: string): Promise<Places> {
+export async function listPlaces(root: string): Promise<Places> {
   const home = await canonicalPath(root);
   const found: Places = { paths: [...ENGINE_FILES], links: [] };
   const follow = async (path: string) => {

@@ -1,0 +1,55 @@
+// What the organisation forbids stays forbidden. The server's own settings say it, but a folder's files come after them,
+// and so do the settings of agents: there anybody could allow it again.
+import { readFileSync } from "node:fs";
+import { ensurePlainObject, isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+
+/** In the server's settings nobody else limits these. */
+const LIMITED = ["bash", "webfetch", "websearch"];
+
+export function keepOrganisationLimits(config: JsonRecord, server: JsonRecord = serverSettings()): void {
+  const { enabled_providers: providers } = server;
+  if (providers !== undefined) hold(config, "enabled_providers", () => providers);
+  const permission = ensurePlainObject(server.permission);
+  const limits = LIMITED.flatMap((tool) =>
+    // Under the tool's own name these would take the place of the person's rules for it. "?" is any character.
+    Object.hasOwn(permission, tool) ? [[`?${tool.slice(1)}`, permission[tool]] as const] : [],
+  );
+  if (limits.length === 0) return;
+  const limit = (holder: JsonRecord) =>
+    hold(holder, "permission", (value) => {
+      const rules: JsonRecord = isRecord(value) ? value : value === undefined ? {} : { "*": value };
+      // The last rule that fits wins.
+      for (const [name, rule] of limits) {
+        delete rules[name];
+        rules[name] = rule;
+      }
+      return rules;
+    });
+  limit(config);
+  hold(config, "agent", (value) => {
+    const agents = ensurePlainObject(value);
+    for (const agent of Object.values(agents)) if (isRecord(agent)) limit(agent);
+    return agents;
+  });
+}
+
+/** Decided whenever the engine asks: plugins after this one may set it, too. */
+function hold(holder: JsonRecord, key: string, held: (value: unknown) => unknown): void {
+  let value = holder[key];
+  Object.defineProperty(holder, key, {
+    get() {
+      value = held(value);
+      return value;
+    },
+    set(next: unknown) {
+      value = next;
+    },
+    enumerable: true,
+    configurable: true,
+  });
+}
+
+function serverSettings(): JsonRecord {
+  const path = process.env.OPENCODE_CONFIG;
+  return path ? ensurePlainObject(parseJsonOrNothing(readFileSync(path, "utf8"))) : {};
+}
